@@ -1,13 +1,15 @@
 // Joins the page of flotillas, and the screen of each.
 import { flotillaThread } from "../../src/watch/chat/chatThreads.ts";
 import { profileCards } from "../model/account/profileCards.ts";
+import { ownBoats } from "../model/boats/ownBoatShare.ts";
 import { FlotillaBoatsModel } from "../model/flotillas/flotillaTree.ts";
 import { FlotillaScreen } from "../screens/flotillas/flotillaScreen.ts";
 import { FlotillasPage } from "../screens/flotillas/flotillasPage.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function joinFlotillas(screen: ChartScreen): void {
-  const { boats, calls, flotillas, linkOpeners, menu, openers, openPerson, tasks, threads } = screen;
+  const { boats, boatSharing, calls, flotillas, linkOpeners, menu, openers, openPerson, settings, tasks, threads } =
+    screen;
   const one = new FlotillaScreen({
     ...{ tasks, openPerson, service: flotillas, cards: profileCards },
     message: (id) => threads.open(flotillaThread(id)),
@@ -19,6 +21,14 @@ export function joinFlotillas(screen: ChartScreen): void {
       },
     }),
     back: () => void tasks.openPage("flotillas"),
+    sharing: boatSharing,
+    ownBoat: (flotilla) => {
+      const own = ownBoats({ boats, vessels: settings.vessels }).filter(({ id }) =>
+        flotilla.boats.some(({ vesselId }) => vesselId === id),
+      );
+      return own.find(({ id }) => id === boats.vesselId) ?? own[0] ?? null;
+    },
+    openSharing: (boat) => openers.sharing?.("boat", boat),
   });
   const page = new FlotillasPage({
     service: flotillas,

@@ -29,6 +29,16 @@ test(
     await duck.getByText(/^(Live|Last seen .+)$/).waitFor();
     await ben.locator(".qm-social-label", { hasText: "Wild Duck" }).waitFor({ state: "attached" });
 
+    // Whoever joined expects to be seen there.
+    await ben.getByRole("button", { name: "Menu", exact: true }).click();
+    await ben.getByRole("button", { name: /^Sharing/ }).click();
+    await ben.getByRole("radio", { name: "Only its crew" }).click();
+    await ben.getByText("Only you see Gannet.").waitFor();
+    await ben.getByRole("button", { name: "Menu", exact: true }).click();
+    await ben.getByRole("button", { name: /^Flotillas/ }).click();
+    await ben.getByRole("button", { name: new RegExp(`^${TOGETHER}`) }).click();
+    await ben.getByText("Gannet is shown only to its crew, so this flotilla does not see where it is.").waitFor();
+
     await ben.getByRole("button", { name: "Leave flotilla" }).click();
     await ben.getByRole("dialog").getByRole("button", { name: "Leave" }).click();
     await ben.getByText("You are not in a flotilla").waitFor();

@@ -1,6 +1,7 @@
 // One flotilla: its boats with their people, and what can be done with it.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { boatWords } from "../../../src/social/sharingWords.ts";
 import type { Release } from "../../../storage/listeners.ts";
 import { confirmDialog, type Dialog } from "../../elements/dialogs.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
@@ -8,6 +9,8 @@ import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import type { ProfileCards } from "../../model/account/profileCards.ts";
+import type { BoatSharingState } from "../../model/boats/boatSharingState.ts";
+import type { OwnBoat } from "../../model/boats/ownBoatShare.ts";
 import type { Flotilla } from "../../model/flotillas/flotilla.ts";
 import type { FlotillaService } from "../../model/flotillas/flotillaService.ts";
 import type { FlotillaBoatsModel, TreeBoat } from "../../model/flotillas/flotillaTree.ts";
@@ -25,6 +28,11 @@ export interface FlotillaScreenHost {
   readonly openPerson: (account: string, name: string) => void;
   /** Shows the list of flotillas. */
   readonly back: () => void;
+  readonly sharing: BoatSharingState;
+  /** The account's boat in it; null without any. */
+  readonly ownBoat: (flotilla: Flotilla) => OwnBoat | null;
+  /** Where it is chosen who sees the boat. */
+  readonly openSharing: (boat: string) => void;
 }
 
 const TASK = "flotilla";
@@ -45,7 +53,10 @@ export class FlotillaScreen {
       const timer = setInterval(changed, AGES_MS);
       return () => clearInterval(timer);
     };
-    this.view = new View(() => this.template(), { follows: [aging, (changed) => host.cards.onChange(changed)] });
+    const shared = host.sharing.follow(() => this.ownBoat?.id ?? null);
+    this.view = new View(() => this.template(), {
+      follows: [aging, shared, (changed) => host.cards.onChange(changed)],
+    });
     this.view.root.className = "qm-flotilla";
     this.view.close();
     host.tasks.onClose(TASK, () => this.left());
@@ -81,6 +92,11 @@ export class FlotillaScreen {
 
   private get flotilla(): Flotilla | undefined {
     return this.host.service.list.find(({ id }) => id === this.id);
+  }
+
+  private get ownBoat(): OwnBoat | null {
+    const { flotilla } = this;
+    return flotilla ? this.host.ownBoat(flotilla) : null;
   }
 
   private async call(boat: TreeBoat): Promise<void> {
@@ -136,10 +152,24 @@ export class FlotillaScreen {
     const tree = boats.tree(flotilla.id);
     const call = (boat: TreeBoat) => void this.call(boat);
     return html`
+      ${this.crewOnlyLine()}
       <p class="qm-hint">${t("social.flotillas.boats", { n: flotilla.boats.length })}</p>
       ${tree ? flotillaTreeView(tree, { card: (account) => cards.card(account), openPerson, call }) : nothing}
       ${status.line()} ${this.footer(flotilla)}
     `;
+  }
+
+  /** Who joined a flotilla expects to be seen there. */
+  private crewOnlyLine(): unknown {
+    const { ownBoat: own, host } = this;
+    const line = host.sharing.lineOf(own?.id ?? null);
+    if (!own || line.k !== "shown" || line.to !== "crew") return nothing;
+    return html`<p class="qm-line">
+      ${t("social.flotilla.crewOnly", { boat: boatWords(own.name).first })}
+      <button type="button" class="qm-link" @click=${() => host.openSharing(own.id)}>
+        ${t("social.flotilla.sharing")}
+      </button>
+    </p>`;
   }
 
   private footer(flotilla: Flotilla): unknown {
