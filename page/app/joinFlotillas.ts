@@ -34,6 +34,7 @@ export function joinFlotillas(screen: ChartScreen): void {
     service: flotillas,
     openFlotilla: (id) => one.open(id),
     signIn: () => void tasks.openPage("account"),
+    friendLink: () => linkOpeners.friend,
   });
   menu.add(page.menuPage);
   openers.flotilla = (id) => one.open(id);

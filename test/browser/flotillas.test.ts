@@ -23,6 +23,13 @@ test(
 
     const ben = await inFlotillas(served, "second", "Gannet");
     await known("seats", "gannet");
+    // A friend's code is taken here too. There is no camera: the field for a link opens by itself.
+    await ben.getByRole("button", { name: "Scan a flotilla QR" }).click();
+    const link = `${served.application.address}join.html#friend=none`;
+    await ben.getByRole("textbox", { name: "Paste a link instead" }).fill(link);
+    await ben.getByRole("button", { name: "Apply pasted link" }).click();
+    await ben.getByRole("dialog").getByText("This friend link isn’t valid.").waitFor();
+    await ben.getByRole("dialog").getByRole("button").last().click();
     await sendFlotilla(ben, "Join code", code, "Join");
     const boats = ben.getByRole("list", { name: "Boats in this flotilla" });
     const duck = boats.getByRole("listitem").filter({ hasText: "Wild Duck" }).first();

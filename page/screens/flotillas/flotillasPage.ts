@@ -7,7 +7,7 @@ import { BackendError } from "../../backend/backendError.ts";
 import { problemKind } from "../../backend/backendProblem.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import { icon } from "../../elements/icon.ts";
-import { readProductLink } from "../../elements/productLinks.ts";
+import { type LinkOpeners, readProductLink } from "../../elements/productLinks.ts";
 import { readLine } from "../../elements/readLine.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import type { Flotilla } from "../../model/flotillas/flotilla.ts";
@@ -22,6 +22,8 @@ export interface FlotillasHost {
   readonly service: FlotillaService;
   readonly openFlotilla: (id: string) => void;
   readonly signIn: () => void;
+  /** Takes a friend's code that was scanned here; nothing where no friends are made. */
+  readonly friendLink: () => LinkOpeners["friend"];
 }
 
 export class FlotillasPage {
@@ -163,10 +165,15 @@ export class FlotillasPage {
   private scan(): void {
     const scanner = new CodeScannerView((text) => {
       const link = readProductLink(text);
+      const friendLink = this.host.friendLink();
       if (link?.kind === "flotilla") {
         this.stopScan();
         void this.join(link.code);
-      } else scanner.say(link ? t("social.flotillas.scanNotOurs") : t("social.scan.notQuillomarn"), true);
+      } else if (link?.kind === "friend" && friendLink) {
+        this.stopScan();
+        friendLink(link.code, link);
+      } else if (!link) scanner.say(t("social.scan.notQuillomarn"), true);
+      else scanner.say(friendLink ? t("social.scan.notOurs") : t("social.flotillas.scanNotOurs"), true);
     });
     this.scanner = scanner;
     scanner.say(t("social.flotillas.scanHint"));
