@@ -5,6 +5,7 @@ import { NO_STANDING, type ShownPlace } from "../../../src/places/shownPlace.ts"
 import { Listeners } from "../../../storage/listeners.ts";
 import { ChartPlaces } from "./chartPlaces.ts";
 import { PlaceDetails } from "./placeDetails.ts";
+import type { PlacesSet } from "./publishedPlaces.ts";
 
 const ARGS = { p_kind: "shop", p_name: "New", p_lat: 1, p_lon: 2, p_description: "", p_different: false };
 const ADDED: OutboxItem = { id: "new", rpc: "place_add", args: ARGS };
@@ -19,7 +20,7 @@ test("a place that was sent stays in sight until the backend tells it back", asy
   const forgotten: string[] = [];
   const published = new Listeners<void>();
   const places = new ChartPlaces({
-    published: { current: null, changed: published },
+    published: { current: null, changed: published, readAnew: async () => true },
     standings: {
       get current() {
         return { ...NO_STANDING, places: own };
@@ -47,6 +48,42 @@ test("a place that was sent stays in sight until the backend tells it back", asy
   answer(true);
   await settled();
   expect(shown()).toEqual([["Told", undefined]]);
+});
+
+test("a change of a published place stays in sight until the published places tell it", async () => {
+  const told = new Listeners<void>();
+  const placesSaying = (name: string): PlacesSet => ({
+    index: { cells: new Map(), flags: { sailor_places_need_chart: false } },
+    places: [parsePlaceRecord({ id: "p", kind: "shop", name, lat: 1, lon: 2, source: "sailor" }, "")],
+  });
+  let current = placesSaying("Old");
+  let answer = (_isRead: boolean) => {};
+  let items: readonly OutboxItem[] = [
+    { id: "edit", rpc: "place_edit", args: { p_id: "p", p_rev: 1, p_fields: { name: "New" } } },
+  ];
+  const places = new ChartPlaces({
+    published: {
+      get current() {
+        return current;
+      },
+      changed: new Listeners(),
+      readAnew: () => new Promise((resolve) => (answer = resolve)),
+    },
+    standings: { current: NO_STANDING, changed: new Listeners(), refresh: async () => true },
+    outbox: { items: () => items as never, state: () => null, onChange: (hear) => told.add(hear), onDrop: () => {} },
+    details: { forget: () => {} },
+    isCharted: () => true,
+    account: () => "ann",
+  });
+  items = [];
+  told.tell();
+  await settled();
+  const before = places.find("p");
+  current = placesSaying("New");
+  answer(true);
+  await settled();
+  expect([before, places.find("p")]).toMatchObject([{ name: "New", own: { why: "change" } }, { name: "New" }]);
+  expect(places.find("p")?.own).toBeUndefined();
 });
 
 test("an answer that was asked for before a change is not kept", async () => {

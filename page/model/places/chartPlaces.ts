@@ -14,7 +14,7 @@ const NEARBY_M = 500;
 const WRITES = new Set<string>(["place_add", "place_edit", "place_suggest", "place_remove"]);
 
 interface ChartPlacesParts {
-  readonly published: Pick<PublishedPlaces, "current" | "changed">;
+  readonly published: Pick<PublishedPlaces, "current" | "changed" | "readAnew">;
   readonly standings: Pick<PlaceStandings, "current" | "changed" | "refresh">;
   readonly outbox: Pick<Outbox, "items" | "state" | "onChange" | "onDrop">;
   readonly details: Pick<PlaceDetails, "forget">;
@@ -133,9 +133,11 @@ export class ChartPlaces {
     this.ended = [...this.ended, ...told];
     const asked = this.ended;
     this.isReadingBack = true;
-    const isTold = await this.parts.standings.refresh();
+    const { standings, published } = this.parts;
+    // A change of a place that others see counts at once: only the published places tell it.
+    const isTold = await Promise.all([standings.refresh(), published.readAnew()]);
     this.isReadingBack = false;
-    if (!isTold) return;
+    if (isTold.includes(false)) return;
     this.ended = this.ended.filter((item) => !asked.includes(item));
     this.change();
   }

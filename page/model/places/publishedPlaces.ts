@@ -89,6 +89,14 @@ export class PublishedPlaces {
     else void this.refresh();
   }
 
+  /** Not as a run tells it that began before. Answers whether it was read. */
+  async readAnew(): Promise<boolean> {
+    await this.running;
+    const before = this.set;
+    await this.refresh();
+    return this.set !== before;
+  }
+
   /** Whether the view or the boat needs cells that were not read yet. */
   get lacksCells(): boolean {
     if (!this.set) return true;
