@@ -42,6 +42,11 @@ test(
     await other.getByRole("button", { name: new RegExp(NAME) }).click();
     await other.getByText("Added by Sam Sample").waitFor();
     expect(await other.getByRole("heading", { name: NAME }).isVisible()).toBe(true);
+    await other.getByRole("button", { name: "Search", exact: true }).last().click();
+    await other.getByRole("searchbox", { name: "Search" }).fill("");
+    await other.getByRole("heading", { name: "Recent" }).waitFor();
+    await other.getByRole("button", { name: new RegExp(NAME) }).click();
+    await other.getByText("Added by Sam Sample").waitFor();
     await ben.close();
   },
   10 * SLOW_MS,

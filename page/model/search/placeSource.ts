@@ -40,7 +40,7 @@ export function placeSource({ places, find, load, onChange, drawnKinds, open }: 
     },
     onChange,
     resolve: ({ key }, { common }) => {
-      const place = find(key.slice(KEY.length));
+      const place = key.startsWith(KEY) ? find(key.slice(KEY.length)) : null;
       return place && itemOf(place, common, drawnKinds());
     },
     open: ({ key }, back) => open(key.slice(KEY.length), back),

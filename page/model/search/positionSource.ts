@@ -28,5 +28,5 @@ export const positionSource: SearchSource = {
     const at = parsePosition(text);
     return at === null || at === "looks-like" ? [] : [positionItem(at)];
   },
-  resolve: ({ at }) => at && positionItem(at),
+  resolve: ({ kind, at }) => (kind === "position" ? at && positionItem(at) : null),
 };

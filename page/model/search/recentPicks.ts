@@ -8,8 +8,8 @@ import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 const KEY = "quillomarn:search-recent";
 const MAX_PICKS = 8;
 
-/** Only what stands for itself: other things are looked up where they live, and may be gone. */
-const KEPT_KINDS = ["name", "position"] as const;
+const KINDS = ["name", "position", "place", "mark", "route", "track", "person", "boat", "ais"] as const;
+const ORIGINS = ["yours", "places", "social", "names"] as const;
 
 export class RecentPicks {
   private readonly texts: DeviceTexts;
@@ -18,14 +18,13 @@ export class RecentPicks {
     this.texts = texts;
   }
 
-  /** The newest first. */
+  /** As they were picked, the newest first. */
   get items(): readonly SearchItem[] {
     const kept = parseJson(this.texts.getItem(KEY));
     return recordsOf(kept).flatMap((row) => itemOf(row) ?? []);
   }
 
   add(item: SearchItem): void {
-    if (!KEPT_KINDS.some((kind) => kind === item.kind)) return;
     const others = this.items.filter(({ key }) => key !== item.key);
     this.texts.setItem(KEY, JSON.stringify([item, ...others].slice(0, MAX_PICKS)));
   }
@@ -38,11 +37,13 @@ export class RecentPicks {
 function itemOf(row: unknown): SearchItem | null {
   if (!isRecord(row)) return null;
   const { key, title, line, words, importance } = row;
-  const kind = KEPT_KINDS.find((one) => one === row.kind);
-  const at = parsePlace(row.at);
-  if (!kind || !at || typeof key !== "string" || typeof title !== "string") return null;
+  const kind = KINDS.find((one) => one === row.kind);
+  const source = ORIGINS.find((one) => one === row.source);
+  const at = parsePlace(row.at) ?? null;
+  if (!kind || !source || typeof key !== "string" || typeof title !== "string") return null;
   if (!isTextList(line) || !isTextList(words) || !isFiniteNumber(importance)) return null;
-  const source = kind === "name" ? "names" : "yours";
+  // These have nothing but their place.
+  if (!at && (kind === "name" || kind === "position")) return null;
   const [cls, firstWord] = [asText(row.cls), asText(row.firstWord)];
   return { key, kind, source, title, line, at, words, importance, cls, firstWord, drawn: false };
 }

@@ -50,10 +50,22 @@ it("remembers what was picked, the newest first, and takes nothing else that sta
     removeItem: (key) => void kept.delete(key),
   });
   for (const title of ["A", "B", "A"]) recent.add(name(title));
-  recent.add({ ...name("Ann"), kind: "person" });
   expect(recent.items).toEqual([name("A"), name("B")]);
   for (const [key, text] of kept) kept.set(key, text.replace('"lat":38', '"lat":380'));
   expect(recent.items).toEqual([name("B")]);
+});
+
+it("finds again what was picked before as it is now, with whoever opens it, and leaves out what is gone", () => {
+  const place = (id: string, title: string): SearchItem => ({ ...name(title), key: `place:${id}`, kind: "place" });
+  const places: SearchSource = { id: "places", items: () => [place("1", "New name")], open: () => {} };
+  const run = new SearchRun(
+    [positionSource, places],
+    () => ({ lat: 38, lon: 20, kind: "boat" }),
+    () => {},
+  );
+  const found = run.present([place("1", "Old name"), place("2", "Gone"), name("West Bay")]);
+  expect(found.map(({ title }) => title)).toEqual(["New name", "West Bay"]);
+  expect(found.map((item) => run.sourceOf(item)?.id)).toEqual(["places", undefined]);
 });
 
 it("finds a plan by its stops, and opens it where plans are shown", async () => {

@@ -20,6 +20,8 @@ export class SearchRun {
   private readonly here: () => SearchHere;
   private readonly changed: () => void;
   private readonly got = new Map<string, readonly SearchItem[]>();
+  /** Of things that were picked before. */
+  private readonly owners = new WeakMap<SearchItem, SearchSource>();
   private ends: readonly (() => void)[] = [];
   private seq = 0;
   private waiting = 0;
@@ -62,7 +64,23 @@ export class SearchRun {
 
   /** Whose answer the item is. */
   sourceOf(item: SearchItem): SearchSource | undefined {
-    return this.sources.find(({ id }) => this.got.get(id)?.includes(item));
+    return this.owners.get(item) ?? this.sources.find(({ id }) => this.got.get(id)?.includes(item));
+  }
+
+  /** What was picked before, as it is now: things that are gone are left out. */
+  present(picks: readonly SearchItem[]): readonly SearchItem[] {
+    const query = { ...this.query(), text: "", words: [] };
+    return picks.flatMap((pick) => {
+      // A charted name stands for itself.
+      if (pick.kind === "name") return pick;
+      for (const source of this.sources) {
+        const now = source.resolve ? source.resolve(pick, query) : listed(source, pick, query);
+        if (!now) continue;
+        this.owners.set(now, source);
+        return now;
+      }
+      return [];
+    });
   }
 
   private ask(source: SearchSource, query: SearchQuery, seq: number): void {
@@ -102,4 +120,10 @@ export class SearchRun {
     const common = new Set(this.sources.flatMap((source) => [...(source.common?.() ?? [])]));
     return { text, words: searchWords(text), common, here: this.here() };
   }
+}
+
+/** Among the things that have a place of their own. */
+function listed(source: SearchSource, { key }: SearchItem, query: SearchQuery): SearchItem | undefined {
+  const items = source.open ? source.items(query) : [];
+  return items instanceof Promise ? undefined : items.find((item) => item.key === key);
 }

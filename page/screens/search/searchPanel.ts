@@ -50,6 +50,8 @@ export class SearchPanel {
   private readonly input = document.createElement("input");
   private readonly backToResults = new BackStep(() => this.open(true));
   private picked: SearchItem | null = null;
+  /** As they stood when the search opened: a pick moves no row under the finger. */
+  private lately: readonly SearchItem[] = [];
   private recent: readonly SearchItem[] = [];
   /** On a phone the results show on the chart, in place of the list. */
   private isMapMode = false;
@@ -94,7 +96,7 @@ export class SearchPanel {
     this.isOpen = true;
     host.tasks.open(TASK, t("chrome.search.title"), [this.list.root], { again: () => this.open(true) });
     host.tasks.panel.setHeadField(this.head.root);
-    this.recent = host.recent.items;
+    this.lately = host.recent.items;
     this.run.open();
     this.run.run(input.value);
     for (const view of [this.head, this.list]) view.drawNow();
@@ -164,6 +166,7 @@ export class SearchPanel {
 
   private show(): void {
     const { host, picked, isOpen } = this;
+    if (isOpen) this.recent = this.run.present(this.lately);
     for (const view of [this.head, this.list, this.cardView]) view.draw();
     this.card.hidden = isOpen || !picked;
     const shown = isOpen ? this.rows : picked ? [picked] : [];
@@ -247,7 +250,7 @@ export class SearchPanel {
   private recentHead(): unknown {
     const forget = () => {
       this.host.recent.clear();
-      this.recent = [];
+      this.lately = [];
       this.show();
     };
     return html`<div class="qm-search-recent">
