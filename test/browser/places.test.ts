@@ -47,6 +47,27 @@ test(
     await other.getByRole("heading", { name: "Recent" }).waitFor();
     await other.getByRole("button", { name: new RegExp(NAME) }).click();
     await other.getByText("Added by Sam Sample").waitFor();
+
+    // A like one beside it waits for the sailor's word; a photo taken out meanwhile stays behind.
+    await other.getByRole("button", { name: "Menu" }).click();
+    await other.getByRole("button", { name: /^Your places/ }).click();
+    await other.getByRole("button", { name: "Suggest a place" }).click();
+    await other.getByRole("radio", { name: "Mooring" }).click();
+    await other.getByRole("textbox", { name: "Name" }).fill(NAME);
+    const picture = { name: "cove.jpg", mimeType: "image/jpeg", buffer: await other.screenshot({ type: "jpeg" }) };
+    for (const count of [1, 2]) {
+      const chooser = other.waitForEvent("filechooser");
+      await other.getByRole("button", { name: /^Add photo/ }).click();
+      await (await chooser).setFiles(picture);
+      await other.getByRole("button", { name: `Add photo (${count} of` }).waitFor();
+    }
+    await other.getByRole("button", { name: "Suggest place" }).click();
+    await other.getByRole("dialog").getByRole("button", { name: "OK" }).click();
+    await other.getByText(`${NAME} may already be on the chart here.`).waitFor();
+    await other.getByRole("button", { name: "Remove photo" }).first().click();
+    await other.getByRole("button", { name: "It is a different place" }).click();
+    await other.getByText("Mooring · Waiting for a check").waitFor();
+    expect(await other.locator(".qm-places-card .qm-photo").count()).toBe(1);
     await ben.close();
   },
   10 * SLOW_MS,

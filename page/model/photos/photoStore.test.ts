@@ -118,6 +118,19 @@ test("a place written offline stands once with its photos, whatever is lost on t
   expect([last.outbox.items(), last.photos.waitingCount]).toEqual([[], 0]);
 });
 
+test("a photo taken out again after its place was refused does not go with it", async () => {
+  const page = await openPage(madeDevice());
+  backend.faults.set("place_add", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "may_exist") });
+  const id = await page.outbox.add("place_add", place("Twin Cove"));
+  const queue = () => page.photos.queue({ kind: "place", place: id }, photo(), { after: id });
+  const [first, second] = [await queue(), await queue()];
+  await page.send();
+  await page.photos.takeBack(first);
+  await page.outbox.retry(id);
+  await page.send();
+  expect(photosThere(id)).toEqual([second]);
+});
+
 test("photos go with the place that is dropped, and a refused one says why", async () => {
   const page = await openPage(madeDevice());
   backend.faults.set("place_add", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "fields") });

@@ -217,6 +217,11 @@ export class PhotoStore {
     return { ok: true };
   }
 
+  /** A photo taken out of a form again: it goes no more with the write that it waits for. */
+  async takeBack(id: string): Promise<void> {
+    if (this.queued.get(id)?.after != null) await this.drop([id]);
+  }
+
   /** All photos of one thing, each of them sent. */
   async order(ids: readonly string[]): Promise<Outcome> {
     const { problem } = await labelledCall("photo order", (signal) =>

@@ -8,6 +8,7 @@ import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
 import { PICTURES, pickFile } from "../../elements/pickFile.ts";
 import { View } from "../../elements/view.ts";
 import { type EncodedPhoto, photoEncoder } from "../../model/photos/photoEncoder.ts";
+import { photoStore } from "../../model/photos/photoStore.ts";
 import { timeId } from "../../run/timeId.ts";
 
 export interface PickedPhoto {
@@ -96,7 +97,11 @@ export class PhotoPicker {
       ...this.kept.map((id) => ({ key: id, thumb: id, full: id, remove: () => without(this.kept, id) })),
       ...this.items.map((item) => ({
         ...{ key: item.id, thumb: item.enc.t, full: item.enc.f },
-        remove: () => without(this.items, item),
+        remove: () => {
+          without(this.items, item);
+          // What was refused is sent once more, with the photos that wait for it.
+          void photoStore.takeBack(item.id);
+        },
       })),
     ];
   }
