@@ -131,6 +131,7 @@ export function joinPlaces(screen: ChartScreen): void {
       (changed) => outbox.onChange(changed),
     ],
     shown: (place) => {
+      layer.ring(place);
       if (place) {
         closing = new AbortController();
         void showOnChart(place.lon, place.lat);

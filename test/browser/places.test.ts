@@ -68,6 +68,16 @@ test(
     await other.getByRole("button", { name: "It is a different place" }).click();
     await other.getByText("Mooring · Waiting for a check").waitFor();
     expect(await other.locator(".qm-places-card .qm-photo").count()).toBe(1);
+
+    // The open card follows a new name once that is checked.
+    expect(application.backend.command("approve 2")).toBe(`Approved: ${NAME}.`);
+    await other.getByRole("button", { name: "Change", exact: true }).click();
+    await other.getByRole("textbox", { name: "Name" }).fill("Heron Cove");
+    await other.getByRole("button", { name: "Save" }).click();
+    await other.getByText("Your change is waiting for a check.").waitFor();
+    expect(application.backend.command("approve 3")).toBe(`Approved: ${NAME}.`);
+    await other.evaluate(() => dispatchEvent(new Event("online")));
+    await other.getByRole("heading", { name: "Heron Cove" }).waitFor();
     await ben.close();
   },
   10 * SLOW_MS,

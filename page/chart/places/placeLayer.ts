@@ -1,14 +1,18 @@
 // The places of sailors on the chart, a layer for each kind.
+import type { LatLon } from "../../../src/geo.ts";
 import { PLACE_KINDS, type PlaceKind } from "../../../src/places/placeKinds.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
+import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { DISC_PX, type DiscStyle, imageId, placeImage } from "./placeImages.ts";
+import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, placeImage } from "./placeImages.ts";
 import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
 const SOURCE = "destination-src";
+/** Around the place whose card is open. */
+const RING = { source: "destination-ring-src", layer: "destination-ring", radiusPx: PHOTO_PX / 2 + 3 } as const;
 const layerOf = (kind: PlaceKind): string => `destination-${kind}`;
 /** The first kind lies on top. */
 export const PLACES_TOP_LAYER = layerOf(PLACE_KINDS[0]);
@@ -23,6 +27,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private places: readonly ShownPlace[] = [];
   private byId = new Map<string, ShownPlace>();
   private hidden: ReadonlySet<PlaceKind> = new Set();
+  private ringed: LatLon | null = null;
   private readonly drawJob = () => this.draw();
 
   readonly photos: PlacePhotos;
@@ -35,6 +40,11 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   addLayers(host: ChartHost): void {
     this.host = host;
     host.addSource(SOURCE);
+    host.addSource(RING.source);
+    host.addLayer({
+      ...{ id: RING.layer, type: "circle", source: RING.source },
+      paint: { "circle-radius": RING.radiusPx, "circle-opacity": 0.6, "circle-stroke-width": 3 },
+    });
     for (const kind of [...PLACE_KINDS].reverse()) {
       host.addLayer({
         id: layerOf(kind),
@@ -61,11 +71,19 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     });
     map.on("moveend", () => this.wantPhotos());
     this.draw();
+    this.ring(this.ringed);
     this.showKinds();
   }
 
-  recolour({ theme }: ChartLook): void {
+  /** Marks the place that is looked at; null: none. */
+  ring(place: LatLon | null): void {
+    this.ringed = place;
+    this.host?.put(RING.source, { type: "FeatureCollection", features: place ? [pointFeature(place, {})] : [] });
+  }
+
+  recolour({ theme, vessel }: ChartLook): void {
     const map = this.host?.map;
+    if (map) setPaint(map, RING.layer, { "circle-color": vessel.casing, "circle-stroke-color": vessel.core });
     for (const kind of PLACE_KINDS) {
       if (map?.getLayer(layerOf(kind))) {
         map.setLayoutProperty(layerOf(kind), "icon-image", ["concat", ["get", "icon"], theme]);

@@ -131,6 +131,7 @@ export class PlaceCard {
       return;
     }
     this.place = now;
+    if (now.name !== place.name) host.tasks.retitle(now.name, this.options.backFrom);
     this.view.draw();
     if (host.details.kept(now.id) === null) void this.read();
   }
