@@ -29,6 +29,7 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const asked = {
     ...{ isWatching: () => isWatching(watch.core), watchAfterSignOut: afterSignOut },
     ...{ crewLines, unsentMessages, unsentWrites },
+    ...{ relay: () => crew.view, followRelay: (changed: () => void) => crew.subscribe(changed) },
   };
   menu.add(new AccountPage({ account, edits, ...asked, leave }).menuPage);
   menu.add(new ProfileEditor(account, edits, profileHandle).menuPage);

@@ -3,6 +3,7 @@ import { account } from "../i18n/en/account.ts";
 import { chart } from "../i18n/en/chart.ts";
 import { useEnglish } from "../i18n/index.ts";
 import { NO_WATCH } from "../watch/alarms/armedWatch.ts";
+import { accountRowWords } from "./accountRow.ts";
 import { contactLinks } from "./contactLinks.ts";
 import { signOutWarning, watchAfterSignOut } from "./signOutWarning.ts";
 
@@ -47,4 +48,15 @@ test("a sign-out warns of what it stops and loses, and of nothing else", () => {
     "1 message not sent yet will be lost.",
     "2 posts and photos not sent yet will be lost.",
   ]);
+});
+
+test.each([
+  [{ displayName: " Ann " }, "Ann"],
+  [{ displayName: "  " }, "ann@example.com"],
+  [{ displayName: null, user: { email: null } }, "Account"],
+  [{ user: null }, "Sign in"],
+  [{ displayName: "Ann", isRefused: true }, "Sign in"],
+])("the way to the account's page says who is signed in: %o", (facts, words) => {
+  const user = { email: "ann@example.com" };
+  expect(accountRowWords({ user, displayName: null, isRefused: false, ...facts })).toBe(words);
 });

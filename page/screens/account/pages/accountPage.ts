@@ -1,10 +1,13 @@
 // The menu's page of the account: signing out and deleting it, and the sign-in form while nobody is signed in.
 import { html, nothing, type TemplateResult } from "lit-html";
+import { accountRowWords } from "../../../../src/account/accountRow.ts";
 import { type SignOutFacts, signOutWarning } from "../../../../src/account/signOutWarning.ts";
 import { t } from "../../../../src/i18n/index.ts";
+import type { CrewView } from "../../../../src/watch/crew/crewView.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import { personRow } from "../../../elements/photos/personRow.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
+import type { Follow } from "../../../elements/view.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
 import { profileCards } from "../../../model/account/profileCards.ts";
 import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
@@ -23,6 +26,9 @@ export interface AccountPageOptions {
   readonly unsentMessages: () => number;
   /** Writes and photos that would be lost. */
   readonly unsentWrites: () => number;
+  /** How the crew's link over the internet stands with the account. */
+  readonly relay: () => Pick<CrewView, "problem" | "sessionRefused">;
+  readonly followRelay: Follow;
   /** Closes the menu. */
   readonly leave: () => void;
 }
@@ -41,13 +47,14 @@ export class AccountPage {
   get menuPage(): MenuPage {
     return {
       ...{ name: "account", icon: "person", titleKey: "account.title" },
-      summary: () => this.name() ?? t("account.signIn"),
+      summary: () => this.name(this.options.relay().sessionRefused !== null),
       template: (pagesUnder) => this.template(pagesUnder),
       follows: [
         (changed) => this.options.account.subscribe(changed),
         (changed) => this.options.edits.onChange(changed),
         (changed) => profileCards.onChange(changed),
         (changed) => photoStore.onChange(changed),
+        this.options.followRelay,
         (changed) => {
           this.changed = changed;
           return () => {};
@@ -65,10 +72,9 @@ export class AccountPage {
     this.status.clear();
   }
 
-  /** Nothing while nobody is signed in. */
-  private name(): string | null {
+  private name(isRefused = false): string {
     const { user, profile } = this.options.account.snapshot;
-    return user && (profile?.display_name?.trim() || user.email || t("account.title"));
+    return accountRowWords({ user, displayName: profile?.display_name, isRefused });
   }
 
   private face(me: string): string | null {
@@ -83,9 +89,11 @@ export class AccountPage {
       return html`${sessionLost ? html`<p class="qm-hint">${t("account.sessionLost")}</p>` : nothing}${this.form.root}`;
     }
     const { busy } = this.status;
+    const { problem } = this.options.relay();
     return html`
-      ${personRow({ name: this.name() ?? "", photo: this.face(user.id), sub: t("account.signedIn") })}
+      ${personRow({ name: this.name(), photo: this.face(user.id), sub: t("account.signedIn") })}
       ${edits.problem === null ? nothing : html`<p class="qm-status" role="status" data-error>${edits.problem}</p>`}
+      ${problem === null ? nothing : html`<p class="qm-hint">${t("account.relayProblem", { problem })}</p>`}
       ${pagesUnder}
       <div class="qm-actions">
         <button type="button" class="qm-button" ?disabled=${busy} @click=${() => this.signOut()}>
