@@ -50,7 +50,7 @@ const PLACES: readonly SamplePlace[] = [
   },
   {
     kind: "mooring",
-    name: "Haven Moorings",
+    name: "West Bay Moorings",
     at: [-29.9868, 46.8342],
     description: "Six yellow buoys north of the fairway. Pay at the harbour office.",
     author: "tom",
