@@ -104,8 +104,9 @@ export function joinPlaces(screen: ChartScreen): void {
 
   let closing = new AbortController();
   const showPlace = (id: string) => void card.open(id);
+  const isThere = (id: string) => places.find(id) !== null;
   const host: PlaceActionsHost = {
-    ...{ account: contributor, places, standings, lists, form, outbox, photos: photoStore, showPlace },
+    ...{ account: contributor, places, standings, lists, form, outbox, photos: photoStore, showPlace, isThere },
     forget: (id) => details.forget(id),
     closePlace: () => card.close(),
     cardClosing: () => closing.signal,
@@ -168,7 +169,8 @@ export function joinPlaces(screen: ChartScreen): void {
   joinYourPlaces(screen, host, card);
   composer.kinds.push(
     new PlaceComposer({
-      ...{ outbox, photos: photoStore, showPlace, pickPhotos: (options) => new PhotoPicker(options) },
+      ...{ outbox, photos: photoStore, showPlace, isThere },
+      pickPhotos: (options) => new PhotoPicker(options),
       isSignedIn: () => contributor() !== null,
       centre: () => {
         const { lat, lng: lon } = chart.map.getCenter().wrap();

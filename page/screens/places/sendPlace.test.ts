@@ -37,6 +37,7 @@ const sending = {
     outcome: async () => answers.shift() ?? null,
     remove: async (id: string) => calls.push(`remove ${id}`),
   },
+  isThere: (id: string) => id === "sent",
   photos: { queue: async (_target: unknown, _photo: unknown, options: object) => calls.push(options) },
 } as unknown as PlaceSending;
 const photo = { id: "p", enc: {}, file: {} } as never;
@@ -66,4 +67,10 @@ test("one that may have arrived is changed there, and its new photos go with it"
   isLate = true;
   await sendNewPlace(sending, { draft: DRAFT, photos: [photo], item: "old", isDifferent: false });
   expect(calls).toEqual(["update old false", { after: "old", id: "p" }, "add place_edit"]);
+});
+
+test("one that went while its form was open is changed there, and not added once more", async () => {
+  await sendNewPlace(sending, { draft: DRAFT, photos: [], item: "sent", isDifferent: false });
+  await sendNewPlace(sending, { draft: DRAFT, photos: [], item: "dropped", isDifferent: false });
+  expect(calls).toEqual(["add place_edit", "add place_add"]);
 });

@@ -9,6 +9,8 @@ import type { PlaceDraft } from "./placeEditor.ts";
 export interface PlaceSending {
   readonly outbox: Pick<Outbox, "add" | "items" | "update" | "outcome" | "remove">;
   readonly photos: Pick<PhotoStore, "queue">;
+  /** The chart shows such a place. */
+  readonly isThere: (placeId: string) => boolean;
 }
 
 export type SentPlace =
@@ -36,12 +38,13 @@ const argsOf = ({ kind, name, lat, lon, description }: PlaceDraft, isDifferent: 
 });
 
 /** Fails with the words to show when the device can't keep it. */
-export async function sendNewPlace({ outbox, photos }: PlaceSending, place: NewPlace): Promise<SentPlace> {
+export async function sendNewPlace({ outbox, photos, isThere }: PlaceSending, place: NewPlace): Promise<SentPlace> {
   const args = argsOf(place.draft, place.isDifferent);
   const isHeld = place.item !== null && outbox.items("place_add").some(({ id }) => id === place.item);
   const isUpdated = isHeld && place.item !== null && (await outbox.update("place_add", place.item, args));
-  const isLate = isHeld && !isUpdated;
-  const id = place.item !== null && isHeld ? place.item : await outbox.add("place_add", args);
+  // It may have gone while its form was open.
+  const isLate = place.item !== null && !isUpdated && (isHeld || isThere(place.item));
+  const id = place.item !== null && (isHeld || isLate) ? place.item : await outbox.add("place_add", args);
   // At once: the page may close before the place has left, and the photos with it.
   for (const photo of place.photos) {
     await photos.queue({ kind: "place", place: id }, photo.enc, { after: id, id: photo.id });
