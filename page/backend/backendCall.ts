@@ -63,9 +63,14 @@ export const callBackend: CallBackend = async (name, args) => {
   return { data: result?.data, problem };
 };
 
+/** An answer that should be rows and is not says nothing: whoever took it for none would show that there are none. */
+const notRows = ({ data, status }: BackendAnswer): BackendError | null =>
+  (data ?? null) === null || Array.isArray(data) ? null : new BackendError("not a list", status);
+
 /** The rows that a procedure answers. Fails with the words of the key. */
 export async function backendRead(name: string, args: object, failed: MessageKey): Promise<readonly JsonRecord[]> {
-  const { result, problem } = await labelledCall(name, (signal) => backendClient.rpc(name, args, signal));
+  const options = { problemOf: notRows };
+  const { result, problem } = await labelledCall(name, (signal) => backendClient.rpc(name, args, signal), options);
   if (problem) throw new Error(wordsOf(failed), { cause: problem });
   return recordsOf(result?.data);
 }

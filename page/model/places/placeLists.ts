@@ -100,7 +100,7 @@ export class PlaceLists {
     const { account } = this;
     if (account === null) return;
     const { data, error } = await this.parts.rpc("my_lists");
-    if (error || account !== this.account) return;
+    if (error || !Array.isArray(data) || account !== this.account) return;
     this.read = recordsOf(data).map(({ id, name, role, owner_name, places }) => ({
       id: String(id),
       name: asText(name) ?? "",

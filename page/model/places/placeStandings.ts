@@ -76,7 +76,8 @@ export class PlaceStandings {
   private async readOwn(account: string): Promise<Own | null> {
     const ask = (p_kind: string) => this.parts.rpc("my_contributions", { p_kind });
     const [places, suggestions] = await Promise.all([ask("places"), ask("suggestions")]);
-    if (places.error || suggestions.error) return null;
+    const answers = [places, suggestions];
+    if (answers.some(({ data, error }) => error || !Array.isArray(data))) return null;
     return {
       places: recordsOf(places.data).flatMap((row) => ownPlaceOf(row, account) ?? []),
       suggestions: recordsOf(suggestions.data).flatMap(({ status, place_id, fields }): OwnSuggestion[] =>
