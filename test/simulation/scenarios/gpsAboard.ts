@@ -12,6 +12,8 @@ const BACK_MS = 45_000;
 const GAP_MS = 1500;
 /** How far the shown position may be off: the boat moves on between two sentences, and a sentence rounds. */
 const OFF_M = 25;
+/** Who speaks of a receiver that stands still. */
+const STILL = "GL";
 
 /** When the faults of a run are over: from then on nothing but the receivers themselves may confuse the core. */
 const QUIET_M = 125_000;
@@ -46,7 +48,7 @@ function standStill(world: World, link: StutteringLink, source: string): void {
   const startMs = random.whole(0, QUIET_M + 60_000);
   clock.set(() => {
     const here = { ...boat.at(clock.m), speedMps: 0 };
-    startReceiver(world, link, { talker: "GN", source, seen: () => reception.seen() && here });
+    startReceiver(world, link, { talker: STILL, source, seen: () => reception.seen() && here });
   }, startMs);
 }
 
@@ -65,6 +67,9 @@ function positionComesBack({ clock, boat, calmMs }: World): Invariant {
       }
       const ageMs = clock.now() - position.time;
       if (!isFiniteNumber(ageMs) || Math.abs(ageMs) > 5_000) throw new Error(`it is ${ageMs} ms old`);
+      // At anchor, in water that no chart tells of, this device may be ashore: she is drawn where her own receiver has her,
+      // also one that stands still. The anchor is watched by the device.
+      if (position.talker === STILL && state.drag?.anchor && state.drag.source.kind === "self") return;
       const offM = distanceM(position, boat.at(clock.m));
       if (offM > OFF_M) throw new Error(`it is ${offM.toFixed(0)} m off`);
     },
