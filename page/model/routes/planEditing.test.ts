@@ -48,6 +48,19 @@ test("taps add waypoints at the end and on a line, and Undo takes each back", ()
   expect(undone).toEqual([[19, 20.5, 21], [20, 20.5, 21], [20, 20.5, 21], [20, 21], [20], []]);
 });
 
+test("a plan that was emptied and is kept has all its waypoints again", () => {
+  const { tap, way, store } = edited();
+  for (const lon of [20, 21, 22]) tap(lon);
+  const editing = new PlanEditing(store, "p", () => {});
+  for (const { id } of store.plan().graph.stops) {
+    editing.pick(id);
+    editing.deleteSelected();
+  }
+  expect(way()).toEqual([]);
+  editing.bringBack();
+  expect(way()).toEqual([20, 21, 22]);
+});
+
 test("what another device changed meanwhile is not taken back", () => {
   const { editing, tap, way, store } = edited();
   tap(20);

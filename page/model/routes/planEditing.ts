@@ -148,9 +148,9 @@ export class PlanEditing {
     this.changed();
   }
 
-  /** Of a plan that was emptied: as it stood before its last waypoint went. */
+  /** Of a plan that was emptied: the waypoints that it had when the edit began. */
   bringBack(): void {
-    const graph = this.earlier.findLast(({ stops }) => stops.length > 0);
+    const graph = this.earlier.find(({ stops }) => stops.length > 0);
     if (this.plan && graph) this.take({ ...this.plan, graph });
     this.changed();
   }
