@@ -1,6 +1,15 @@
 import { expect, test } from "vitest";
 import type { TrackMeta } from "./trackFix.ts";
-import { metaSignature, reconcileTrips, type TripRecord, tripFromRow, tripSignature, tripToRow } from "./tripRecord.ts";
+import {
+  metaSignature,
+  reconcileTrips,
+  remoteTrack,
+  type TripRecord,
+  trackEnd,
+  tripFromRow,
+  tripSignature,
+  tripToRow,
+} from "./tripRecord.ts";
 
 const START = 1_767_225_600_000;
 const NOW = START + 9_000_000;
@@ -35,6 +44,12 @@ test("a track that was lost here stays in the account, and another account's rec
   expect(compared({ ...track, name: "Mine" }, { owner: "ben" })).toMatchObject({ puts: 0, apply: [] });
   const empty = { ...FACTS, metas: [track], records: new Map(), agreed: new Map(), empty: new Set(["a"]) };
   expect(reconcileTrips(empty).put).toEqual([]);
+});
+
+test("a track that another device still records goes on to the present, whenever its record changed last", () => {
+  const later = NOW + 3_600_000;
+  expect(trackEnd(remoteTrack({ ...record, end: null }), later)).toBe(later);
+  expect([trackEnd(remoteTrack(record), later), trackEnd(track, later)]).toEqual([track.end, track.end]);
 });
 
 test("a record comes back from the account as it went", () => {

@@ -209,6 +209,10 @@ function recordFrom(
 /** Each edit has a later time than the one before. */
 export const stampAfter = (before: number | undefined, now: number): number => Math.max(now, (before ?? 0) + 1);
 
+/** One that another device still records goes on after the record's last change. */
+export const trackEnd = ({ end, remote }: Pick<TrackRow, "end" | "remote">, now: number): number =>
+  end === null || remote?.open ? now : end;
+
 /** A track that has no positions on this device. */
 export function remoteTrack(record: TripRecord): TrackRow {
   const { id, start, end, name, vessel, gaps, metres, seconds, sketch, digest, deviceId, updatedAt, owner } = record;

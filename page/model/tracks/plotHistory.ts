@@ -6,6 +6,7 @@ import {
   type WindBucket,
   windBuckets,
 } from "../../../src/track/historyCharts.ts";
+import { trackEnd } from "../../../src/track/tripRecord.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { TimeRange } from "../tide/timelineData.ts";
@@ -138,7 +139,7 @@ export class PlotHistory {
   private spanNow(): TimeRange {
     const now = this.parts.now();
     const { target } = this;
-    if (target.kind === "track") return { from: target.track.start, to: target.track.end ?? now };
+    if (target.kind === "track") return { from: target.track.start, to: trackEnd(target.track, now) };
     return { from: now - this.rangeH * HOUR_MS, to: now };
   }
 

@@ -2,7 +2,7 @@
 import { BREAK_MS, besideLon, thinTrail } from "../../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../../src/track/trackFix.ts";
 import { readTrackFixChunk } from "../../../src/track/trackFixChunk.ts";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import { type TrackRow, trackEnd } from "../../../src/track/tripRecord.ts";
 import { stretchesOf } from "../../../src/track/tripSummary.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
 import type { TrailClient, TrailContext } from "../../../storage/tracks/trailClient.ts";
@@ -123,7 +123,7 @@ export class TrackReads {
   }
 }
 
-export const endOf = ({ end }: Pick<TrackRow, "end">): number => end ?? Date.now();
+export const endOf = (track: Pick<TrackRow, "end" | "remote">): number => trackEnd(track, Date.now());
 
 /** The vessel's positions; of an old track, which names none, what this device recorded. */
 const contextsOf = ({ vessel }: TrackRow): readonly TrailContext[] => (vessel === undefined ? [{}] : [{ vessel }, {}]);

@@ -1,7 +1,7 @@
 // How a track is called, and what stands under its name.
 import { clockText, dayRange, durationText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import { type TrackRow, trackEnd } from "../../../src/track/tripRecord.ts";
 import { fmtRange } from "../../../src/units.ts";
 import { timeHere } from "../../model/timeHere.ts";
 
@@ -9,8 +9,8 @@ import { timeHere } from "../../model/timeHere.ts";
 export const trackName = ({ name = "" }: Pick<TrackRow, "name">): string => name;
 
 /** "3 Jun 09:40", or the days that it took. */
-export function trackWhen({ start, end }: Pick<TrackRow, "start" | "end">, now = Date.now()): string {
-  const [from, to] = [timeHere(start), timeHere(end ?? now)];
+export function trackWhen(track: Pick<TrackRow, "start" | "end" | "remote">, now = Date.now()): string {
+  const [from, to] = [timeHere(track.start), timeHere(trackEnd(track, now))];
   const days = dayRange(from, to, timeHere(now));
   return from.dayNumber === to.dayNumber ? t("format.dateTime", { date: days, time: clockText(from) }) : days;
 }
@@ -29,7 +29,7 @@ export function trackLine(track: TrackRow, { metres, boat }: TrackFacts, now = D
   return [
     trackName(track) === "" ? null : trackWhen(track, now),
     metres === undefined ? null : fmtRange(metres),
-    durationText(((end ?? now) - start) / 1000),
+    durationText((trackEnd(track, now) - start) / 1000),
     boat,
     remote ? t("tracks.otherDevice") : null,
     isOpen ? t("tracks.recording") : null,
