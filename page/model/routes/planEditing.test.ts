@@ -37,6 +37,8 @@ test("taps add waypoints at the end and on a line, and Undo takes each back", ()
   editing.pick(from);
   editing.rename("  Kastos ");
   editing.move(from, { lat: 38, lon: 19 });
+  // A second finger called a drag off: Undo must not stop at what did not change.
+  editing.move(from, { lat: 38, lon: 19 });
   expect([way(), editing.selected?.name]).toEqual([[19, 20.5, 21], "Kastos"]);
   editing.deleteSelected();
   expect(way()).toEqual([20.5, 21]);

@@ -115,7 +115,9 @@ export class PlanEditing {
   }
 
   move(stopId: string, to: LatLon): void {
-    const plan = this.moved(stopId, to);
+    const before = this.plan?.graph.stops.find(({ id }) => id === stopId);
+    // A drag that was called off leaves nothing to take back.
+    const plan = before?.lat === to.lat && before.lon === to.lon ? undefined : this.moved(stopId, to);
     if (plan) this.take(plan);
     this.changed();
   }
