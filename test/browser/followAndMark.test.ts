@@ -54,6 +54,16 @@ test(
     await expect
       .poll(() => row.innerText(), { timeout: 2 * SLOW_MS })
       .toMatch(/To 2[\s\S]*Bearing[\s\S]*\d{3}°T[\s\S]*Distance[\s\S]*\d (m|NM)[\s\S]*Off track/);
+    // On a phone too the arrival at its end is not cut off.
+    const beyondPx = () => row.locator("button").evaluate((button) => button.scrollWidth - button.clientWidth);
+    for (const [width, height] of [
+      [390, 844],
+      [740, 360],
+    ] as const) {
+      await page.setViewportSize({ width, height });
+      await expect.poll(beyondPx, { timeout: SLOW_MS }).toBe(0);
+    }
+    await page.setViewportSize({ width: 1280, height: 720 });
     await page.getByRole("button", { name: "Stop following" }).click();
     await row.waitFor({ state: "hidden" });
     await page.close();
