@@ -85,6 +85,7 @@ export const trackLinks: Feature = {
       const trip = db.get<Trip & { at: number; boat: string | null }>(
         `SELECT trips.*, track_links.at, coalesce(boats.name, boat_settings.name) AS boat FROM track_links
         JOIN trips ON trips.user_id = track_links.account AND trips.id = trip AND NOT trips.deleted
+          AND trips.hidden_at IS NULL
         LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
         WHERE token = :p_token`,
         { p_token },

@@ -46,6 +46,12 @@ it("keeps the chunks of each device, and shows a voyage to whoever has its link 
   });
   await ben.rpc("track_link_stop", { p_id: link.id });
   expect((await view()).state).toBe("ready");
+  // Its owner took it off the list on a device that knew nothing of the link.
+  const at = (ms: number) => new Date(START + ms).toISOString();
+  await ann.insert("trips", { ...trip, updated_at: at(1), hidden_at: at(1) });
+  expect(await view()).toEqual({ state: "gone" });
+  await ann.insert("trips", { ...trip, updated_at: at(2), hidden_at: null });
+  expect((await view()).state).toBe("ready");
   await ann.rpc("track_link_stop", { p_id: link.id });
   expect(await view()).toEqual({ state: "gone" });
 });
