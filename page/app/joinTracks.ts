@@ -134,8 +134,11 @@ export function joinTracks(screen: ChartScreen): void {
     follow.giveBack();
   });
   saved.onChange(() => {
-    // Another device deleted it.
-    if (tasks.current === TASK && shown !== null && !saved.track(shown)) tasks.close();
+    if (tasks.current !== TASK || shown === null) return;
+    const track = saved.track(shown);
+    // It was renamed, or deleted on another device.
+    if (track) tasks.panel.show(trackTitle(track));
+    else tasks.close();
   });
   menu.add(tracksPage({ tracks: saved, open: (id) => open(id), boatName, loaded: () => saved.isLoaded }));
   screen.searchSources.push(

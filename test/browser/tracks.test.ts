@@ -37,8 +37,8 @@ const kept = (page: Page) =>
 test(
   "a track is recorded, named, shown, shared and deleted",
   async () => {
-    const page = await openDevice();
-    await page.goto(served.application.signedInAddress);
+    const [page, other] = [await openDevice(), await openDevice()];
+    for (const device of [page, other]) await device.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Menu" }).first().click();
     await page.getByRole("button", { name: /^Saved tracks/ }).click();
     await page.getByRole("button", { name: "Start a track" }).click();
@@ -53,6 +53,7 @@ test(
     await expect.poll(() => drawnLines(page, "viewed-track"), { timeout: 2 * SLOW_MS }).toBeGreaterThan(0);
     await page.getByLabel("Track name").fill("To the bay");
     await page.getByLabel("Track name").press("Enter");
+    await page.getByRole("heading", { name: "To the bay" }).waitFor();
     await page.getByRole("button", { name: "Share a link" }).click();
     const address = await page.getByLabel("Track links").inputValue();
 
@@ -60,6 +61,18 @@ test(
     await guest.goto(address);
     await guest.getByRole("heading", { name: "To the bay" }).waitFor();
     await guest.locator("canvas").first().waitFor();
+
+    // It can be stopped from the account's other devices, which were on before there was a link.
+    await other.getByRole("button", { name: "Menu" }).first().click();
+    await other.getByRole("button", { name: /^Saved tracks/ }).click();
+    await other.getByRole("button", { name: /^To the bay/ }).click();
+    await other.getByRole("button", { name: "Stop", exact: true }).waitFor();
+    // Without a connection too.
+    await other.context().setOffline(true);
+    await other.getByRole("button", { name: "Menu" }).first().click();
+    await other.getByRole("button", { name: /^Sharing/ }).click();
+    await other.getByRole("button", { name: "Stop: To the bay" }).waitFor();
+    await other.close();
 
     await page.getByRole("button", { name: "Delete" }).click();
     await page.getByText("To the bay deleted").waitFor();

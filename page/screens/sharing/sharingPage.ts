@@ -164,7 +164,13 @@ export class SharingPage {
       return html`<p class="qm-line" role="status">
         ${t("sharing.page.failed")}
         <button type="button" class="qm-link" @click=${() => this.read()}>${t("sharing.retry")}</button>
-      </p>`;
+      </p>
+      ${
+        // Without a connection too one can be stopped, which is carried out later.
+        host.trackLinks.links.length === 0
+          ? nothing
+          : html`<section class="qm-sharing" data-sharing="links">${this.trackLinks()}</section>`
+      }`;
     }
     if (states[0] === "reading") return html`<p class="qm-line" role="status">${t("sharing.page.reading")}</p>`;
     return html`
@@ -180,10 +186,15 @@ export class SharingPage {
         ${boat ? html`<h4>${t("sharing.link.heading")}</h4>${this.linkSection()}` : nothing}
         <h4>${t("sharing.links.profile")}</h4>
         ${you.link()}
-        <h4>${t("sharing.links.tracks")}</h4>
-        ${trackLinkRows(host.trackLinks, this.trackStatus, host.titleOfTrack)} ${this.trackStatus.line()}
+        ${this.trackLinks()}
       </section>
     `;
+  }
+
+  private trackLinks(): TemplateResult {
+    const { trackLinks, titleOfTrack } = this.host;
+    return html`<h4>${t("sharing.links.tracks")}</h4>
+      ${trackLinkRows(trackLinks, this.trackStatus, titleOfTrack)} ${this.trackStatus.line()}`;
   }
 
   private heading(boat: OwnBoat | null): unknown {

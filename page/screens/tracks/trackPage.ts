@@ -54,6 +54,8 @@ export class TrackPage {
     this.id = id;
     this.line = "reading";
     this.status.clear();
+    // Another device may have shared it meanwhile.
+    this.options.links.read();
     this.view.open();
     this.view.drawNow();
   }
