@@ -45,6 +45,7 @@ test(
     for (const [x, y] of [
       [120, 600],
       [500, 600],
+      [120, 650],
     ] as const) {
       await page.mouse.click(x, y);
     }
@@ -55,7 +56,8 @@ test(
       .poll(() => row.innerText(), { timeout: 2 * SLOW_MS })
       .toMatch(/To 2[\s\S]*Bearing[\s\S]*\d{3}°T[\s\S]*Distance[\s\S]*\d (m|NM)[\s\S]*Off track/);
     // On a phone too the arrival at its end is not cut off.
-    const beyondPx = () => row.locator("button").evaluate((button) => button.scrollWidth - button.clientWidth);
+    const onPhone = page.locator(".status-rail-side [data-ui=route-hud] button");
+    const beyondPx = () => onPhone.evaluate((button) => button.scrollWidth - button.clientWidth);
     for (const [width, height] of [
       [390, 844],
       [740, 360],
