@@ -139,7 +139,13 @@ it("ten megabytes are read or refused in about a second", { timeout: 20_000 }, (
   );
   const text = gpx(`<trk><trkseg>${points.join("")}</trkseg></trk>`);
   expect(text.length).toBeGreaterThan(10e6);
+  // Many programs give every waypoint the same name.
+  const named = Array.from(
+    { length: 100_000 },
+    (_, i) => `<wpt lat="${46 + i / 5000}" lon="-30"><name>WP</name></wpt>`,
+  );
   const start = performance.now();
+  expect(read(gpx(named.join(""))).marks).toHaveLength(100_000);
   expect(read(text).plans).toEqual([]);
   expect(() => read("<".repeat(10e6))).toThrow("tag");
   // The machine may be busy: what grows with the square of the size takes minutes.

@@ -20,6 +20,8 @@ import { escapeXml, parseXml, type XmlNode } from "./xml.ts";
 
 /** A mark of the same name this near is the same one. */
 export const MARK_MATCH_M = 10;
+/** A row of latitudes is a little higher than that. */
+const ROWS_PER_DEGREE = 10_000;
 
 const CREATOR = "Quillomarn";
 
@@ -164,16 +166,24 @@ export function readGpx(
   const marks: Mark[] = [];
   const taken = new Set<string>();
   const known = new Map<string, Mark[]>();
+  // Thousands may have the same name, or none: only those about as far north are compared.
+  const keyOf = (name: string, lat: number, rows = 0) => `${Math.floor(lat * ROWS_PER_DEGREE) + rows} ${name.trim()}`;
   const remember = (mark: Mark) => {
-    const name = mark.name.trim();
-    known.set(name, [...(known.get(name) ?? []), mark]);
+    const key = keyOf(mark.name, mark.lat);
+    const row = known.get(key);
+    if (row) row.push(mark);
+    else known.set(key, [mark]);
+  };
+  const knownAt = (name: string, at: LatLon): Mark | undefined => {
+    const near = [-1, 0, 1].flatMap((rows) => known.get(keyOf(name, at.lat, rows)) ?? []);
+    return near.find((mark) => distanceM(mark, at) <= MARK_MATCH_M);
   };
   for (const mark of existing) remember(mark);
   for (const node of waypoints) {
     const at = positionOf(node);
     if (!at) continue;
     const name = cutText(childText(node, "name"), MARK_NAME_MAX);
-    const same = known.get(name.trim())?.find((mark) => distanceM(mark, at) <= MARK_MATCH_M);
+    const same = knownAt(name, at);
     const time = now + marks.length;
     const note = cutText(childText(node, "desc"), MARK_NOTE_MAX);
     const icon = childText(node, "sym");
