@@ -42,6 +42,9 @@ export class SimulatedProcess {
   private readonly timers = new Set<number>();
   private state: WatchState | undefined;
   private readonly edges = new StorageEdges();
+  /** Whether the newest restart record was taken by the store, and whether what it took reached the disk. */
+  private isTaken = true;
+  private isOnDisk = true;
   private readonly core: WatchCore;
   private readonly shell: HostShell;
   private readonly around: ProcessSurroundings;
@@ -144,10 +147,12 @@ export class SimulatedProcess {
     if (out.persist !== false) this.keepSnapshot();
     // A step that wrote nothing learns nothing of the store, or its failure would be told without end.
     const hasWritten = around.store.takeNews();
+    const { isTaken } = this;
     around.store.whenDurable((kept) => {
       around.whenAwake(() => {
+        if (hasWritten) this.isOnDisk = kept;
         if (this.alive && hasWritten) this.outcome("kv", kept);
-        this.release(step);
+        this.release(step, isTaken && this.isOnDisk);
       });
     });
     this.shell.settle(0);
@@ -157,12 +162,14 @@ export class SimulatedProcess {
   private keepSnapshot(): void {
     const snapshot = this.core.snapshot();
     this.around.snapshot(snapshot);
-    this.outcome("snapshot", this.around.store.put(SNAPSHOT_KEY, JSON.stringify(snapshot)));
+    this.isTaken = this.around.store.put(SNAPSHOT_KEY, JSON.stringify(snapshot));
+    this.outcome("snapshot", this.isTaken);
   }
 
-  private release(step: SimulatedStep): void {
+  /** What could not be kept is acted on too, but nobody may count on it after a restart. */
+  private release(step: SimulatedStep, isKept: boolean): void {
     if (!this.alive) return;
-    this.around.released(step);
+    if (isKept) this.around.released(step);
     for (const request of step.out.requests) this.around.perform(request);
   }
 
