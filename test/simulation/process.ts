@@ -29,7 +29,7 @@ export interface ProcessSurroundings {
   /** The core was stepped; nothing was written and nobody told yet. Answers false when the process dies here. */
   stepped(step: SimulatedStep): boolean;
   snapshot(snapshot: object): void;
-  released(step: SimulatedStep): void;
+  released(step: SimulatedStep, isKept: boolean): void;
   perform(request: CoreRequest): void;
 }
 
@@ -169,7 +169,7 @@ export class SimulatedProcess {
   /** What could not be kept is acted on too, but nobody may count on it after a restart. */
   private release(step: SimulatedStep, isKept: boolean): void {
     if (!this.alive) return;
-    if (isKept) this.around.released(step);
+    this.around.released(step, isKept);
     for (const request of step.out.requests) this.around.perform(request);
   }
 

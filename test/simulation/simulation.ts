@@ -131,7 +131,7 @@ class Simulation {
       busyMs: () => (faults.strikes("busyHost") ? random.whole(50, 4_000) : 0),
       stepped: (step: SimulatedStep) => this.stepped(step),
       snapshot: (snapshot: object) => this.look((invariant) => invariant.snapshot?.(snapshot)),
-      released: (step: SimulatedStep) => this.look((invariant) => invariant.released?.(step)),
+      released: (step: SimulatedStep, isKept: boolean) => this.look((invariant) => invariant.released?.(step, isKept)),
       perform: (request: CoreRequest) => this.perform(request),
     };
     this.process = new SimulatedProcess(around, carry);

@@ -52,8 +52,8 @@ export interface SimulatedStep {
 export interface Invariant {
   readonly name: string;
   afterStep?(step: SimulatedStep): void;
-  /** The host acts on the output: everything that was written until its step is on the disk. */
-  released?(step: SimulatedStep): void;
+  /** The host acts on the output. `isKept`: everything that was written until its step is on the disk. */
+  released?(step: SimulatedStep, isKept: boolean): void;
   /** The record that a restarted core will go on from. */
   snapshot?(snapshot: object): void;
   /** Another process goes on, from what was on the disk. */

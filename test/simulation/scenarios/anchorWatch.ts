@@ -1,5 +1,7 @@
 // A night at anchor, watched by the boat's GPS or this device's own: the boat may drag, and someone presses buttons.
 import { distanceM } from "../../../src/geo.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { fmtLen0 } from "../../../src/units.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { DragHold } from "../../../src/watch/anchor/dragSnapshot.ts";
 import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
@@ -131,7 +133,9 @@ class WatchedBoat {
         const outsideMs = clock.m - this.outsideSinceM;
         if (outsideMs <= TOLD_MS || this.drag.silenced) return;
         const silent = unheard(step);
-        if (silent === null) return;
+        // The watch may go by a receiver that stands still; another one aboard then shows that one of them is wrong.
+        const apart = t("core.gpsApart", { distance: fmtLen0(this.drag.radius) });
+        if (silent === null || step.out.watchLine.includes(apart)) return;
         const judged = `judged ${this.drag.distance.toFixed(0)} m`;
         throw new Error(`she has been outside for ${outsideMs} ms, ${judged}, and there is ${silent}`);
       },
@@ -184,10 +188,10 @@ class WatchedBoat {
     let latest: string | null = null;
     return {
       name: "a watch that was acknowledged outlives the process: its place, radius and alarm",
-      released: (step) => {
+      released: (step, isKept) => {
         // An output may be acted on when later steps have long gone on.
         const watch = watchOf(step);
-        if (this.world.calmMs() > 1000 && watch === latest) this.acknowledged = watch;
+        if (isKept && this.world.calmMs() > 1000 && watch === latest) this.acknowledged = watch;
       },
       afterStep: (step) => {
         latest = watchOf(step);
@@ -204,10 +208,10 @@ class WatchedBoat {
     let latest: DragHold | null = null;
     return {
       name: "a drag that was silenced stays so, also after a restart",
-      released: (step) => {
+      released: (step, isKept) => {
         // An output may be acted on when later steps have long gone on.
         const silenced = dragOf(step)?.silenced;
-        if (silenced && silenced.at === latest?.at) held = silenced;
+        if (isKept && silenced && silenced.at === latest?.at) held = silenced;
       },
       afterStep: (step) => {
         const drag = dragOf(step);
