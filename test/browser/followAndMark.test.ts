@@ -19,20 +19,28 @@ const openMenu = async (page: Page, name: RegExp) => {
   await page.getByRole("button", { name }).click();
 };
 
-/** Where the map draws the only feature of a layer, in whole pixels; null: nothing there. */
-const drawnAt = (page: Page, layer: string) =>
+interface PageMap {
+  getLayer(id: string): unknown;
+  queryRenderedFeatures(o: object): { geometry: { coordinates: number[] } }[];
+  project(at: unknown): { x: number; y: number };
+  once(event: "click", hear: (event: { lngLat: unknown }) => void): void;
+}
+
+/** Notes the spot of the next tap: the chart may still be sliding under it. */
+const noteTap = (page: Page) =>
+  page.evaluate(() => {
+    const { map } = Reflect.get(window, "__quillomarn") as { map: PageMap };
+    map.once("click", ({ lngLat }) => Reflect.set(window, "tapped", lngLat));
+  });
+
+/** How far from that spot the map draws the only feature of a layer, in pixels; null: nothing there. */
+const drawnFromTap = (page: Page, layer: string) =>
   page.evaluate((id) => {
-    const { map } = Reflect.get(window, "__quillomarn") as {
-      map: {
-        getLayer(id: string): unknown;
-        queryRenderedFeatures(o: object): { geometry: { coordinates: number[] } }[];
-        project(at: number[]): { x: number; y: number };
-      };
-    };
+    const { map } = Reflect.get(window, "__quillomarn") as { map: PageMap };
     const [found] = map.getLayer(id) ? map.queryRenderedFeatures({ layers: [id] }) : [];
     if (!found) return null;
-    const { x, y } = map.project(found.geometry.coordinates);
-    return [Math.round(x), Math.round(y)];
+    const [drawn, tapped] = [map.project(found.geometry.coordinates), map.project(Reflect.get(window, "tapped"))];
+    return Math.hypot(drawn.x - tapped.x, drawn.y - tapped.y);
   }, layer);
 
 test(
@@ -77,11 +85,9 @@ test(
   "a mark is set from the chart's menu, named, moved, deleted and brought back",
   async () => {
     const page = await openPage();
-    const at = (layer: string, x: number, y: number) =>
-      expect
-        .poll(() => drawnAt(page, layer), { timeout: 2 * SLOW_MS })
-        .toEqual([expect.closeTo(x, -0.7), expect.closeTo(y, -0.7)]);
-    const gone = () => expect.poll(() => drawnAt(page, "user-mark-icon"), { timeout: 2 * SLOW_MS }).toBeNull();
+    const away = () => drawnFromTap(page, "user-mark-icon");
+    const isWhereTapped = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeCloseTo(0, -0.7);
+    const gone = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeNull();
     await page.getByRole("button", { name: "Menu" }).first().waitFor();
     const addMark = page.getByRole("menuitem", { name: "Add mark here" });
     // The page may still be settling, which closes the menu.
@@ -99,12 +105,13 @@ test(
     await page.getByLabel("Mark name").press("Enter");
     await page.getByRole("button", { name: "Move" }).click();
     await page.getByText("Tap the new spot for Good holding").waitFor();
+    await noteTap(page);
     await page.mouse.click(400, 500);
-    await at("user-mark-icon", 400, 500);
+    await isWhereTapped();
     await page.getByRole("button", { name: "Delete" }).click();
     await gone();
     await page.getByRole("button", { name: "Undo" }).first().click();
-    await at("user-mark-icon", 400, 500);
+    await isWhereTapped();
     await openMenu(page, /^Marks/);
     await page.getByRole("button", { name: /Good holding/ }).waitFor();
   },
