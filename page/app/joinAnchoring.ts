@@ -65,7 +65,7 @@ export interface AnchoringServices {
   readonly swingHeat?: Pick<AnchorConsoleCallbacks, "onSwingHeat" | "onSwingHeatSource" | "onSwingHeatScale">;
 }
 
-export interface Anchoring {
+export interface JoinedAnchoring {
   readonly watch: PageAnchorWatch;
   readonly flow: AnchoringFlow;
   readonly console: AnchorConsole;
@@ -73,7 +73,7 @@ export interface Anchoring {
   readonly sternTo: SternToTool;
 }
 
-export function joinAnchoring(screen: ChartScreen, services: AnchoringServices): Anchoring {
+export function joinAnchoring(screen: ChartScreen, services: AnchoringServices): JoinedAnchoring {
   const {
     layout,
     mainBar,

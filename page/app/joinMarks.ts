@@ -7,8 +7,8 @@ import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import type { ScreenPoint } from "../chart/map/chartHost.ts";
 import { USER_MARKS_LAYER, UserMarks } from "../chart/userMarks/userMarks.ts";
 import { iconElement } from "../elements/icon.ts";
-import { MoveBar } from "../elements/moveBar.ts";
 import { richText } from "../elements/richText.ts";
+import { TapBar } from "../elements/tapBar.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
@@ -97,7 +97,7 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
   screen.spotActions.push(entry(() => t("readout.addMark")));
 
   let moving: Mark | null = null;
-  const moveBar = new MoveBar(() => layout.mapWork.stop());
+  const moveBar = new TapBar(() => layout.mapWork.stop());
   const move = (mark: Mark) => {
     moving = mark;
     moveBar.show(richText("marks.moveTap", { name: html`<strong>${markName(mark)}</strong>` }));

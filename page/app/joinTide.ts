@@ -13,7 +13,7 @@ import type { StatusStack } from "../layout/statusStack.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import { nearestNamedPlace } from "../model/search/namesNear.ts";
 import type { ShownTime } from "../model/shownTime.ts";
-import { TideAtPlace, type TidePlace } from "../model/tide/tideAtPlace.ts";
+import { TideAtPlace, type TideTarget } from "../model/tide/tideAtPlace.ts";
 import { tideModelAt } from "../model/tide/tideModelAt.ts";
 import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { timeHere } from "../model/timeHere.ts";
@@ -26,7 +26,7 @@ const REFRESH_MS = 20_000;
 export interface ChartTide {
   /** A card with a time to choose is about to open. */
   readonly opening: Listeners<void>;
-  open(place: TidePlace): void;
+  open(place: TideTarget): void;
   /** The official chart alone is shown: its depths stay those of low water. */
   setOfficialOnly(on: boolean): void;
 }

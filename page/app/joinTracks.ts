@@ -1,6 +1,6 @@
 // Joins the tracks on the chart: the present one, and the saved ones with their pages.
 import { t } from "../../src/i18n/index.ts";
-import type { TrackRow } from "../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../src/track/tripRecord.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { TRACK_ANCHORS } from "../chart/people/viewedTrack.ts";
@@ -47,7 +47,7 @@ export function joinTracks(screen: ChartScreen): void {
     lain = next;
     viewed.setTrackAnchors(next);
   };
-  const readAnchorings = async (track: TrackRow) => {
+  const readAnchorings = async (track: ListedTrack) => {
     const found = await anchorings.along(track).catch((error) => {
       console.warn("track: anchorings not read", error);
       return [];
@@ -78,7 +78,7 @@ export function joinTracks(screen: ChartScreen): void {
     const action = one.isRemote ? null : { words: t("tracks.anchorDelete"), run: () => void remove() };
     toaster.show(t("tracks.anchored", { when: dateTimeHere(one.setAt) }), { ...(action && { action }), ms: UNDO_MS });
   };
-  const draw = async (track: TrackRow) => {
+  const draw = async (track: ListedTrack) => {
     shown = track.id;
     page.showLine("reading");
     const line = await reads.line(track).catch((error) => {
@@ -110,7 +110,7 @@ export function joinTracks(screen: ChartScreen): void {
     void draw(track);
     void readAnchorings(track);
   };
-  const deleted = (track: TrackRow) => {
+  const deleted = (track: ListedTrack) => {
     tasks.openPage("tracks");
     const undo = () => void saved.setDeleted(track.id, false);
     const action = { words: t("tracks.undo"), run: undo };

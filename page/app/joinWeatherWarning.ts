@@ -1,12 +1,12 @@
 // Joins the squall warning: its words under the readouts, its row in the log, and its switch once it is off.
 import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
-import { WeatherWarning } from "../model/weather/weatherWarning.ts";
+import { ShownWarning } from "../model/weather/shownWarning.ts";
 import type { PageParts } from "./pageParts.ts";
 
 const LINE = "weather warning";
 
 export function joinWeatherWarning({ records, settings, status, watch: { core } }: PageParts): void {
-  const weather = new WeatherWarning({
+  const weather = new ShownWarning({
     log: (kind) => {
       records.observations.event({ t: Date.now(), kind, alarm: "weather" });
       logAlarmRow(kind, "web", { alarm: "weather" });

@@ -2,8 +2,8 @@
 import { html } from "lit-html";
 import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
-import { MoveBar } from "../elements/moveBar.ts";
 import { richText } from "../elements/richText.ts";
+import { TapBar } from "../elements/tapBar.ts";
 import type { NamedBoat } from "../screens/social/boatCard/boatCardFacts.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -14,7 +14,7 @@ export function joinMoveBoat({
   layout,
 }: ChartScreen): (boat: NamedBoat, say: (words: string) => void) => void {
   let moving: { readonly boat: NamedBoat; readonly say: (words: string) => void } | null = null;
-  const bar = new MoveBar(() => layout.mapWork.stop());
+  const bar = new TapBar(() => layout.mapWork.stop());
   chart.onReady(() => {
     chart.tapOrder.add("work", ({ at }) => {
       const work = moving;

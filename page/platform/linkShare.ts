@@ -1,7 +1,7 @@
 // Hands a link to other applications, or puts it where it can be pasted.
 import { nativeDisplay } from "./nativeDisplay.ts";
 
-export interface SharedLink {
+export interface LinkToShare {
   readonly url: string;
   readonly title: string;
   /** Stands before the address in a message; the title unless it is given. */
@@ -25,7 +25,7 @@ export async function shareLink({
   url,
   title,
   text = title,
-}: SharedLink): Promise<"shared" | "cancelled" | "copied" | "refused"> {
+}: LinkToShare): Promise<"shared" | "cancelled" | "copied" | "refused"> {
   if (nativeDisplay !== null) {
     await nativeDisplay.shareLink({ url, title, text });
     return "shared";

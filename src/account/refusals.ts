@@ -15,7 +15,7 @@ export const REFUSALS = [
   "rate_limited",
 ] as const;
 
-export type Refusal = (typeof REFUSALS)[number];
+export type RefusalKind = (typeof REFUSALS)[number];
 
 export interface RefusedAnswer {
   /** 0 when no answer came. */

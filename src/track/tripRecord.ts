@@ -32,7 +32,7 @@ export interface TripRecord extends SyncedRecord, TripSummary {
 }
 
 /** A track of the list: recorded on this device, or with `remote` on another one of the account. */
-export interface TrackRow extends TrackMeta {
+export interface ListedTrack extends TrackMeta {
   readonly remote?: TripSummary & { readonly deviceId: string; readonly open: boolean; readonly digest: string | null };
 }
 
@@ -210,11 +210,11 @@ function recordFrom(
 export const stampAfter = (before: number | undefined, now: number): number => Math.max(now, (before ?? 0) + 1);
 
 /** One that another device still records goes on after the record's last change. */
-export const trackEnd = ({ end, remote }: Pick<TrackRow, "end" | "remote">, now: number): number =>
+export const trackEnd = ({ end, remote }: Pick<ListedTrack, "end" | "remote">, now: number): number =>
   end === null || remote?.open ? now : end;
 
 /** A track that has no positions on this device. */
-export function remoteTrack(record: TripRecord): TrackRow {
+export function remoteTrack(record: TripRecord): ListedTrack {
   const { id, start, end, name, vessel, gaps, metres, seconds, sketch, digest, deviceId, updatedAt, owner } = record;
   return {
     ...{ id, start, end: end ?? Math.max(updatedAt, start + (seconds ?? 0) * 1000), name, gaps },

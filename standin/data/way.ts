@@ -1,7 +1,7 @@
 // To and fro along a way at a steady pace, for everything made up that moves.
 import { bearing, distanceM, type LatLon, localDestination } from "../../src/geo.ts";
 
-export type Way = readonly (readonly [lon: number, lat: number])[];
+export type SampleWay = readonly (readonly [lon: number, lat: number])[];
 
 /** `cog`: degrees true; null for who lies still. */
 export interface OnWay extends LatLon {
@@ -11,7 +11,7 @@ export interface OnWay extends LatLon {
 const pointOf = ([lon, lat]: readonly [number, number]): LatLon => ({ lon, lat });
 
 /** From each point to the next, and from the last to the first. Who has one alone lies there. */
-export function placeOnWay(way: Way, speedMps: number, seconds: number): OnWay {
+export function placeOnWay(way: SampleWay, speedMps: number, seconds: number): OnWay {
   const legs = way.map((from, i) => {
     const [a, b] = [pointOf(from), pointOf(way[(i + 1) % way.length] ?? from)];
     return { a, b, lengthM: distanceM(a, b) };

@@ -6,7 +6,7 @@ import {
   codeAt,
   DETAIL_Z,
   LAND,
-  type LandDetail,
+  type LandTileDetail,
   SIDE,
   SPLIT,
   splitsBefore,
@@ -55,7 +55,7 @@ export function landClassRaster(tiles: LandTiles, box: TexelBox, out: Uint8Array
   }
 }
 
-const errorOf = ({ errM }: LandDetail): number => Math.min(255, Math.round(errM));
+const errorOf = ({ errM }: LandTileDetail): number => Math.min(255, Math.round(errM));
 
 /** The least and the most that the shore may be off under a box, in metres. */
 export function shoreErrors(tiles: LandTiles, box: TexelBox): { readonly least: number; readonly most: number } {
@@ -73,7 +73,7 @@ export function shoreErrors(tiles: LandTiles, box: TexelBox): { readonly least: 
 }
 
 interface Walk {
-  readonly detail: LandDetail;
+  readonly detail: LandTileDetail;
   readonly out: Uint8Array;
   readonly w: number;
   readonly h: number;
@@ -125,7 +125,7 @@ export function soleClass(tiles: LandTiles, box: TexelBox): number | undefined {
 
 /** The classes within the part of a node that lies in the box, joined. */
 function seenIn(
-  detail: LandDetail,
+  detail: LandTileDetail,
   box: TexelBox,
   node: number,
   cells: number,

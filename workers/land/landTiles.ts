@@ -9,8 +9,8 @@ import {
   childIndex,
   DETAIL_Z,
   INDEX_Z,
-  type LandDetail,
   type LandIndex,
+  type LandTileDetail,
   parseDetail,
   parseIndex,
   SPLIT,
@@ -58,7 +58,7 @@ export class LandTiles {
   private readonly now: () => number;
   private readonly indexes = new Map<number, Held<LandIndex | "absent">>();
   /** Those not used for longest first. */
-  private readonly details = new Map<number, Held<LandDetail>>();
+  private readonly details = new Map<number, Held<LandTileDetail>>();
   /** What was last asked for, of each class: a large screen may need more than are kept otherwise. */
   private readonly asked = new Map<ReadClass, ReadonlyMap<number, DetailPlace>>();
   private readonly mostDetails: number;
@@ -92,7 +92,7 @@ export class LandTiles {
     return this.indexOf(x, y) !== undefined;
   }
 
-  detail(x: number, y: number): LandDetail | undefined {
+  detail(x: number, y: number): LandTileDetail | undefined {
     return this.details.get(placeOf(x, y))?.tile;
   }
 
@@ -165,7 +165,7 @@ export class LandTiles {
     return { tile, version: this.epoch, stale: !current };
   }
 
-  private putNewest(place: number, held: Held<LandDetail>): void {
+  private putNewest(place: number, held: Held<LandTileDetail>): void {
     this.details.delete(place);
     this.details.set(place, held);
     if (this.details.size <= this.mostDetails) return;

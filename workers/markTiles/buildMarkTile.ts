@@ -1,5 +1,5 @@
 // Hands a tile that the map asks for to the builder of its layer.
-import type { MarkLayer } from "../../src/chart/markTiles/markTileUrl.ts";
+import type { MarkTileLayer } from "../../src/chart/markTiles/markTileUrl.ts";
 import { featureTile } from "./featureTile.ts";
 import { hazardDotsTile } from "./hazardDots.ts";
 import type { LabelTiles } from "./labels/labelTiles.ts";
@@ -10,7 +10,7 @@ import type { TileBuilder } from "./tileBuilder.ts";
 
 type LayerBuilder = (readers: MarkReaders, ...asked: Parameters<TileBuilder>) => ReturnType<TileBuilder>;
 
-const BUILDERS: Partial<Record<MarkLayer, LayerBuilder>> = {
+const BUILDERS: Partial<Record<MarkTileLayer, LayerBuilder>> = {
   official: featureTile,
   osm: featureTile,
   land: landmarkTile,

@@ -2,10 +2,10 @@
 
 import type { SelectionCounts } from "../../src/chart/markTiles/markTileMessage.ts";
 import type { MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
-import type { TileBytes } from "./vectorTiles.ts";
+import type { VectorTileBytes } from "./vectorTiles.ts";
 
 export interface BuiltTile {
-  readonly bytes: TileBytes;
+  readonly bytes: VectorTileBytes;
   /** Of a layer that selects among labels. */
   readonly counts?: SelectionCounts;
   /** Some of what it is made from could not be read: the map asks for it again. */

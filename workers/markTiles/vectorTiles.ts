@@ -12,7 +12,7 @@ const BUFFER = 64;
 const VERSION = 2;
 
 export type TilePlaceAt = Pick<MarkTileRequest, "z" | "x" | "y">;
-export type TileBytes = Uint8Array<ArrayBuffer>;
+export type VectorTileBytes = Uint8Array<ArrayBuffer>;
 type Slice = Parameters<typeof fromGeojsonVt>[0][string];
 
 /** Slices its features into the tiles of any zoom. */
@@ -53,17 +53,17 @@ export function indexFeatures(features: readonly GeoJsonFeature[], tolerance = 3
   return { tileAt: ({ z, x, y }) => index.getTile(z, x, y) as Slice | null };
 }
 
-const encode = (layers: Readonly<Record<string, Slice>>): TileBytes =>
+const encode = (layers: Readonly<Record<string, Slice>>): VectorTileBytes =>
   fromGeojsonVt({ ...layers }, { version: VERSION, extent: EXTENT }).slice();
 
-export const encodeSlice = (layer: string, slice: Slice | null): TileBytes =>
+export const encodeSlice = (layer: string, slice: Slice | null): VectorTileBytes =>
   encode({ [layer]: slice ?? { features: [] } });
 
 /** Points are written where they lie, also beyond the tile's edges: whoever chose them knows why. */
 export function encodePoints(
   layers: Readonly<Record<string, readonly GeoJsonFeature[]>>,
   place: TilePlaceAt,
-): TileBytes {
+): VectorTileBytes {
   return encode(Object.fromEntries(Object.entries(layers).map(([name, features]) => [name, placed(features, place)])));
 }
 

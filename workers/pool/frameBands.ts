@@ -1,7 +1,7 @@
 // Cuts a frame into bands of rows that can be painted apart, and joins what was painted.
 import { letArraysGo, usedInt32 } from "../../src/chart/depth/spareArrays.ts";
 import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
-import { type FrameGeometry, marginOf, type PixelBox } from "../../src/chart/frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf, type PixelRect } from "../../src/chart/frame/frameGeometry.ts";
 import type { BandPainter, PaintedFrame, PaintedStrip } from "../../src/chart/paint/bandPainter.ts";
 import { paintStrip, UNKNOWN_BLOCK } from "../../src/chart/paint/paintStrip.ts";
 import { putPixels } from "../../src/chart/shift/frameShift.ts";
@@ -12,7 +12,7 @@ const LEAST_ROWS = 64;
 const BANDS_EACH = 3;
 
 /** Rows `y0` to `y1` - 1 of a frame; of a turned one perhaps only columns `x0` to `x1` - 1. */
-export interface Band extends Pick<PixelBox, "y0" | "y1">, Partial<Pick<PixelBox, "x0" | "x1">> {}
+export interface Band extends Pick<PixelRect, "y0" | "y1">, Partial<Pick<PixelRect, "x0" | "x1">> {}
 
 /** What a render worker is asked for: the frame with as much of its mosaics as the band needs. */
 export interface BandRequest extends Band {
@@ -20,7 +20,7 @@ export interface BandRequest extends Band {
   readonly mosaics: readonly Int32Array<ArrayBuffer>[];
   readonly withField: boolean;
   /** The pixels that are shown, where the frame is a part of another. */
-  readonly view?: PixelBox;
+  readonly view?: PixelRect;
   /** Memory for the picture: that of an earlier one, mostly. */
   readonly room: ArrayBuffer;
   readonly type?: never;
@@ -62,7 +62,7 @@ export function paintBand(
   mosaics: readonly Int32Array[],
   { y0, y1 }: Band,
   withField: boolean,
-  view?: PixelBox,
+  view?: PixelRect,
 ): PaintedBand {
   return slowed(() => {
     const startedAt = performance.now();

@@ -24,7 +24,7 @@ const PRIOR_REACH_PX = BORDER_PX + 8;
 const WORLD_PX = BLOCK_PX * 2 ** BLOCK_ZOOM;
 
 /** What one request traces from. */
-export interface Ground {
+export interface TracedGround {
   /** Of the relief: what was made from one version is not used for another. */
   readonly version: string;
   readonly registry: BathyRegistry;
@@ -60,7 +60,7 @@ export class ReliefPlates {
   }
 
   /** Shared by all who ask for it now. */
-  async plate(ground: Ground, place: Place): Promise<Plate> {
+  async plate(ground: TracedGround, place: Place): Promise<Plate> {
     const held = this.held(ground.version, place);
     if (held) return held;
     return shared(this.making, `${ground.version}|${plateKey(place.x, place.y)}`, ground.signal, async () => {
@@ -71,7 +71,7 @@ export class ReliefPlates {
     });
   }
 
-  private async block(ground: Ground, place: Place): Promise<BlockResult> {
+  private async block(ground: TracedGround, place: Place): Promise<BlockResult> {
     const key = `${ground.version}|${plateKey(place.x, place.y)}`;
     const held = this.blocks.touch(key);
     if (held) return held;

@@ -1,13 +1,13 @@
 // Hands blocks to the tracing workers, the one nearest to what the user looks at first.
 import { blockDistance } from "../../src/chart/hachure/plateGrid.ts";
-import type { BlockJob, BlockResult } from "../../src/chart/hachure/traceBlock.ts";
+import type { BlockResult, BlockToTrace } from "../../src/chart/hachure/traceBlock.ts";
 import { cores, type PoolJob, type PoolWorker, workerPool } from "../pool/workerPool.ts";
 
 /** A place in the world's width, from its north-west corner. */
 export type Focus = readonly [x: number, y: number];
 
 /** Rejects with the signal's reason when the job has not begun by then. */
-export type TraceBlocks = (job: BlockJob, signal: AbortSignal) => Promise<BlockResult>;
+export type TraceBlocks = (job: BlockToTrace, signal: AbortSignal) => Promise<BlockResult>;
 
 interface ReliefPoolOptions {
   readonly start: () => PoolWorker;
@@ -21,7 +21,7 @@ interface ReliefPoolOptions {
 export const reliefPoolSize = (room = 4): number => Math.max(1, Math.min(4, room, cores() - 2));
 
 interface TraceJob extends PoolJob<BlockResult> {
-  readonly job: BlockJob;
+  readonly job: BlockToTrace;
   readonly signal: AbortSignal;
 }
 

@@ -12,7 +12,7 @@ import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { FieldTiles } from "./fieldTiles.ts";
 import { windowReads } from "./fieldWindow.ts";
 import type { LandOver } from "./land/landOver.ts";
-import type { Ground, ReliefPlates } from "./reliefPlates.ts";
+import type { ReliefPlates, TracedGround } from "./reliefPlates.ts";
 
 type Coverage = Uint8Array<ArrayBuffer>;
 
@@ -94,7 +94,7 @@ export async function answerRelief(
     stages.busyWait = since(waitAt);
     stages.wait = stages.busyWait;
     const madeAt = performance.now();
-    const ground: Ground = { version, registry, reliefRoot: sources.reliefRoot, tiles, signal };
+    const ground: TracedGround = { version, registry, reliefRoot: sources.reliefRoot, tiles, signal };
     await allEnded(
       open.map(async (place) => {
         const plate = await sources.plates.plate(ground, place);

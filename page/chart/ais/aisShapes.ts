@@ -1,6 +1,6 @@
 // The two programs that draw vessels: one for pictures, one for lines and rings. All lengths are CSS pixels.
 
-import type { Channels } from "../gpu/glColour.ts";
+import type { ColourParts } from "../gpu/glColour.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 
@@ -92,7 +92,7 @@ interface Program {
 export interface LineLook {
   /** Half of the line's width. */
   readonly half: number;
-  readonly colour: Channels;
+  readonly colour: ColourParts;
   readonly isRound?: boolean;
   /** On and off. */
   readonly dash?: readonly [on: number, off: number];
@@ -203,7 +203,7 @@ export class AisShapes {
     gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);
   }
 
-  ringAt(at: ScreenPoint, inner: number, outer: number, colour: Channels): void {
+  ringAt(at: ScreenPoint, inner: number, outer: number, colour: ColourParts): void {
     const { gl } = this;
     const { u } = this.beginShape(at, outer + 1.5, outer + 1.5, colour);
     gl.uniform2f(u("uAlong"), 1, 0);
@@ -212,7 +212,7 @@ export class AisShapes {
     gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);
   }
 
-  private beginShape(at: ScreenPoint, along: number, across: number, [red, green, blue]: Channels): Program {
+  private beginShape(at: ScreenPoint, along: number, across: number, [red, green, blue]: ColourParts): Program {
     const { gl, shape, screen } = this;
     gl.useProgram(shape.program);
     gl.uniform2f(shape.u("uScreen"), screen.width, screen.height);

@@ -5,7 +5,7 @@ import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
-import { placeTile, TILE_VERTEX, type TilePlace, worldBoxOf } from "../gpu/tileQuad.ts";
+import { placeTile, TILE_VERTEX, type WorldTile, worldBoxOf } from "../gpu/tileQuad.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
 import { paperSheet, SHEET_SIDE } from "./paperSheet.ts";
 
@@ -36,7 +36,7 @@ export type KnownPixels = Uint8Array<ArrayBuffer>;
 interface PaperParts {
   /** Whether the view shows places without a chart: only then masks are asked for. */
   readonly lacksData: () => boolean;
-  readonly known: (tile: TilePlace, signal: AbortSignal) => Promise<KnownPixels>;
+  readonly known: (tile: WorldTile, signal: AbortSignal) => Promise<KnownPixels>;
 }
 
 interface Drawing {
@@ -138,7 +138,7 @@ export class PaperLayer extends CustomGlLayer {
   }
 
   /** For the masks of the tiles in view, and for no others any more. */
-  private ask(tiles: readonly TilePlace[]): void {
+  private ask(tiles: readonly WorldTile[]): void {
     const wanted = new Set(tiles.map(keyOf));
     for (const [key, control] of this.asked) {
       if (wanted.has(key)) continue;
@@ -177,11 +177,11 @@ export class PaperLayer extends CustomGlLayer {
   }
 }
 
-const keyOf = ({ z, x, y }: TilePlace): string => `${z}/${wrap(x, 2 ** z)}/${y}`;
+const keyOf = ({ z, x, y }: WorldTile): string => `${z}/${wrap(x, 2 ** z)}/${y}`;
 
-function tilesOver({ left, right, top, bottom }: ReturnType<typeof worldBoxOf>, z: number): TilePlace[] {
+function tilesOver({ left, right, top, bottom }: ReturnType<typeof worldBoxOf>, z: number): WorldTile[] {
   const count = 2 ** z;
-  const tiles: TilePlace[] = [];
+  const tiles: WorldTile[] = [];
   for (let y = Math.max(0, Math.floor(top * count)); y <= Math.min(count - 1, Math.floor(bottom * count)); y += 1) {
     for (let x = Math.floor(left * count); x <= Math.floor(right * count); x += 1) tiles.push({ z, x, y });
   }

@@ -1,10 +1,10 @@
 // The page's colours as programs take them.
 
 /** Red, green and blue, 0 to 1. */
-export type Channels = readonly [red: number, green: number, blue: number];
+export type ColourParts = readonly [red: number, green: number, blue: number];
 
 /** "#rrggbb", "#rgb", "rgb(…)" or "rgba(…)", whose alpha is left out. Null for anything else. */
-export function parseColourText(text: string): Channels | null {
+export function parseColourText(text: string): ColourParts | null {
   const colour = text.trim();
   const [, digits] = /^#([\da-f]{6}|[\da-f]{3})$/i.exec(colour) ?? [];
   if (digits) {

@@ -15,7 +15,7 @@ void main() {
 }`;
 
 /** A square of the world, its column not wrapped. */
-export interface TilePlace {
+export interface WorldTile {
   readonly z: number;
   readonly x: number;
   readonly y: number;
@@ -45,7 +45,7 @@ export function placeTile(
   gl: WebGL2RenderingContext,
   at: UniformLookup,
   cam: ChartCamera,
-  { z, x, y }: TilePlace,
+  { z, x, y }: WorldTile,
 ): void {
   const [cos, sin] = turnOf(cam);
   const world = 512 * 2 ** cam.zoom;

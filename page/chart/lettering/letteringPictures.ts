@@ -16,12 +16,12 @@ const NOTHING: RgbaImage = { width: 1, height: 1, data: new Uint8ClampedArray(4)
 
 export type DrawPicture = (name: string, pixelRatio: number) => Promise<RgbaImage | null>;
 /** Answers a test for the pictures that tiles in sight were laid out with. */
-export type ShownPictures = () => (name: string) => boolean;
+export type PicturesInSight = () => (name: string) => boolean;
 
 export class LetteringPictures {
   private readonly map: MapRenderer;
   private readonly draw: DrawPicture;
-  private readonly shown: ShownPictures;
+  private readonly shown: PicturesInSight;
   private readonly drawing = new Set<string>();
   /** Not drawn although asked for: tried again when the map comes to rest, and by and by where it lies still. */
   private readonly failed = new Set<string>();
@@ -32,7 +32,7 @@ export class LetteringPictures {
   private readonly added = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(map: MapRenderer, draw: DrawPicture, shown: ShownPictures) {
+  constructor(map: MapRenderer, draw: DrawPicture, shown: PicturesInSight) {
     this.map = map;
     this.draw = draw;
     this.shown = shown;

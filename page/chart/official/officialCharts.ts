@@ -21,7 +21,7 @@ import { type OfficialCover, officialCover } from "./officialCover.ts";
 import { OFFICIAL_SOURCES, officialLayers } from "./officialLayers.ts";
 import { officialStyle } from "./officialPaint.ts";
 
-export interface OfficialRegion {
+export interface ChartRegion {
   readonly id: string;
   readonly name: string;
   /** What its depths are told from. */
@@ -45,7 +45,7 @@ export class OfficialCharts implements ChartGroup {
 
   private readonly parts: OfficialChartsParts;
   private host: ChartHost | null = null;
-  private regions: readonly OfficialRegion[] = [];
+  private regions: readonly ChartRegion[] = [];
   /** With their outlines; null until a release is known. */
   private areas: readonly OfficialArea[] | null = null;
   private shown = false;
@@ -90,9 +90,9 @@ export class OfficialCharts implements ChartGroup {
   }
 
   /** All there are; first the one whose middle lies nearest to that of a view. */
-  nearestTo(view: Bbox): readonly OfficialRegion[] {
+  nearestTo(view: Bbox): readonly ChartRegion[] {
     const at = middleOf(view);
-    const away = ({ bounds }: OfficialRegion) => distanceM(at, middleOf(bounds));
+    const away = ({ bounds }: ChartRegion) => distanceM(at, middleOf(bounds));
     return [...this.regions].sort((a, b) => away(a) - away(b));
   }
 

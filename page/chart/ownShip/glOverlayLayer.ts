@@ -2,13 +2,13 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { deltaLon } from "../../../src/geo.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
-import { type Channels, parseColourText } from "../gpu/glColour.ts";
+import { type ColourParts, parseColourText } from "../gpu/glColour.ts";
 import { compileProgram, FULL_SCREEN, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 
 /** Black for a text that is no colour. */
-export const channelsOf = (colour: string): Channels => parseColourText(colour) ?? [0, 0, 0];
+export const channelsOf = (colour: string): ColourParts => parseColourText(colour) ?? [0, 0, 0];
 
 /** The drawing buffer, and how many of its pixels make a CSS pixel. */
 export interface Surface {
@@ -23,8 +23,8 @@ export abstract class GlOverlayLayer extends CustomGlLayer {
   /** Covers everything: the scissor box says what is drawn. */
   protected readonly vertexSource: string = FULL_SCREEN;
   protected abstract readonly fragmentSource: string;
-  protected core: Channels = [0, 0, 0];
-  protected casing: Channels = [1, 1, 1];
+  protected core: ColourParts = [0, 0, 0];
+  protected casing: ColourParts = [1, 1, 1];
   private prog: WebGLProgram | null = null;
   private vao: WebGLVertexArrayObject | null = null;
   private uniforms: UniformLookup = () => null;

@@ -1,7 +1,7 @@
 // Boats drawn by their hulls, each on a casing.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { IconPart } from "../callout/symbolIcon.ts";
-import type { Channels } from "../gpu/glColour.ts";
+import type { ColourParts } from "../gpu/glColour.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { channelsOf, GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 import { hullOutline, hullShape, type OutlinePoint, outlineDistance, type PlacedBoat } from "./hullOutline.ts";
@@ -19,7 +19,7 @@ export interface HullBoat {
 const CASING_PX = 2;
 
 interface DrawnBoat extends HullBoat {
-  readonly colours: { readonly core: Channels; readonly casing: Channels } | null;
+  readonly colours: { readonly core: ColourParts; readonly casing: ColourParts } | null;
   /** About her position, as long as the view keeps its scale. */
   shape: readonly OutlinePoint[];
 }

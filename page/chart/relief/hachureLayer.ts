@@ -10,16 +10,16 @@ import { wrap } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
-import { type TilePlace, worldBoxOf } from "../gpu/tileQuad.ts";
+import { type WorldTile, worldBoxOf } from "../gpu/tileQuad.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
 import { type DrawnPlate, drawnPlate, HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
 import { hachureTilePlan, type ReliefTileWish } from "./hachureTilePlan.ts";
-import { type DrawnTexture, type Ink, type LandSource, ReliefComposite } from "./reliefComposite.ts";
+import { type DrawnTexture, type InkColour, type LandMasks, ReliefComposite } from "./reliefComposite.ts";
 import { ReliefRequests, type ReliefSource, type WantedTile } from "./reliefRequests.ts";
 import { ReliefTextures, type TileTexture } from "./reliefTextures.ts";
 import { StrokeBudget } from "./strokeBudget.ts";
 
-const INK: Readonly<Record<Theme, Ink>> = {
+const INK: Readonly<Record<Theme, InkColour>> = {
   day: [36 / 255, 26 / 255, 18 / 255, HACHURE.INK_ALPHA],
   night: [10 / 255, 9 / 255, 9 / 255, 0.85],
 };
@@ -54,7 +54,7 @@ export class HachureLayer extends CustomGlLayer {
   readonly id = "relief";
   protected readonly glName = "hachures";
   readonly requests: ReliefRequests;
-  private readonly land: LandSource;
+  private readonly land: LandMasks;
   private drawing: Drawing | null = null;
   private isOn = false;
   private theme: Theme = "day";
@@ -68,7 +68,7 @@ export class HachureLayer extends CustomGlLayer {
   private isShort = false;
   private isDrawing = false;
 
-  constructor(land: LandSource) {
+  constructor(land: LandMasks) {
     super();
     this.land = land;
     this.requests = new ReliefRequests({
@@ -296,7 +296,7 @@ export class HachureLayer extends CustomGlLayer {
     if (tiles.some(({ visibility }) => visibility < 1)) map.triggerRepaint();
   }
 
-  private texturesOver(place: TilePlace, zoom: number, now: number): DrawnTexture[] {
+  private texturesOver(place: WorldTile, zoom: number, now: number): DrawnTexture[] {
     const { textures } = this.drawing ?? {};
     const base = baseOf(place.z, place.x, place.y);
     const partial = textures?.partial(base);
@@ -319,7 +319,7 @@ export class HachureLayer extends CustomGlLayer {
   }
 
   /** Other whole tiles over the same ground: the nearest coarser one, or the next finer ones. */
-  private standIns(place: TilePlace, own?: TileTexture): (readonly [TileTexture, TilePart])[] {
+  private standIns(place: WorldTile, own?: TileTexture): (readonly [TileTexture, TilePart])[] {
     const textures = this.drawing?.textures;
     if (!textures) return [];
     const { z, x, y } = place;
@@ -340,7 +340,7 @@ export class HachureLayer extends CustomGlLayer {
 type TilePart = Pick<DrawnTexture, "place" | "part">;
 
 /** The squares of a tile that one plate each fills. */
-function cellsOf({ z, x, y }: TilePlace): (TilePart & { readonly plate: string })[] {
+function cellsOf({ z, x, y }: WorldTile): (TilePart & { readonly plate: string })[] {
   const down = Math.max(0, PLATE_ZOOM - z);
   const count = 2 ** down;
   return Array.from({ length: count * count }, (_, i) => {

@@ -1,7 +1,7 @@
 // Lays the relief's tiles on the chart: their coverage in ink, on the land alone.
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
-import { placeTile, TILE_VERTEX, type TilePlace } from "../gpu/tileQuad.ts";
+import { placeTile, TILE_VERTEX, type WorldTile } from "../gpu/tileQuad.ts";
 
 const FRAGMENT = `#version 300 es
 precision highp float;
@@ -39,7 +39,7 @@ void main() {
 /** One texture, or a square part of it, over one tile. */
 export interface DrawnTexture {
   readonly texture: WebGLTexture;
-  readonly place: TilePlace;
+  readonly place: WorldTile;
   /** The part's corner and side, 0 to 1. */
   readonly part: readonly [x: number, y: number, side: number];
   readonly weights: readonly [number, number];
@@ -47,10 +47,10 @@ export interface DrawnTexture {
 }
 
 /** Red, green, blue and opacity, 0 to 1. */
-export type Ink = readonly [number, number, number, number];
+export type InkColour = readonly [number, number, number, number];
 
 /** Lends the land masks to a program, from a texture unit on. */
-export interface LandSource {
+export interface LandMasks {
   bindLand(gl: WebGL2RenderingContext, at: UniformLookup, firstUnit: number): void;
 }
 
@@ -67,7 +67,7 @@ export class ReliefComposite {
     this.vao = gl.createVertexArray();
   }
 
-  draw(cam: ChartCamera, land: LandSource, [red, green, blue, alpha]: Ink, tiles: readonly DrawnTexture[]): void {
+  draw(cam: ChartCamera, land: LandMasks, [red, green, blue, alpha]: InkColour, tiles: readonly DrawnTexture[]): void {
     if (tiles.length === 0) return;
     const { gl, at } = this;
     gl.useProgram(this.program);

@@ -2,7 +2,7 @@
 import "./wind.css";
 import { MercatorCoordinate } from "maplibre-gl";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
-import { type Channels, parseColourText } from "../gpu/glColour.ts";
+import { type ColourParts, parseColourText } from "../gpu/glColour.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 import type { ChartHost, ChartLook } from "../map/chartHost.ts";
 import { Particles } from "./particles.ts";
@@ -75,8 +75,8 @@ export class WindParticles extends CustomGlLayer {
   private previous: { readonly view: WindView; readonly ratio: number } | null = null;
   private steppedMs: number | null = null;
   private theme: WindTheme = "day";
-  private core: Channels = [0.15, 0.3, 0.4];
-  private halo: Channels = [1, 1, 1];
+  private core: ColourParts = [0.15, 0.3, 0.4];
+  private halo: ColourParts = [1, 1, 1];
   private readonly counts = { moved: 0, builds: 0, uploads: 0 };
   private readonly frames: number[] = [];
 

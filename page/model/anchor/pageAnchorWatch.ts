@@ -6,7 +6,7 @@ import type { AnchorCommand } from "../../../src/watch/anchor/anchorCommands.ts"
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { ToldEvent } from "../../../src/watch/anchor/dragEvents.ts";
-import type { TrackPoint } from "../../../src/watch/anchor/dragSnapshot.ts";
+import type { DragPoint } from "../../../src/watch/anchor/dragSnapshot.ts";
 import { type AnchorChain, parseAnchorChain, type TiedUp } from "../../../src/watch/anchor/sharedAnchor.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
@@ -50,8 +50,8 @@ export class PageAnchorWatch {
   private readonly changes = new Listeners<DragView>();
   private readonly events = new Listeners<ToldEvent>();
   /** The boat's track as the core last sent it whole, and the points since. */
-  private whole: readonly TrackPoint[] | null = null;
-  private tail: readonly TrackPoint[] = [];
+  private whole: readonly DragPoint[] | null = null;
+  private tail: readonly DragPoint[] = [];
   /** The last event told, of each run of the core. */
   private readonly seen = new Map<number, number>();
   private sent: { readonly command: AnchorCommand; readonly before: number | null } | null = null;
@@ -82,7 +82,7 @@ export class PageAnchorWatch {
   }
 
   /** Where the boat was since she lies at this anchor, oldest first. */
-  get track(): readonly TrackPoint[] {
+  get track(): readonly DragPoint[] {
     return this.tail.length > 0 ? [...(this.whole ?? []), ...this.tail] : (this.whole ?? []);
   }
 

@@ -13,7 +13,7 @@ const HEARD_MAX = 1200;
 
 const ANSWERS = ["valid", "not_sharing", "invalid", "expired", "revoked"] as const;
 /** "not_sharing": she does not send where she is now. */
-export type WatchState = (typeof ANSWERS)[number] | "loading" | "offline" | "rateLimited";
+export type WatchedState = (typeof ANSWERS)[number] | "loading" | "offline" | "rateLimited";
 
 export interface WatchedFix extends LatLon {
   /** Wall ms. */
@@ -42,7 +42,7 @@ function fixOf(value: unknown, timeName: "time" | "fixed_at"): WatchedFix | null
 }
 
 export class WatchedBoat {
-  state: WatchState = "loading";
+  state: WatchedState = "loading";
   name = "";
   about = "";
   /** An address on the backend's own host. */
@@ -65,7 +65,7 @@ export class WatchedBoat {
 
   /** There is a boat to look at. */
   get isShown(): boolean {
-    return !(["invalid", "expired", "revoked"] as readonly WatchState[]).includes(this.state);
+    return !(["invalid", "expired", "revoked"] as readonly WatchedState[]).includes(this.state);
   }
 
   start(): void {

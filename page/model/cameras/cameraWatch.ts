@@ -5,7 +5,7 @@ import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { type Connect, videoLink, wholeDescription } from "./videoLink.ts";
 
-export type WatchStatus = "none" | "connecting" | "playing" | CameraEnd;
+export type CameraStatus = "none" | "connecting" | "playing" | CameraEnd;
 
 export interface CameraSource {
   /** The device that shares them. */
@@ -28,7 +28,7 @@ export class CameraWatch {
   private readonly connect: Connect;
   private readonly changes = new Listeners<void>();
   private watched: Watched | null = null;
-  private now: WatchStatus = "none";
+  private now: CameraStatus = "none";
   private shown: MediaStream | null = null;
   private seen: { readonly startId: string; readonly n: number } = { startId: "", n: 0 };
 
@@ -47,7 +47,7 @@ export class CameraWatch {
     );
   }
 
-  get status(): WatchStatus {
+  get status(): CameraStatus {
     return this.now;
   }
 
@@ -115,13 +115,13 @@ export class CameraWatch {
   }
 
   /** What was watched stays chosen, so that the user can try again. */
-  private end(status: WatchStatus): void {
+  private end(status: CameraStatus): void {
     this.watched?.connection.close();
     this.shown = null;
     this.is(status);
   }
 
-  private is(status: WatchStatus): void {
+  private is(status: CameraStatus): void {
     this.now = status;
     this.changes.tell();
   }

@@ -11,7 +11,7 @@ export interface RosterFix extends LatLon {
 }
 
 /** "connecting": never heard. "quiet": not lately. `heardAt`: wall ms. */
-export interface LinkState {
+export interface MemberReach {
   readonly kind: "connecting" | "wifi" | "internet" | "quiet";
   readonly heardAt: number | null;
 }
@@ -19,7 +19,7 @@ export interface LinkState {
 /** How long ago a moment was; wall ms. */
 export const ageText = (sinceMs: number, now: number): string => durationText((now - sinceMs) / 1000);
 
-export const isUp = ({ kind }: LinkState): boolean => kind === "wifi" || kind === "internet";
+export const isUp = ({ kind }: MemberReach): boolean => kind === "wifi" || kind === "internet";
 
 export class CrewRoster {
   readonly selfId: string;
@@ -95,7 +95,7 @@ export class CrewRoster {
     return alarm ? { on: alarm.off !== true, tied: this.view.crew?.anchor?.tied !== undefined } : null;
   }
 
-  link(id: string): LinkState {
+  link(id: string): MemberReach {
     const { path = null, quietMs = null, live = false } = this.member(id) ?? {};
     if (path === null || quietMs === null) return { kind: "connecting", heardAt: null };
     const heardAt = this.view.at - quietMs;

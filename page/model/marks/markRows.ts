@@ -9,9 +9,9 @@ import type { RecordKind } from "../../../storage/sync/recordSync.ts";
 import { timeId } from "../../run/timeId.ts";
 import { timeOfServer } from "../records/storedRow.ts";
 
-export interface MarkRow extends Mark, SyncedRecord {}
+export interface SyncedMark extends Mark, SyncedRecord {}
 
-function markOfServer(row: unknown): MarkRow | undefined {
+function markOfServer(row: unknown): SyncedMark | undefined {
   if (!isRecord(row)) return undefined;
   const { id, name, note, icon, lat, lon, plan_id: planId } = row;
   const updatedAt = timeOfServer(row.updated_at);
@@ -26,7 +26,7 @@ function markOfServer(row: unknown): MarkRow | undefined {
 }
 
 /** The losing version of a conflict, under a name that tells it from the other one. */
-function otherVersion(row: MarkRow): MarkRow {
+function otherVersion(row: SyncedMark): SyncedMark {
   const now = Date.now();
   const worded = (name: string) => t("marks.otherVersion", { name });
   const name = row.name || t("marks.unnamed");
@@ -34,10 +34,10 @@ function otherVersion(row: MarkRow): MarkRow {
   return { ...row, id: timeId(), name: worded(cutText(name, name.length - over)), createdAt: now, updatedAt: now };
 }
 
-const contentOf = ({ name, note, icon, lat, lon, planId }: MarkRow): string =>
+const contentOf = ({ name, note, icon, lat, lon, planId }: SyncedMark): string =>
   stableStringify({ name, note, icon, lat, lon, planId });
 
-export const MARK_RECORDS: RecordKind<MarkRow> = {
+export const MARK_RECORDS: RecordKind<SyncedMark> = {
   table: "marks",
   columns: [
     ...["id", "name", "note", "icon", "lat", "lon", "plan_id"],

@@ -4,12 +4,12 @@ import type { SyncBackend } from "../../../storage/sync/recordPull.ts";
 import { openSyncedRecordDb, type SyncedRecordStore } from "../../../storage/sync/syncedRecordDb.ts";
 import { AccountRecords, type OwnRecordKind } from "../records/accountRecords.ts";
 import { storedRow } from "../records/storedRow.ts";
-import { MARK_RECORDS, type MarkRow } from "./markRows.ts";
+import { MARK_RECORDS, type SyncedMark } from "./markRows.ts";
 
 export interface MarksStoreOptions {
   readonly client: SyncBackend;
   readonly online?: () => boolean;
-  readonly store?: SyncedRecordStore<MarkRow>;
+  readonly store?: SyncedRecordStore<SyncedMark>;
   readonly pushDelayMs?: number;
 }
 
@@ -21,8 +21,8 @@ const MARKS: OwnRecordKind<Mark> = {
   }),
 };
 
-export const openMarkDb = (database = "quillomarn-marks"): SyncedRecordStore<MarkRow> =>
-  openSyncedRecordDb<MarkRow>({ database, version: 1, normalize: (value) => storedRow(value, parseMark) });
+export const openMarkDb = (database = "quillomarn-marks"): SyncedRecordStore<SyncedMark> =>
+  openSyncedRecordDb<SyncedMark>({ database, version: 1, normalize: (value) => storedRow(value, parseMark) });
 
 export class MarksStore extends AccountRecords<Mark> {
   constructor({ store = openMarkDb(), ...options }: MarksStoreOptions) {

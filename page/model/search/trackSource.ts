@@ -2,13 +2,13 @@
 import { t } from "../../../src/i18n/index.ts";
 import type { SearchItem, SearchQuery, SearchSource } from "../../../src/search/searchItem.ts";
 import { firstWordOf, searchWords } from "../../../src/search/searchWords.ts";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 
 interface TrackSearch {
-  readonly tracks: () => readonly TrackRow[];
-  readonly title: (track: TrackRow) => string;
+  readonly tracks: () => readonly ListedTrack[];
+  readonly title: (track: ListedTrack) => string;
   /** What stands under the title. */
-  readonly line: (track: TrackRow) => string;
+  readonly line: (track: ListedTrack) => string;
   readonly onChange: (hear: () => void) => () => void;
   readonly open: (id: string, back: () => void) => void;
 }
@@ -16,7 +16,7 @@ interface TrackSearch {
 const KEY = "track:";
 
 export function trackSource({ tracks, title, line, onChange, open }: TrackSearch): SearchSource {
-  const itemOf = (track: TrackRow, { common }: SearchQuery): SearchItem => {
+  const itemOf = (track: ListedTrack, { common }: SearchQuery): SearchItem => {
     const words = searchWords(title(track));
     return {
       ...{ key: `${KEY}${track.id}`, kind: "track", source: "yours", title: title(track) },

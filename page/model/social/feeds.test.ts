@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { LiveBoat } from "../../../src/social/liveBoat.ts";
 import type { AccountCopy } from "../../platform/accountCopy.ts";
 import { mergeNearbyFeed, placeFollowingRows } from "./feedOrder.ts";
-import { type FeedCursor, FollowingFeed, parseFollowingPage } from "./followingFeed.ts";
+import { FollowingFeed, type OlderPage, parseFollowingPage } from "./followingFeed.ts";
 import { NearbyReader } from "./nearbyReader.ts";
 import { peopleAfloat } from "./peopleAfloat.ts";
 
@@ -74,7 +74,7 @@ it("reads what is nearby for each square and range, and no more often than it mu
 function madeFeed(written: { ids: readonly string[] }) {
   const copy = copyOf();
   const feed = new FollowingFeed({
-    ask: async ({ before }: FeedCursor) => {
+    ask: async ({ before }: OlderPage) => {
       const from = before === null ? 0 : written.ids.indexOf(before) + 1;
       const ids = written.ids.slice(from, from + 2);
       const more = from + 2 < written.ids.length;

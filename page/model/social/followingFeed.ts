@@ -12,12 +12,12 @@ export type FollowingRow =
   | { readonly kind: "aboard"; readonly boat: AboardBoat };
 
 /** Where the next older page begins. */
-export interface FeedCursor {
+export interface OlderPage {
   readonly before: string | null;
   readonly beforeId: string | null;
 }
 
-export interface FollowingPage extends FeedCursor {
+export interface FollowingPage extends OlderPage {
   readonly rows: readonly FollowingRow[];
   readonly more: boolean;
   /** The account follows somebody, or has friends or crew. */
@@ -27,12 +27,12 @@ export interface FollowingPage extends FeedCursor {
 const OLD_MS = 300_000;
 const KEPT_ROWS = 50;
 const NEVER = Number.NEGATIVE_INFINITY;
-const FIRST_PAGE: FeedCursor = { before: null, beforeId: null };
+const FIRST_PAGE: OlderPage = { before: null, beforeId: null };
 const START: FollowingPage = { ...FIRST_PAGE, rows: [], more: false, anyone: true };
 
 export interface FollowingFeedParts {
   /** The page as the backend answers it. Fails when no answer came. */
-  readonly ask: (cursor: FeedCursor) => Promise<unknown>;
+  readonly ask: (cursor: OlderPage) => Promise<unknown>;
   readonly copy: AccountCopy;
   readonly changed: () => void;
   readonly monotonicMs?: () => number;
@@ -117,7 +117,7 @@ export class FollowingFeed {
   }
 
   /** Null: none came. Undefined: nobody waits for it any more. */
-  private async read(cursor: FeedCursor): Promise<unknown> {
+  private async read(cursor: OlderPage): Promise<unknown> {
     const run = {};
     this.reading = run;
     const answer = await this.parts.ask(cursor).catch(() => null);

@@ -10,7 +10,7 @@ import { TideLookup, type TideLookupOptions } from "./tideLookup.ts";
 import { cardWindow, type TimelineData } from "./timelineData.ts";
 
 /** A spot may have a name already, such as that of a waypoint. */
-export type TidePlace = "boat" | (LatLon & { readonly name?: string });
+export type TideTarget = "boat" | (LatLon & { readonly name?: string });
 
 export interface TideAtPlaceParts {
   /** Null while she is not heard. */
@@ -32,7 +32,7 @@ export class TideAtPlace {
   model: TideModel | null = null;
   private readonly parts: TideAtPlaceParts;
   private readonly lookup: TideLookup;
-  private place: TidePlace | null = null;
+  private place: TideTarget | null = null;
   /** What the curve was made for. */
   private drawn: { readonly model: TideModel | null; readonly from: number } | null = null;
   private namedAt: LatLon | null = null;
@@ -52,7 +52,7 @@ export class TideAtPlace {
     return this.place !== null;
   }
 
-  open(place: TidePlace): void {
+  open(place: TideTarget): void {
     this.close();
     this.place = place;
     this.data = { kind: "loading" };

@@ -4,7 +4,7 @@ import { BREAK_MS, besideLon } from "../../../src/track/thinTrail.ts";
 import { stretchesOf } from "../../../src/track/tripSummary.ts";
 import type { TrailClient, TrailContext, TrailDrawing } from "../../../storage/tracks/trailClient.ts";
 import type { LiveTrackView } from "../position/trackFollow.ts";
-import type { TrackLine, TrackPoint } from "./trackReads.ts";
+import type { ReadPoint, TrackLine } from "./trackReads.ts";
 
 export interface LiveTrackParts {
   readonly trail: () => Pick<TrailClient, "ask">;
@@ -31,9 +31,9 @@ export class LiveTrack implements LiveTrackView {
   private track: TrackLine = [];
   /** The same as long as the track is: it is long, and is drawn once. */
   private drawn: readonly (readonly Position[])[] = [];
-  private tail: readonly TrackPoint[][] = [];
+  private tail: readonly ReadPoint[][] = [];
   /** Positions that the worker has not told of yet. */
-  private fresh: readonly TrackPoint[] = [];
+  private fresh: readonly ReadPoint[] = [];
   private line = "own";
   private timer: ReturnType<typeof setTimeout> | undefined;
   private run = 0;
@@ -63,7 +63,7 @@ export class LiveTrack implements LiveTrackView {
   }
 
   /** The boat is here now. */
-  takeFix({ t, lat, lon }: TrackPoint): void {
+  takeFix({ t, lat, lon }: ReadPoint): void {
     if (this.id === null || t < this.start) return;
     const last = this.fresh.at(-1) ?? this.lastPoint;
     if (last && t <= last.t) return;
@@ -71,7 +71,7 @@ export class LiveTrack implements LiveTrackView {
     this.put();
   }
 
-  private get lastPoint(): TrackPoint | undefined {
+  private get lastPoint(): ReadPoint | undefined {
     return this.tail.at(-1)?.at(-1) ?? this.track.at(-1)?.at(-1);
   }
 
@@ -161,4 +161,4 @@ export class LiveTrack implements LiveTrackView {
   }
 }
 
-const positionsOf = (stretch: readonly TrackPoint[]): readonly Position[] => stretch.map(({ lon, lat }) => [lon, lat]);
+const positionsOf = (stretch: readonly ReadPoint[]): readonly Position[] => stretch.map(({ lon, lat }) => [lon, lat]);

@@ -1,7 +1,7 @@
 // Where the boat lay at anchor along a track, as the device recorded it that has the track.
 import { readObservationChunk } from "../../../src/track/observationChunk.ts";
 import type { ObservationEvent } from "../../../src/track/observationSeries.ts";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
 import type { TrackStore } from "../../../storage/tracks/trackStore.ts";
 import type { BackendClient } from "../../backend/backendClient.ts";
@@ -38,7 +38,7 @@ export class PastAnchorings {
   }
 
   /** One that was told several times is one. */
-  async along(track: TrackRow): Promise<readonly Anchoring[]> {
+  async along(track: ListedTrack): Promise<readonly Anchoring[]> {
     const found = new Map<string, Anchoring>();
     for await (const events of track.remote ? this.remoteEvents(track) : this.ownEvents(track)) {
       for (const event of events) {
@@ -51,7 +51,7 @@ export class PastAnchorings {
     return [...found.values()];
   }
 
-  private async *ownEvents(track: TrackRow): AsyncGenerator<readonly ObservationEvent[]> {
+  private async *ownEvents(track: ListedTrack): AsyncGenerator<readonly ObservationEvent[]> {
     const { store, runner } = this.parts;
     const end = endOf(track);
     for (let from = track.start; from <= end; from += SLICE_MS) {
@@ -60,7 +60,7 @@ export class PastAnchorings {
     }
   }
 
-  private async *remoteEvents(track: TrackRow): AsyncGenerator<readonly ObservationEvent[]> {
+  private async *remoteEvents(track: ListedTrack): AsyncGenerator<readonly ObservationEvent[]> {
     const { client, runner } = this.parts;
     const device = track.remote?.deviceId;
     const [from, to] = [track.start, endOf(track)];

@@ -1,13 +1,13 @@
 // A track of thirty days in its plots: from the newest day alone to the whole month.
 import { bench, describe } from "vitest";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import { AT_ONCE } from "../../../src/workRunner.ts";
 import { PlotHistory } from "./plotHistory.ts";
 
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
 const START = Date.UTC(2026, 5, 1);
-const track = { id: "a", start: START, end: START + 30 * DAY } as TrackRow;
+const track = { id: "a", start: START, end: START + 30 * DAY } as ListedTrack;
 
 /** By the minute, as the store gives a long time. */
 const minutes = (from: number, to: number) =>

@@ -1,6 +1,6 @@
 // The history of a long track arrives day by day, and a failed day keeps what there is.
 import { expect, test } from "vitest";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import { AT_ONCE } from "../../../src/workRunner.ts";
 import { dayPieces, PlotHistory } from "./plotHistory.ts";
 
@@ -42,7 +42,7 @@ function made(fails: (from: number) => boolean = () => false) {
       return { observations: { frames, depths: [{ t: from, depthM: 4 }], events: [] }, fixes: [] };
     },
   });
-  const track = { id: "a", start: MONDAY + HOUR, end: null } as TrackRow;
+  const track = { id: "a", start: MONDAY + HOUR, end: null } as ListedTrack;
   return { asked, clock, history, timers, track };
 }
 

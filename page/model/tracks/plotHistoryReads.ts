@@ -8,7 +8,7 @@ import {
   type ObservationFrame,
 } from "../../../src/track/observationSeries.ts";
 import { summariseObservations } from "../../../src/track/observationSummary.ts";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
 import type { ObservationStore } from "../../../storage/tracks/observationStore.ts";
 import type { BackendClient } from "../../backend/backendClient.ts";
@@ -17,7 +17,7 @@ import { readTrackRecordChunks } from "./trackRecordChunks.ts";
 
 export type PlotTarget =
   | { readonly kind: "recent" }
-  | { readonly kind: "track"; readonly track: TrackRow; readonly title: string }
+  | { readonly kind: "track"; readonly track: ListedTrack; readonly title: string }
   | { readonly kind: "boat"; readonly id: string; readonly title: string };
 
 export type HistoryRead = SampleHistory;
@@ -59,7 +59,7 @@ export class PlotHistoryReads {
   }
 
   /** What another device of the account recorded. */
-  private async remote({ remote }: TrackRow, from: number, to: number): Promise<HistoryRead["observations"]> {
+  private async remote({ remote }: ListedTrack, from: number, to: number): Promise<HistoryRead["observations"]> {
     const { client, runner } = this.parts;
     const device = remote?.deviceId;
     const frames: ObservationFrame[] = [];

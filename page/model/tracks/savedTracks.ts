@@ -1,6 +1,6 @@
 // The account's tracks: those of this device and of its others, and what the user does to them.
 import type { TrackMeta } from "../../../src/track/trackFix.ts";
-import { TRACK_NAME_MAX, type TrackRow } from "../../../src/track/tripRecord.ts";
+import { type ListedTrack, TRACK_NAME_MAX } from "../../../src/track/tripRecord.ts";
 import { metresAlong } from "../../../src/track/tripSummary.ts";
 import type { CrewCommand } from "../../../src/watch/crew/crewCommand.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
@@ -46,13 +46,13 @@ export class SavedTracks {
   }
 
   /** The newest first. */
-  get tracks(): readonly TrackRow[] {
+  get tracks(): readonly ListedTrack[] {
     const { mirror, trips } = this.parts;
     const here = mirror.own.filter(({ deleted }) => !deleted);
     return [...here, ...trips.remote].sort((a, b) => b.start - a.start);
   }
 
-  track(id: string): TrackRow | undefined {
+  track(id: string): ListedTrack | undefined {
     return this.tracks.find((track) => track.id === id);
   }
 
@@ -75,7 +75,7 @@ export class SavedTracks {
   }
 
   /** Undefined until it is measured, which begins with the question. */
-  metres(track: TrackRow): number | undefined {
+  metres(track: ListedTrack): number | undefined {
     const known = track.remote?.metres ?? (track.end === null ? null : this.parts.trips.byId(track.id)?.metres);
     if (typeof known === "number") return known;
     const measured = this.lengths.get(track.id);
@@ -85,7 +85,7 @@ export class SavedTracks {
     return measured?.metres;
   }
 
-  private measure(track: TrackRow): void {
+  private measure(track: ListedTrack): void {
     this.asked.add(track.id);
     this.measuring = this.measuring.then(async () => {
       try {
@@ -102,7 +102,7 @@ export class SavedTracks {
 
   // What the user does
 
-  async rename({ id }: TrackRow, name: string): Promise<void> {
+  async rename({ id }: ListedTrack, name: string): Promise<void> {
     const cut = name.trim().slice(0, TRACK_NAME_MAX);
     await this.change(id, { name: cut }, () => this.parts.trips.rename(id, cut));
   }
@@ -148,7 +148,7 @@ export class SavedTracks {
   }
 
   /** The crew's last one, for when it was ended too early. */
-  mayGoOn({ id }: TrackRow): boolean {
+  mayGoOn({ id }: ListedTrack): boolean {
     const last = this.parts.mirror.own.find(({ end, by, deleted }) => end !== null && by !== undefined && !deleted);
     return this.isInCrew && last?.id === id;
   }

@@ -2,7 +2,7 @@
 import { AccountList } from "../../../src/accountList.ts";
 import { asText, isRecord, recordsOf } from "../../../src/json.ts";
 import type { ReadState } from "../../../src/latestRead.ts";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { callWithDeadline } from "../../backend/backendCall.ts";
 import type { Outbox } from "../outbox/outbox.ts";
@@ -16,7 +16,7 @@ export interface TrackLink {
 }
 
 /** "stopping": the account has not heard of it yet, and the link is open until then. */
-export type LinkState = "open" | "stopping" | "refused";
+export type TrackLinkState = "open" | "stopping" | "refused";
 
 function linkOf(row: unknown): TrackLink | null {
   if (!isRecord(row)) return null;
@@ -33,14 +33,14 @@ async function readLinks(): Promise<readonly TrackLink[]> {
 export class TrackLinks {
   private readonly outbox: Pick<Outbox, "items" | "add" | "retry" | "state" | "onChange">;
   /** Sends what the account lacks of the track. Answers whether it has all. */
-  private readonly send: (track: TrackRow) => Promise<boolean>;
+  private readonly send: (track: ListedTrack) => Promise<boolean>;
   private readonly changes = new Listeners<void>();
   private readonly list = new AccountList(readLinks, () => this.changes.tell());
   private stopping: ReadonlySet<string> = new Set();
   /** The account confirmed these: a list read before does not know of it. */
   private readonly stopped = new Set<string>();
 
-  constructor(outbox: TrackLinks["outbox"], send: (track: TrackRow) => Promise<boolean>) {
+  constructor(outbox: TrackLinks["outbox"], send: (track: ListedTrack) => Promise<boolean>) {
     this.outbox = outbox;
     this.send = send;
     outbox.onChange(() => this.takeStops());
@@ -67,7 +67,7 @@ export class TrackLinks {
     return this.links.find(({ trip }) => trip === id);
   }
 
-  state({ id }: TrackLink): LinkState {
+  state({ id }: TrackLink): TrackLinkState {
     const stop = this.stopOf(id);
     if (!stop) return "open";
     return this.outbox.state(stop.id)?.state === "failed" ? "refused" : "stopping";
@@ -78,7 +78,7 @@ export class TrackLinks {
   }
 
   /** Null when the account cannot have the whole track now. Fails when it refuses the link. */
-  async create(track: TrackRow): Promise<TrackLink | null> {
+  async create(track: ListedTrack): Promise<TrackLink | null> {
     if (!(await this.send(track))) return null;
     const { data, error } = await callWithDeadline("track_link_create", { p_trip: track.id });
     if (error) throw error;

@@ -2,20 +2,20 @@
 import { BREAK_MS, besideLon, thinTrail } from "../../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../../src/track/trackFix.ts";
 import { readTrackFixChunk } from "../../../src/track/trackFixChunk.ts";
-import { type TrackRow, trackEnd } from "../../../src/track/tripRecord.ts";
+import { type ListedTrack, trackEnd } from "../../../src/track/tripRecord.ts";
 import { stretchesOf } from "../../../src/track/tripSummary.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
 import type { TrailClient, TrailContext } from "../../../storage/tracks/trailClient.ts";
 import type { BackendClient } from "../../backend/backendClient.ts";
 import { readTrackRecordChunks } from "./trackRecordChunks.ts";
 
-export interface TrackPoint {
+export interface ReadPoint {
   readonly t: number;
   readonly lat: number;
   readonly lon: number;
 }
 /** Each stretch was recorded without a longer silence. */
-export type TrackLine = readonly (readonly TrackPoint[])[];
+export type TrackLine = readonly (readonly ReadPoint[])[];
 
 export interface TrackReadsParts {
   readonly trail: () => Pick<TrailClient, "ask" | "fixes">;
@@ -36,7 +36,7 @@ export class TrackReads {
   }
 
   /** In batches, by time. Fails when those of another device cannot be read. */
-  async *fixes(track: TrackRow, from = track.start, to = endOf(track)): AsyncGenerator<readonly TrackFix[]> {
+  async *fixes(track: ListedTrack, from = track.start, to = endOf(track)): AsyncGenerator<readonly TrackFix[]> {
     if (track.remote) {
       yield* this.remoteFixes(track, from, to);
       return;
@@ -53,7 +53,13 @@ export class TrackReads {
   }
 
   /** `isOwn`: as this device alone recorded it. With a step one position at most for each. */
-  async trackFixesBetween(track: TrackRow, from: number, to: number, isOwn = false, stepMs = 0): Promise<TrackFix[]> {
+  async trackFixesBetween(
+    track: ListedTrack,
+    from: number,
+    to: number,
+    isOwn = false,
+    stepMs = 0,
+  ): Promise<TrackFix[]> {
     const { vessel: _, ...withoutVessel } = track;
     const kept: TrackFix[] = [];
     let last = Number.NEGATIVE_INFINITY;
@@ -68,11 +74,11 @@ export class TrackReads {
   }
 
   /** As few points as look the same. */
-  async line(track: TrackRow): Promise<TrackLine> {
+  async line(track: ListedTrack): Promise<TrackLine> {
     return withoutGaps(track.remote ? await this.remoteLine(track) : await this.ownLine(track), track.gaps ?? []);
   }
 
-  private async ownLine(track: TrackRow): Promise<TrackLine> {
+  private async ownLine(track: ListedTrack): Promise<TrackLine> {
     await this.parts.settled();
     const [from, to] = [track.start, endOf(track)];
     for (const ctx of contextsOf(track)) {
@@ -86,8 +92,8 @@ export class TrackReads {
     return [];
   }
 
-  private async remoteLine(track: TrackRow): Promise<TrackLine> {
-    const line: TrackPoint[][] = [];
+  private async remoteLine(track: ListedTrack): Promise<TrackLine> {
+    const line: ReadPoint[][] = [];
     for await (const fixes of this.remoteFixes(track, track.start, endOf(track))) {
       const { xyt, breaks } = thinTrail(fixes);
       for (const stretch of stretchesOf(xyt, breaks)) {
@@ -103,7 +109,7 @@ export class TrackReads {
   }
 
   /** The boat's own positions; where no device read any, those of the device that recorded the track. */
-  private async *remoteFixes(track: TrackRow, from: number, to: number): AsyncGenerator<readonly TrackFix[]> {
+  private async *remoteFixes(track: ListedTrack, from: number, to: number): AsyncGenerator<readonly TrackFix[]> {
     const device = track.remote?.deviceId;
     const sources = [{ stream: "boat" }, { stream: "own", ...(device && { device }) }] as const;
     for (const source of sources) {
@@ -123,16 +129,17 @@ export class TrackReads {
   }
 }
 
-export const endOf = (track: Pick<TrackRow, "end" | "remote">): number => trackEnd(track, Date.now());
+export const endOf = (track: Pick<ListedTrack, "end" | "remote">): number => trackEnd(track, Date.now());
 
 /** The vessel's positions; of an old track, which names none, what this device recorded. */
-const contextsOf = ({ vessel }: TrackRow): readonly TrailContext[] => (vessel === undefined ? [{}] : [{ vessel }, {}]);
+const contextsOf = ({ vessel }: ListedTrack): readonly TrailContext[] =>
+  vessel === undefined ? [{}] : [{ vessel }, {}];
 
-function withoutGaps(line: TrackLine, gaps: NonNullable<TrackRow["gaps"]>): TrackLine {
+function withoutGaps(line: TrackLine, gaps: NonNullable<ListedTrack["gaps"]>): TrackLine {
   if (gaps.length === 0) return line;
   const isGap = (from: number, to: number) => gaps.some(([begin, end]) => from <= begin && to >= end);
   return line.flatMap((stretch) => {
-    const parts: TrackPoint[][] = [];
+    const parts: ReadPoint[][] = [];
     for (const point of stretch) {
       const before = parts.at(-1)?.at(-1);
       if (!before || isGap(before.t, point.t)) parts.push([point]);

@@ -3,11 +3,11 @@ import { stableStringify } from "../../../src/canonicalText.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
 import type { TrackMeta } from "../../../src/track/trackFix.ts";
 import {
+  type ListedTrack,
   parseTripRecord,
   reconcileTrips,
   remoteTrack,
   stampAfter,
-  type TrackRow,
   type TripRecord,
   type TripSummary,
   tripFromRow,
@@ -109,7 +109,7 @@ export class TripRecordsSync {
   }
 
   /** The tracks of the account's other devices. */
-  get remote(): readonly TrackRow[] {
+  get remote(): readonly ListedTrack[] {
     const here = new Set(this.host.metas().map(({ id }) => id));
     const isShown = ({ id, deleted, hiddenAt }: TripRecord) => !deleted && hiddenAt === null && !here.has(id);
     return [...this.known.values()].filter(isShown).map(remoteTrack);

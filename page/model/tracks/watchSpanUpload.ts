@@ -5,7 +5,7 @@ import type { BoatWatchSpan } from "../../../src/watch/anchor/watchSpans.ts";
 import type { BoatServiceView } from "../../../src/watch/crew/boatLive/serviceControl.ts";
 import type { BackendClient } from "../../backend/backendClient.ts";
 
-export interface WatchedBoat {
+export interface PublishedBoat {
   /** This device, as the crew knows it. */
   readonly selfId: string;
   /** What the server says of publishing her. */
@@ -19,7 +19,7 @@ const OPEN_SPAN_MS = 120_000;
 const RETRY_MS = 60_000;
 
 export class WatchSpanUpload {
-  private readonly read: () => WatchedBoat | null;
+  private readonly read: () => PublishedBoat | null;
   private readonly rpc: BackendClient["rpc"];
   private readonly onViewed: (isViewed: boolean, isRecording: boolean) => void;
   private busy = false;
@@ -30,7 +30,7 @@ export class WatchSpanUpload {
   private scope = "";
 
   constructor(
-    read: () => WatchedBoat | null,
+    read: () => PublishedBoat | null,
     rpc: BackendClient["rpc"],
     onViewed: (isViewed: boolean, isRecording: boolean) => void,
   ) {

@@ -5,7 +5,7 @@ import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts"
 import type { AnchorPreview } from "../../model/anchor/anchoringFacts.ts";
 import { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import { DepthAlarmView } from "../../model/depthAlarmView.ts";
-import { type StepFacts, stepStatus } from "./statusChip.ts";
+import { type StatusFacts, stepStatus } from "./statusChip.ts";
 import { type LineFacts, syncLine } from "./watchLine.ts";
 
 const HERE = { lat: 50, lon: -5 };
@@ -62,9 +62,9 @@ const ROOM: AnchorPreview = {
   ...{ sternRadius: 40, feasible: true, uncertain: false, unconfirmed: false, depth: 6.24, reason: "" },
   chain: { m: 37, scope: 5 },
 };
-const drop = (changes: Partial<AnchorPreview>): Partial<StepFacts> => ({ preview: { ...ROOM, ...changes } });
+const drop = (changes: Partial<AnchorPreview>): Partial<StatusFacts> => ({ preview: { ...ROOM, ...changes } });
 
-test.each<readonly [string, Partial<StepFacts>, string | null]>([
+test.each<readonly [string, Partial<StatusFacts>, string | null]>([
   ["room", drop({}), "good|Room to anchor here|depth 6.2 m · let out 37 m of chain, 5:1"],
   [
     "all the rode is out",

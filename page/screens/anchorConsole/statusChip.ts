@@ -6,7 +6,7 @@ import { round } from "../../../src/numbers.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import type { AnchoringFacts, AnchorPreview } from "../../model/anchor/anchoringFacts.ts";
 
-export type StepFacts = Pick<AnchoringFacts, "mode" | "arming" | "preview" | "chartAnswer" | "backedM" | "refused">;
+export type StatusFacts = Pick<AnchoringFacts, "mode" | "arming" | "preview" | "chartAnswer" | "backedM" | "refused">;
 
 export interface StepStatus {
   readonly tone: "good" | "warn" | "bad" | "";
@@ -17,7 +17,7 @@ export interface StepStatus {
 const joined = (...words: readonly (string | null)[]): string => words.filter(Boolean).join(" · ");
 
 /** Nothing where the step needs no words. */
-export function stepStatus(facts: StepFacts): StepStatus | null {
+export function stepStatus(facts: StatusFacts): StepStatus | null {
   const { mode, arming, preview, chartAnswer, backedM, refused } = facts;
   if (arming === "late") return { tone: "bad", title: t("anchorConsole.armLateText"), detail: "" };
   if (mode === "anchoring") return preview ? verdict(preview) : noVerdict(chartAnswer);
@@ -66,7 +66,7 @@ export class StatusChip {
     this.tryAgain = tryAgain;
   }
 
-  set(facts: StepFacts): void {
+  set(facts: StatusFacts): void {
     this.status = stepStatus(facts);
     this.isLate = facts.arming === "late";
   }

@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { type Dialog, openDialog } from "../../elements/dialogs.ts";
-import type { CameraSource, CameraWatch, WatchStatus } from "../../model/cameras/cameraWatch.ts";
+import type { CameraSource, CameraStatus, CameraWatch } from "../../model/cameras/cameraWatch.ts";
 import "./cameras.css";
 
 export class CameraViewer {
@@ -132,7 +132,7 @@ function picker(
   >`;
 }
 
-const LINES: Readonly<Record<Exclude<WatchStatus, "paused">, MessageKey>> = {
+const LINES: Readonly<Record<Exclude<CameraStatus, "paused">, MessageKey>> = {
   none: "crew.cam.waiting",
   "not-shared": "crew.cam.waiting",
   connecting: "crew.cam.connecting",
@@ -142,7 +142,7 @@ const LINES: Readonly<Record<Exclude<WatchStatus, "paused">, MessageKey>> = {
   gone: "crew.cam.failed",
 };
 
-function cameraLine(status: WatchStatus, name: string): string {
+function cameraLine(status: CameraStatus, name: string): string {
   if (status === "paused") return name ? t("crew.cam.paused", { name }) : t("crew.cam.pausedUnnamed");
   return t(LINES[status] as "crew.cam.waiting");
 }

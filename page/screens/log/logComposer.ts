@@ -9,13 +9,13 @@ import type { ComposerDoor, ComposerDraft, ComposerForm, ComposerKind } from "..
 import type { DestinationCard } from "../compose/destinationCard.ts";
 import { askFirstContribution } from "../compose/firstContribution.ts";
 import { PhotoPicker } from "../compose/photoPicker.ts";
-import { type BoatChoice, LogEditor } from "./logEditor.ts";
+import { type LogBoat, LogEditor } from "./logEditor.ts";
 
 export interface LogComposerHost {
   readonly writes: Pick<LogWrites, "post" | "edit">;
   readonly isSignedIn: () => boolean;
   /** Those in whose log the account can write; the one that this device is aboard comes first. */
-  readonly boats: () => readonly BoatChoice[];
+  readonly boats: () => readonly LogBoat[];
   readonly followBoats: Follow;
   /** Where the boat is, else what the chart shows. */
   readonly here: () => LatLon;

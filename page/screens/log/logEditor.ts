@@ -7,7 +7,7 @@ import { SOCIAL_LIMITS } from "../../../src/social/sharingRules.ts";
 import { type Follow, View } from "../../elements/view.ts";
 import "./log.css";
 
-export interface BoatChoice {
+export interface LogBoat {
   readonly id: string;
   readonly name: string;
 }
@@ -18,7 +18,7 @@ export interface LogEditorOptions {
   /** The strip that picks photos. */
   readonly photos: HTMLElement;
   /** They may come while the form is open. */
-  readonly boats: () => readonly BoatChoice[];
+  readonly boats: () => readonly LogBoat[];
   readonly followBoats: Follow;
   /** Absent: nobody chose one. */
   readonly aboard?: string | null | undefined;

@@ -13,10 +13,10 @@ import type { ComposerDraft, ComposerForm, ComposerKind } from "../compose/compo
 import { askFirstContribution } from "../compose/firstContribution.ts";
 import type { PhotoPicker, PhotoPickerOptions } from "../compose/photoPicker.ts";
 import { pendingWords } from "./postWords.ts";
-import { type PostSending, sendPost } from "./sendPost.ts";
+import { type PostSender, sendPost } from "./sendPost.ts";
 import "./posts.css";
 
-export interface PostKindHost extends PostSending {
+export interface PostKindHost extends PostSender {
   readonly isSignedIn: () => boolean;
   /** The own boat, where it is known where she lies. */
   readonly boat: () => (LatLon & { readonly name: string }) | null;

@@ -6,7 +6,7 @@ import type { PhotoStore } from "../../model/photos/photoStore.ts";
 import { timeId } from "../../run/timeId.ts";
 import type { PickedPhoto } from "../compose/photoPicker.ts";
 
-export interface PostSending {
+export interface PostSender {
   readonly outbox: Pick<Outbox, "add" | "outcome">;
   readonly photos: Pick<PhotoStore, "queue">;
 }
@@ -20,7 +20,7 @@ export interface WrittenPost {
 
 /** Fails with the words to show when the device can't keep it. `refusal`: why the backend does not take it. */
 export async function sendPost(
-  { outbox, photos }: PostSending,
+  { outbox, photos }: PostSender,
   { args, photo, keptPhoto }: WrittenPost,
 ): Promise<{ readonly id: string; readonly refusal: string | null }> {
   if (photo) {

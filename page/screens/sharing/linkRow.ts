@@ -2,10 +2,10 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { runAction, type StatusLine } from "../../elements/statusLine.ts";
-import { copyLink, hasShareSheet, type SharedLink, shareLink } from "../../platform/linkShare.ts";
+import { copyLink, hasShareSheet, type LinkToShare, shareLink } from "../../platform/linkShare.ts";
 
 /** `label` names the field to a screen reader. */
-export function linkRow(status: StatusLine, label: string, link: SharedLink): unknown {
+export function linkRow(status: StatusLine, label: string, link: LinkToShare): unknown {
   const byHand = t("sharing.link.copyByHand");
   const copied = t("sharing.link.copied");
   const select = ({ target }: Event) => target instanceof HTMLInputElement && target.select();

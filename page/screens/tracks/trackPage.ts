@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { writeTrackGpx } from "../../../src/track/trackGpx.ts";
-import { TRACK_NAME_MAX, type TrackRow } from "../../../src/track/tripRecord.ts";
+import { type ListedTrack, TRACK_NAME_MAX } from "../../../src/track/tripRecord.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
 import { trackLinkAddress } from "../../elements/productLinks.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
@@ -27,9 +27,9 @@ export interface TrackPageOptions {
   readonly boatName: (vesselId: string | undefined) => string | null;
   /** Draws the line again after it could not be read. */
   readonly retry: () => void;
-  readonly deleted: (track: TrackRow) => void;
+  readonly deleted: (track: ListedTrack) => void;
   /** Shows what was recorded along it. */
-  readonly plot: (track: TrackRow) => void;
+  readonly plot: (track: ListedTrack) => void;
 }
 
 export class TrackPage {
@@ -135,7 +135,7 @@ export class TrackPage {
     `;
   }
 
-  private linkPart(track: TrackRow): unknown {
+  private linkPart(track: ListedTrack): unknown {
     const { links } = this.options;
     const link = links.ofTrack(track.id);
     if (!link) {
@@ -168,7 +168,7 @@ export class TrackPage {
     </div>`;
   }
 
-  private share(track: TrackRow): void {
+  private share(track: ListedTrack): void {
     const { links } = this.options;
     const words = { doing: t("tracks.sharing"), failed: t("sharing.link.makeFailed") };
     void runAction(this.status, words, async () => {
@@ -189,7 +189,7 @@ export class TrackPage {
     });
   }
 
-  private exportTrack(track: TrackRow): void {
+  private exportTrack(track: ListedTrack): void {
     const { reads, runner } = this.options;
     void runAction(this.status, { failed: t("tracks.exportFailed") }, async () => {
       const title = trackTitle(track);
@@ -201,7 +201,7 @@ export class TrackPage {
     });
   }
 
-  private remove(track: TrackRow): void {
+  private remove(track: ListedTrack): void {
     const { tracks, links, deleted } = this.options;
     void runAction(this.status, { failed: t("tracks.deleteFailed") }, async () => {
       // Who deletes a track does not want others to go on seeing it.

@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { t } from "../../../src/i18n/index.ts";
-import type { TrackRow } from "../../../src/track/tripRecord.ts";
+import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import { icon } from "../../elements/icon.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import { dateTimeHere } from "../../model/timeHere.ts";
@@ -71,7 +71,7 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
       </div>
       ${isInCrew && isMoving ? earlierStart(inputTime(now.start)) : nothing}`;
   };
-  const row = (track: TrackRow) => {
+  const row = (track: ListedTrack) => {
     const facts = { metres: tracks.metres(track), boat: boatName(track.vessel) };
     return html`<li>
       <button type="button" class="qm-row qm-menu-row" @click=${() => open(track.id)}>

@@ -1,6 +1,6 @@
 // One depth for each pixel of a frame and of a margin about it. Whoever paints, masks or answers reads nothing else.
 import { inClear, inCore, inRects } from "../depthSample.ts";
-import { marginOf, type PixelBox, samplePos } from "../frame/frameGeometry.ts";
+import { marginOf, type PixelRect, samplePos } from "../frame/frameGeometry.ts";
 import { frameTileAt, TILE_QUANTA } from "../frame/framePlaces.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import { work } from "../work.ts";
@@ -22,7 +22,7 @@ export function fieldAt(scratch: PainterScratch, x: number, y: number): number {
 export function fillBox(
   scratch: PainterScratch,
   into: FieldValues,
-  { x0, x1, y0, y1 }: PixelBox,
+  { x0, x1, y0, y1 }: PixelRect,
   firstRow: number,
 ): void {
   const { geo } = scratch.frame;

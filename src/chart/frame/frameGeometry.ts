@@ -22,7 +22,7 @@ export const marginOf = ({ margin = MARGIN }: FrameGeometry): number => margin;
 export type FrameRange = readonly [x0: number, x1: number, y0: number, y1: number];
 
 /** Columns x0 to x1 - 1 and rows y0 to y1 - 1 of a picture. */
-export interface PixelBox {
+export interface PixelRect {
   readonly x0: number;
   readonly x1: number;
   readonly y0: number;

@@ -4,7 +4,7 @@ import { slopeField } from "./slopeField.ts";
 import { cutStrokes } from "./strokeCuts.ts";
 import { type StrokeLines, strokeLines } from "./strokeLines.ts";
 
-export interface BlockJob {
+export interface BlockToTrace {
   /** A tile of zoom 12. */
   readonly bx: number;
   readonly by: number;
@@ -44,7 +44,7 @@ function pointsToKeepClearOf({ count, offsets, points }: StrokeLines): Float32Ar
   return kept;
 }
 
-export function traceBlock({ bx, by, win, sea, prior }: BlockJob, now: () => number = () => 0): BlockResult {
+export function traceBlock({ bx, by, win, sea, prior }: BlockToTrace, now: () => number = () => 0): BlockResult {
   const startedAt = now();
   const block = { x: bx, y: by };
   const field = slopeField(block, win, sea);

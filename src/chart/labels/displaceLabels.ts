@@ -7,10 +7,10 @@ import { boxCounter, type CountBoxes } from "./boxCounter.ts";
 import { LABEL_AIR_PX, MOST_MOVED_PX, WIDEST_PX } from "./labelRoom.ts";
 
 /** In widths and heights of the label. */
-export type Offset = readonly [across: number, down: number];
+export type LabelShift = readonly [across: number, down: number];
 
 /** First where it is, then a little up or down, then beside. */
-const NEAR: readonly Offset[] = [
+const NEAR: readonly LabelShift[] = [
   [0, 0],
   [0, -0.5],
   [0, 0.5],
@@ -23,7 +23,9 @@ const NEAR: readonly Offset[] = [
 ];
 
 const STEPS = [-1, -0.75, -0.5, -0.25, 0, 0.25, 0.5, 0.75, 1];
-const AROUND: readonly Offset[] = STEPS.flatMap((down) => STEPS.map((across): Offset => [across * 0.75, down * 1.75]));
+const AROUND: readonly LabelShift[] = STEPS.flatMap((down) =>
+  STEPS.map((across): LabelShift => [across * 0.75, down * 1.75]),
+);
 
 const LATTICE_PX = 8;
 
@@ -44,7 +46,7 @@ interface Found {
 
 /** Where labels look first, and what becomes of a feature whose label moved. */
 export interface LabelManner {
-  readonly near: (label: Pick<LabelCandidate, "width" | "height">) => readonly Offset[];
+  readonly near: (label: Pick<LabelCandidate, "width" | "height">) => readonly LabelShift[];
   readonly move: (feature: GeoJsonFeature, to: Position) => GeoJsonFeature;
 }
 
@@ -87,14 +89,14 @@ class PlaceSearch {
   private readonly isKept: boolean;
   private readonly x: number;
   private readonly y: number;
-  private readonly near: readonly Offset[];
+  private readonly near: readonly LabelShift[];
   private readonly counters: { readonly fixed: CountBoxes; readonly soft: CountBoxes };
 
   constructor(
     candidate: LabelCandidate,
     x: number,
     y: number,
-    near: readonly Offset[],
+    near: readonly LabelShift[],
     counters: PlaceSearch["counters"],
   ) {
     this.width = candidate.width;
@@ -113,12 +115,12 @@ class PlaceSearch {
     );
   }
 
-  private distance([across, down]: Offset): number {
+  private distance([across, down]: LabelShift): number {
     return Math.hypot(across * this.width, down * this.height);
   }
 
   /** Of the gap between the label's edge and what it names. */
-  private isNear([across, down]: Offset): boolean {
+  private isNear([across, down]: LabelShift): boolean {
     const gapX = Math.max(0, Math.abs(across) * this.width - this.width / 2 + LABEL_AIR_PX);
     const gapY = Math.max(0, Math.abs(down) * this.height - this.height / 2 + LABEL_AIR_PX);
     return Math.hypot(gapX, gapY) <= MOST_MOVED_PX;
@@ -129,7 +131,7 @@ class PlaceSearch {
   }
 
   /** The first that covers nothing, air included, or else the one whose air covers least. */
-  private bestOf(offsets: readonly Offset[], tier: number, stands?: (box: PixelBox) => boolean): Found | null {
+  private bestOf(offsets: readonly LabelShift[], tier: number, stands?: (box: PixelBox) => boolean): Found | null {
     let best: Found | null = null;
     let fewest = Number.POSITIVE_INFINITY;
     for (const [across, down] of offsets) {
@@ -162,15 +164,15 @@ class PlaceSearch {
   }
 }
 
-let latticePoints: readonly Offset[] | undefined;
+let latticePoints: readonly LabelShift[] | undefined;
 
 /** All steps up to the farthest, the nearest first. */
-function lattice(): readonly Offset[] {
+function lattice(): readonly LabelShift[] {
   if (!latticePoints) {
     const steps = WIDEST_PX / LATTICE_PX;
     const side = Array.from({ length: 2 * steps + 1 }, (_, i) => (i - steps) * LATTICE_PX);
     latticePoints = side
-      .flatMap((dy) => side.map((dx): Offset => [dx, dy]))
+      .flatMap((dy) => side.map((dx): LabelShift => [dx, dy]))
       .sort((a, b) => Math.hypot(...a) - Math.hypot(...b) || a[1] - b[1] || a[0] - b[0]);
   }
   return latticePoints;

@@ -47,7 +47,7 @@ const GROUNDS: ReadonlyMap<string, LabelGround> = new Map([
 export const groundOf = (cls: string): LabelGround | undefined => GROUNDS.get(cls);
 
 /** Cells of a window of the world, row by row; its first cell by its column and row in the whole world. */
-export interface GroundWindow {
+export interface CellWindow {
   readonly column: number;
   readonly row: number;
   readonly columns: number;
@@ -55,7 +55,7 @@ export interface GroundWindow {
 }
 
 /** All that a label of this size can come to cover. The same label has the same window in every tile. */
-export function groundWindow({ x, y, hw, hh }: PixelBox): GroundWindow {
+export function groundWindow({ x, y, hw, hh }: PixelBox): CellWindow {
   const cell = (px: number) => Math.floor(px / GROUND_CELL_PX);
   const [column, row] = [cell(x - hw - WIDEST_PX), cell(y - hh - WIDEST_PX)];
   const columns = cell(x + hw + WIDEST_PX) - column + 1;
@@ -63,10 +63,10 @@ export function groundWindow({ x, y, hw, hh }: PixelBox): GroundWindow {
 }
 
 export class GroundGrid {
-  private readonly window: GroundWindow;
+  private readonly window: CellWindow;
   private readonly classes: Uint8Array;
 
-  constructor(window: GroundWindow, classes: Uint8Array) {
+  constructor(window: CellWindow, classes: Uint8Array) {
     this.window = window;
     this.classes = classes;
   }

@@ -15,7 +15,7 @@ function cellFor(candidates: readonly LabelCandidate[]): number {
   return TILE_PX / 2 ** Math.max(0, Math.floor(Math.log2(TILE_PX / largest)));
 }
 
-export type TilePlace = Pick<MarkTileRequest, "z" | "x" | "y">;
+export type LabelTile = Pick<MarkTileRequest, "z" | "x" | "y">;
 
 export interface KeptLabels {
   readonly features: readonly GeoJsonFeature[];
@@ -39,7 +39,7 @@ function comparePriority(a: LabelCandidate["priority"], b: LabelCandidate["prior
 }
 
 /** Whether a point lies in the tile. Each point lies in one tile alone. */
-export function inTile({ z, x, y }: TilePlace, [lon, lat]: readonly [number, number, ...number[]]): boolean {
+export function inTile({ z, x, y }: LabelTile, [lon, lat]: readonly [number, number, ...number[]]): boolean {
   const [px, py] = toWorldPixels(lon, lat, z);
   return wrap(Math.floor(px / TILE_PX), 2 ** z) === wrap(x, 2 ** z) && Math.floor(py / TILE_PX) === y;
 }
@@ -47,7 +47,7 @@ export function inTile({ z, x, y }: TilePlace, [lon, lat]: readonly [number, num
 /** `isOwn` tells which labels are this tile's to give: each label must be one tile's alone. */
 export function keepLabels(
   candidates: readonly LabelCandidate[],
-  tile: TilePlace,
+  tile: LabelTile,
   isOwn = ({ point }: LabelCandidate): boolean => inTile(tile, point),
 ): KeptLabels {
   return ownLabels(contest(candidates, tile.z), isOwn);

@@ -2,7 +2,7 @@
 import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
 import { type PixelBox, toWorldPixels } from "../shapes/worldPixels.ts";
 import { displaceLabels } from "./displaceLabels.ts";
-import { contest, inTile, type KeptLabels, ownLabels, type TilePlace } from "./keepLabels.ts";
+import { contest, inTile, type KeptLabels, type LabelTile, ownLabels } from "./keepLabels.ts";
 
 export interface LabelObstacles {
   /** Never covered. */
@@ -14,7 +14,7 @@ export interface LabelObstacles {
 export function placeNames(
   names: readonly LabelCandidate[],
   { fixed, soft }: LabelObstacles,
-  tile: TilePlace,
+  tile: LabelTile,
 ): KeptLabels {
   const { z } = tile;
   const first = contest(displaceLabels(names, fixed, soft, z), z);

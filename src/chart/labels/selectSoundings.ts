@@ -3,7 +3,7 @@ import type { ChartObject } from "../../data/charts/officialCharts.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { SelectionCounts } from "../markTiles/markTileMessage.ts";
 import { type PixelBox, toWorldPixels } from "../shapes/worldPixels.ts";
-import { keepLabels, type TilePlace } from "./keepLabels.ts";
+import { keepLabels, type LabelTile } from "./keepLabels.ts";
 
 /** Of one figure with the water around it. */
 const ROOM = { width: 54, height: 38 };
@@ -14,7 +14,7 @@ const FOOT_M = 0.3048;
 /** `around` holds those of the neighbouring tiles too, as far as two figures reach: all tiles choose alike. */
 export function selectSoundings(
   around: readonly ChartObject[],
-  tile: TilePlace,
+  tile: LabelTile,
 ): { readonly soundings: readonly ChartObject[]; readonly counts: SelectionCounts } {
   const candidates = around.flatMap((feature) => {
     const { geometry, properties } = feature;

@@ -11,7 +11,7 @@ export interface GlyphBox {
   readonly bottom: number;
 }
 
-export interface Glyph {
+export interface LetterGlyph {
   /** How far the pen moves on. */
   readonly advance: number;
   readonly contours: readonly GlyphContour[];
@@ -25,7 +25,7 @@ export type BankFace = (typeof BANK_FACES)[number];
 export interface GlyphFace {
   /** The width of a word space. */
   readonly space: number;
-  readonly glyphs: ReadonlyMap<string, Glyph>;
+  readonly glyphs: ReadonlyMap<string, LetterGlyph>;
   /** What is added between two letters, by the pair. */
   readonly kern: ReadonlyMap<string, number>;
 }
@@ -67,7 +67,7 @@ function inkOf(contours: readonly GlyphContour[]): GlyphBox {
   return left <= right ? { left, top, right, bottom } : { left: 0, top: 0, right: 0, bottom: 0 };
 }
 
-function glyphOf(value: unknown): Glyph {
+function glyphOf(value: unknown): LetterGlyph {
   const [advance, outline] = Array.isArray(value) ? value : [];
   if (typeof outline !== "string") throw new Error("glyph bank: a letter without an outline");
   const contours = contoursOf(outline);

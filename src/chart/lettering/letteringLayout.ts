@@ -1,10 +1,10 @@
 // Where each letter of an engraved text stands, and how much room the text takes.
-import type { BankFace, Glyph, GlyphBank } from "./glyphBank.ts";
+import type { BankFace, GlyphBank, LetterGlyph } from "./glyphBank.ts";
 import type { LetteringStyle } from "./letteringStyle.ts";
 import { greekToLatin } from "./letteringText.ts";
 
 export interface PlacedGlyph {
-  readonly glyph: Glyph;
+  readonly glyph: LetterGlyph;
   /** Where the pen stood, in units of the bank. */
   readonly x: number;
   /** How far it is raised: negative. */

@@ -102,14 +102,14 @@ export function letteringStyle(cls: string, rank: number, zoom: number): Letteri
 const WIDEST_NAME_PX = 420;
 const LEGIBLE_PX = 5.5;
 
-export type Lane = "land" | "water";
+export type LetteringLane = "land" | "water";
 
 /** What a picture of lettering is made from; its name on the map holds it. */
 export interface LetteringKey {
   readonly text: string;
   readonly style: LetteringStyle;
   /** It stands in a strip of its ground, kept clear of lines. */
-  readonly lane: Lane | null;
+  readonly lane: LetteringLane | null;
 }
 
 export interface NameLettering extends LetteringKey {
@@ -122,7 +122,7 @@ export function layoutNameLettering(
   bank: GlyphBank,
   { name, cls, rank }: ChartedName,
   zoom: number,
-  lane: Lane | null = null,
+  lane: LetteringLane | null = null,
 ): NameLettering {
   const worded = chartPlaceName(name, cls);
   // What is raised keeps its case: "POINT" has no raised T.

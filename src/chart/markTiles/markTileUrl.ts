@@ -9,7 +9,7 @@ const LAYERS = {
 } as const;
 
 export type MarkProduct = keyof typeof LAYERS;
-export type MarkLayer = (typeof LAYERS)[MarkProduct][number];
+export type MarkTileLayer = (typeof LAYERS)[MarkProduct][number];
 
 /** Zooms of the map at which things begin to show, and to which their tiles are made. */
 export const MARK_ZOOMS = {
@@ -39,7 +39,7 @@ export interface TilePad {
 
 export interface MarkTileRequest {
   readonly product: MarkProduct;
-  readonly layer: MarkLayer;
+  readonly layer: MarkTileLayer;
   readonly z: number;
   readonly x: number;
   readonly y: number;
@@ -63,7 +63,7 @@ export interface VectorSource {
 }
 
 /** `edition`: another one makes other addresses, which the map fetches anew. */
-export const servedTileUrl = (product: MarkProduct, layer: MarkLayer, edition: string | number): string =>
+export const servedTileUrl = (product: MarkProduct, layer: MarkTileLayer, edition: string | number): string =>
   `${MARK_SCHEME}://${product}/${layer}/{z}/{x}/{y}.mvt?e=${edition}`;
 
 const regionList = (regions: readonly string[] | null): string =>
@@ -181,5 +181,5 @@ function cutAt(text: string, mark: string): [before: string, after: string] {
 
 const isProduct = (text: string): text is MarkProduct => Object.hasOwn(LAYERS, text);
 
-const isLayerOf = (product: MarkProduct, layer: string): layer is MarkLayer =>
+const isLayerOf = (product: MarkProduct, layer: string): layer is MarkTileLayer =>
   (LAYERS[product] as readonly string[]).includes(layer);

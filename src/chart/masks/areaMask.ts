@@ -4,7 +4,7 @@ import { clamp } from "../../numbers.ts";
 import { type Point, type PolygonSet, type PreparedPolygon, polysHold, prepared, type Ring } from "../../rings.ts";
 import { subFrame } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
-import { type FrameGeometry, marginOf, type PixelBox, sampleBox, samplePos } from "../frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf, type PixelRect, sampleBox, samplePos } from "../frame/frameGeometry.ts";
 import type { SampledFrame } from "../frame/plannedFrame.ts";
 
 export const IN_OFFICIAL = 1;
@@ -56,7 +56,7 @@ function flip(inside: Uint8Array, across: number): (row: number, start: number, 
 }
 
 /** Moves what was found into the mask, and leaves `inside` empty for the next polygon. */
-function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0, y1 }: PixelBox, bit: number): void {
+function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0, y1 }: PixelRect, bit: number): void {
   for (let y = y0; y < y1; y += 1) {
     for (let at = y * w + x0; at < y * w + x1; at += 1) if (inside[at] === 1) mask[at] = bit;
     inside.fill(0, y * w + x0, y * w + x1);
@@ -145,9 +145,9 @@ function inPixels(ring: Ring, { a, b, c, d, cx, cy, width, height }: FrameGeomet
 }
 
 /** Nothing is found beyond the outer ring's bounds: a hole that reaches further would show in the next polygon. */
-const latticeOf = ({ x0, x1, y0, y1 }: PixelBox) => ({ columnMin: x0, columnMax: x1, rowMin: y0, rowMax: y1 });
+const latticeOf = ({ x0, x1, y0, y1 }: PixelRect) => ({ columnMin: x0, columnMax: x1, rowMin: y0, rowMax: y1 });
 
-function boxAbout(corners: Float64Array, { w, h }: Field): PixelBox {
+function boxAbout(corners: Float64Array, { w, h }: Field): PixelRect {
   let [x0, x1, y0, y1] = [Infinity, -Infinity, Infinity, -Infinity];
   for (let i = 0; i + 1 < corners.length; i += 2) {
     const [x, y] = [corners[i] as number, corners[i + 1] as number];

@@ -5,7 +5,7 @@ import type { ChartFrame } from "../field/chartFrame.ts";
 import { FREE_OCEAN_V, SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
 import { PainterScratch } from "../field/painterScratch.ts";
 import { LAND_BYTE } from "../field/sharedNumbers.ts";
-import { type FrameGeometry, marginOf, type PixelBox } from "../frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf, type PixelRect } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { PaintedStrip } from "./bandPainter.ts";
 import { engravedPainter } from "./engravedPainter.ts";
@@ -16,7 +16,7 @@ import { waterLevels } from "./waterLines.ts";
 /** Missing depths are told for blocks of so many pixels a side. */
 export const UNKNOWN_BLOCK = 8;
 
-export const viewBox = ({ ext, width, height }: FrameGeometry): PixelBox => ({
+export const viewBox = ({ ext, width, height }: FrameGeometry): PixelRect => ({
   x0: ext,
   x1: width - ext,
   y0: ext,
@@ -96,7 +96,7 @@ function unknownBlocks(
   { values, isSurveyed }: PaintedDepths,
   row0: number,
   row1: number,
-  view: PixelBox,
+  view: PixelRect,
 ): Pick<PaintedStrip, "bits" | "hasUnknown"> {
   const margin = marginOf(geo);
   const cols = Math.ceil(geo.width / UNKNOWN_BLOCK);

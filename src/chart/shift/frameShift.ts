@@ -2,7 +2,7 @@
 import { wrap } from "../../geo.ts";
 import { Q } from "../depthCodes.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
-import type { FrameGeometry, PixelBox } from "../frame/frameGeometry.ts";
+import type { FrameGeometry, PixelRect } from "../frame/frameGeometry.ts";
 import type { SampledFrame } from "../frame/plannedFrame.ts";
 
 /** Pictures with the same key differ only in where they look. */
@@ -59,7 +59,7 @@ export function shiftOnto(
 type PixelSize = Pick<FrameGeometry, "width" | "height">;
 
 /** What a picture takes over from an old one, which may have another size. */
-export function coveredRect({ width, height }: PixelSize, dx: number, dy: number, old: PixelSize): PixelBox {
+export function coveredRect({ width, height }: PixelSize, dx: number, dy: number, old: PixelSize): PixelRect {
   return {
     x0: Math.max(0, -dx),
     x1: Math.min(width, old.width - dx),
@@ -69,7 +69,7 @@ export function coveredRect({ width, height }: PixelSize, dx: number, dy: number
 }
 
 /** What the old picture does not cover: above and below it, then beside it. */
-export function uncoveredStrips(size: PixelSize, dx: number, dy: number, old = size): PixelBox[] {
+export function uncoveredStrips(size: PixelSize, dx: number, dy: number, old = size): PixelRect[] {
   const { width, height } = size;
   const { x0, x1, y0, y1 } = coveredRect(size, dx, dy, old);
   if (x0 >= x1 || y0 >= y1) return [{ x0: 0, x1: width, y0: 0, y1: height }];

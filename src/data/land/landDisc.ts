@@ -1,7 +1,7 @@
 // What a disc about a point meets: land, water or the unknown.
 import { DEG, MERC_MAX_LAT, mercX, mercY, wrap } from "../../geo.ts";
 import { EQUATOR_M } from "../tiles/tileGrid.ts";
-import { codeAt, DEPTH, DETAIL_Z, LAND, type LandDetail, SIDE, SPLIT, splitsBefore, WATER } from "./landTile.ts";
+import { codeAt, DEPTH, DETAIL_Z, LAND, type LandTileDetail, SIDE, SPLIT, splitsBefore, WATER } from "./landTile.ts";
 
 const CELL_Z = DETAIL_Z + DEPTH;
 export const WORLD_CELLS = 2 ** CELL_Z;
@@ -47,7 +47,7 @@ export function tilesOfDisc(cx: number, cy: number, r: number): DiscTile[] {
 }
 
 /** What a disc meets in a detail tile. Its centre in cells from the tile's north-west corner. */
-export function discInTile(tile: LandDetail, cx: number, cy: number, r: number): number {
+export function discInTile(tile: LandTileDetail, cx: number, cy: number, r: number): number {
   return walk(tile, 0, 0, 0, SIDE, cx, cy, r * r, 0);
 }
 
@@ -56,7 +56,7 @@ const beyond = (at: number, from: number, length: number): number => Math.max(fr
 
 /** Adds what the disc meets in one node's square. */
 function walk(
-  tile: LandDetail,
+  tile: LandTileDetail,
   node: number,
   x: number,
   y: number,

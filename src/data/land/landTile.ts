@@ -31,7 +31,7 @@ export interface LandIndex {
   readonly hashes: ReadonlyMap<number, string>;
 }
 
-export interface LandDetail {
+export interface LandTileDetail {
   readonly x: number;
   readonly y: number;
   /** How far its shore may be off. */
@@ -80,7 +80,7 @@ const SPLITS = Uint8Array.from({ length: 256 }, (_, byte) =>
 );
 
 /** Nothing for a text that is not this tile, or whose tree lacks nodes. */
-export function parseDetail(text: string, x: number, y: number): LandDetail | undefined {
+export function parseDetail(text: string, x: number, y: number): LandTileDetail | undefined {
   const end = text.indexOf("\n");
   const head = end < 0 ? undefined : parseJson(text.slice(0, end));
   if (!isRecord(head) || !isTile(head, DETAIL_Z, x, y) || head.d !== DEPTH || !isFiniteNumber(head.err)) {
@@ -98,7 +98,7 @@ export function parseDetail(text: string, x: number, y: number): LandDetail | un
 }
 
 /** How many split nodes stand before a node: its own children follow theirs. */
-export function splitsBefore({ bytes, rank }: LandDetail, node: number): number {
+export function splitsBefore({ bytes, rank }: LandTileDetail, node: number): number {
   let count = rank[node >> 6] as number;
   const byte = node >> 2;
   for (let i = (node >> 6) << 4; i < byte; i += 1) count += SPLITS[bytes[i] as number] as number;

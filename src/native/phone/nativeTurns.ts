@@ -15,7 +15,6 @@ import { coalesceWatchState, mergeWatchState } from "../../watch/watchStateChang
 import { StreamHub } from "../streams/streamHub.ts";
 import type { StreamState } from "../streams/streamMessages.ts";
 import { DeadlineTimers } from "./deadlineTimers.ts";
-import { KeptTexts } from "./keptTexts.ts";
 import {
   type CheckHead,
   type HoldWindow,
@@ -32,6 +31,7 @@ import {
   type TurnHead,
 } from "./nativeLoopIo.ts";
 import { type RawTakers, rawEntry, takeRaw } from "./rawInputs.ts";
+import { SectionTexts } from "./sectionTexts.ts";
 
 export interface NativeCoreHost extends CoreHost {
   /** `latest`: the write may wait, and only the newest value need be written. */
@@ -69,7 +69,7 @@ export class NativeTurns {
   private readonly takers: RawTakers;
   private readonly pageOutput: WatchPageOutput;
   private readonly news = new ServiceNews();
-  private readonly texts = new KeptTexts();
+  private readonly texts = new SectionTexts();
   private coreStart: string | undefined;
   private rows: CoreLogRow[] = [];
   private flushRows: CoreLogRow[] = [];

@@ -8,7 +8,7 @@ export const SELF = "self";
 export const BOAT_GPS = "boat-gps";
 
 /** A position with its accuracy in metres, where it has one. */
-export interface Place extends LatLon {
+export interface HeardPlace extends LatLon {
   readonly acc?: number | null;
 }
 
@@ -19,7 +19,7 @@ export interface OwnPlace extends LatLon {
 }
 
 /** Something other than this device that may be the boat. */
-export interface PositionSourceFix extends Place {
+export interface PositionSourceFix extends HeardPlace {
   readonly id: string;
   readonly time: number;
   /** It has published a verdict of its own. */
@@ -55,19 +55,19 @@ export interface AboardStep {
 export const SLOP_M = 10;
 const UNKNOWN_ACC_M = 10;
 
-export const accuracyOf = (place: Place): number => place.acc ?? UNKNOWN_ACC_M;
+export const accuracyOf = (place: HeardPlace): number => place.acc ?? UNKNOWN_ACC_M;
 
 /** What the disc of a position's own error, widened by a margin, meets. */
-export function groundUnder(step: AboardStep, place: Place, marginM: number): Ground | null {
+export function groundUnder(step: AboardStep, place: HeardPlace, marginM: number): Ground | null {
   return step.ground(place.lat, place.lon, accuracyOf(place) + marginM);
 }
 
-const jointErrorM = (a: Place, b: Place) => Math.hypot(accuracyOf(a), accuracyOf(b));
+const jointErrorM = (a: HeardPlace, b: HeardPlace) => Math.hypot(accuracyOf(a), accuracyOf(b));
 
-export function atBoatSpot(a: Place, b: Place, loaM: number): boolean {
+export function atBoatSpot(a: HeardPlace, b: HeardPlace, loaM: number): boolean {
   return distanceM(a, b) <= loaM + jointErrorM(a, b) + SLOP_M;
 }
 
-export function clearlyAwayFromBoat(a: Place, b: Place, loaM: number): boolean {
+export function clearlyAwayFromBoat(a: HeardPlace, b: HeardPlace, loaM: number): boolean {
   return distanceM(a, b) > loaM + 2 * jointErrorM(a, b) + 2 * SLOP_M;
 }

@@ -9,7 +9,7 @@ import { type AnchorSource, SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
 import type { BoatAnchor } from "./boatAnchor.ts";
 import type { DragAnchor, DragEventRow, ToldEvent } from "./dragEvents.ts";
-import type { DragHold, MeasuredFix, TrackPoint } from "./dragSnapshot.ts";
+import type { DragHold, DragPoint, MeasuredFix } from "./dragSnapshot.ts";
 import type { DragWatch } from "./dragWatch.ts";
 import type { AnchorChain, AnchorMark, SharedAnchor, TiedUp } from "./sharedAnchor.ts";
 import type { SourcePositions } from "./sourcePositions.ts";
@@ -52,9 +52,9 @@ export interface DragView {
   readonly raised?: true;
   readonly marks?: readonly AnchorMark[];
   /** The whole watch track, sent now and then. */
-  readonly track?: readonly TrackPoint[];
+  readonly track?: readonly DragPoint[];
   /** The points since the whole track was last sent. */
-  readonly trackTail?: readonly TrackPoint[];
+  readonly trackTail?: readonly DragPoint[];
   /** The drag events of the step. */
   readonly events?: readonly DragEventRow[];
   /** The anchor watch stalls: the distance shown is no longer judged. */
@@ -127,7 +127,7 @@ export class Breadcrumb {
   /** When the whole track was last sent, monotonic, with its last point and the points counted until then. */
   private sentM = Number.NEGATIVE_INFINITY;
   private sentPushes = 0;
-  private sentLast: TrackPoint | undefined;
+  private sentLast: DragPoint | undefined;
 
   take({ state: { track }, trackPushes }: DragWatch, m: number): ShownTrack {
     const last = track.at(-1);
@@ -144,7 +144,7 @@ export class Breadcrumb {
   }
 
   /** The points since the whole track was sent, if it still goes on from there. */
-  private tailOf(track: readonly TrackPoint[], pushes: number): readonly TrackPoint[] | null {
+  private tailOf(track: readonly DragPoint[], pushes: number): readonly DragPoint[] | null {
     const count = pushes - this.sentPushes;
     const joint = count > 0 && count <= TRACK_TAIL_MAX ? track[track.length - 1 - count] : undefined;
     const isJoined = joint && this.sentLast && joint[0] === this.sentLast[0] && joint[1] === this.sentLast[1];

@@ -20,12 +20,12 @@ export interface DragState {
   readonly dragging: boolean;
   readonly silenced: DragHold | null;
   /** Where the boat was, oldest first. */
-  readonly track: readonly TrackPoint[];
+  readonly track: readonly DragPoint[];
   readonly source: AnchorSource;
   readonly alarmOn: boolean;
 }
 
-export type TrackPoint = readonly [lon: number, lat: number];
+export type DragPoint = readonly [lon: number, lat: number];
 
 export interface MeasuredFix extends JudgedPoint {
   /** When it was observed, wall ms. */
@@ -56,7 +56,7 @@ export interface DragSnapshot {
   readonly radius: number;
   readonly source: AnchorSource;
   readonly alarmOff?: true;
-  readonly track: readonly TrackPoint[];
+  readonly track: readonly DragPoint[];
   readonly distance: number;
   readonly judgedFix?: MeasuredFix;
   readonly maxDistance: number;
@@ -170,7 +170,7 @@ function readAlarmStart(value: unknown): AlarmStart | null {
   return { alarmAtM, alarmAt, distance, radius, accuracy: finiteOrNull(accuracy) };
 }
 
-function readTrackPoint(value: unknown): TrackPoint[] {
+function readTrackPoint(value: unknown): DragPoint[] {
   if (!Array.isArray(value) || value.length !== 2) return [];
   const [lon, lat]: unknown[] = value;
   return isFiniteNumber(lon) && isFiniteNumber(lat) && validLatLon(lat, lon) ? [[lon, lat]] : [];

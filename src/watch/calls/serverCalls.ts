@@ -10,7 +10,7 @@ import { Seen } from "../crew/seen.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import { CALL_ID, callerName, callOwner } from "./callIdentity.ts";
 import type { CallEvent, CallsView, RingOutcome } from "./callsView.ts";
-import { ANSWER_MS, type CallSignal, type Queued, SignalQueue } from "./signalQueue.ts";
+import { ANSWER_MS, type Queued, type QueuedSignal, SignalQueue } from "./signalQueue.ts";
 
 /** How long a call rings, and how long one that was answered here waits for the page. */
 const RING_MS = 45_000;
@@ -253,7 +253,7 @@ export class ServerCalls implements AccountCallsPart {
     }
   }
 
-  private say({ m }: CrewStepContext, to: string, id: string, event: Exclude<CallSignal["event"], "accept">): void {
+  private say({ m }: CrewStepContext, to: string, id: string, event: Exclude<QueuedSignal["event"], "accept">): void {
     this.signals.add({ to, id, event, payload: null }, m);
   }
 
@@ -316,13 +316,13 @@ export class ServerCalls implements AccountCallsPart {
     if (!this.signals.again(sent, c.m)) this.gaveUp(c, sent.signal);
   }
 
-  private gaveUp(c: CrewStepContext, signal: CallSignal): void {
+  private gaveUp(c: CrewStepContext, signal: QueuedSignal): void {
     const { id, event } = signal;
     c.log("server-call", { action: "signal-failed", call: id, event });
     if (event === "ring") this.ringAnswered(c, signal, { failed: true });
   }
 
-  private ringAnswered(c: CrewStepContext, { id }: CallSignal, outcome: RingOutcome): void {
+  private ringAnswered(c: CrewStepContext, { id }: QueuedSignal, outcome: RingOutcome): void {
     const call = this.pageCall?.id === id ? this.pageCall : null;
     if (call) this.setPageCall({ ...call, rung: "ok" in outcome ? "ok" : "over" });
     this.tellOwn(id, "rung", outcome);

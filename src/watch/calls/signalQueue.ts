@@ -7,7 +7,7 @@ const TRIES = 3;
 export const ANSWER_MS = 15_000;
 const LATE_KEPT = 16;
 
-export interface CallSignal {
+export interface QueuedSignal {
   /** The other account. */
   readonly to: string;
   /** The call's id. */
@@ -17,7 +17,7 @@ export interface CallSignal {
 }
 
 export interface Queued {
-  readonly signal: CallSignal;
+  readonly signal: QueuedSignal;
   readonly tries: number;
   /** Monotonic ms. */
   readonly nextM: number;
@@ -32,9 +32,9 @@ export class SignalQueue {
   /** By the request's id. */
   private readonly sent = new Map<string, Sent>();
   /** Rings that were given up and go out again: what the first request says still counts. */
-  private readonly late = new Map<string, CallSignal>();
+  private readonly late = new Map<string, QueuedSignal>();
 
-  add(signal: CallSignal, m: number): void {
+  add(signal: QueuedSignal, m: number): void {
     this.queue = [...this.queue, { signal, tries: 0, nextM: m }];
   }
 
@@ -53,8 +53,8 @@ export class SignalQueue {
   }
 
   /** Gives up what got no answer in time. Answers those that are not tried again. */
-  expire(m: number): CallSignal[] {
-    const given: CallSignal[] = [];
+  expire(m: number): QueuedSignal[] {
+    const given: QueuedSignal[] = [];
     for (const [request, sent] of this.sent) {
       if (m < sent.untilM) continue;
       this.sent.delete(request);
@@ -65,12 +65,12 @@ export class SignalQueue {
   }
 
   /** Forgets late rings but those that somebody still waits for. */
-  keepLate(isWaited: (signal: CallSignal) => boolean): void {
+  keepLate(isWaited: (signal: QueuedSignal) => boolean): void {
     for (const [request, signal] of this.late) if (!isWaited(signal)) this.late.delete(request);
   }
 
   /** Sends all that may go now. `send` answers the request's id. */
-  send(m: number, send: (signal: CallSignal) => string): void {
+  send(m: number, send: (signal: QueuedSignal) => string): void {
     const held = new Set([...this.sent.values()].map(({ signal }) => signal.id));
     const left: Queued[] = [];
     for (const queued of this.queue) {

@@ -5,7 +5,7 @@ import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { finiteOrNull } from "../../numbers.ts";
 import { isSecureAddress } from "../host/secureAddress.ts";
 import { type Backend, isSession, type Session } from "./account/session.ts";
-import type { CallMedia } from "./crewView.ts";
+import type { MediaSignal } from "./crewView.ts";
 import { isTrackTime, parseTrackSpan, type TrackSpan } from "./document/boatTrack.ts";
 import type { FromBow, VesselEdit } from "./document/crewDoc.ts";
 import { isVesselEdit, parseFromBow } from "./document/memberCells.ts";
@@ -81,7 +81,7 @@ interface CrewCommandFields {
   readonly "crew.call-answer": { readonly id: string };
   readonly "crew.call-decline": { readonly id: string | null };
   readonly "crew.call-hangup": { readonly id: string | null };
-  readonly "crew.call-media": { readonly id: string; readonly to: string; readonly media: CallMedia };
+  readonly "crew.call-media": { readonly id: string; readonly to: string; readonly media: MediaSignal };
   readonly "crew.call-media-seen": { readonly ids: readonly string[] };
   readonly "crew.ring-seen": { readonly id: string; readonly answered: boolean };
 }
@@ -204,4 +204,4 @@ function texts<Field extends string>(command: JsonRecord, ...fields: readonly Fi
 
 const textsOf = (value: unknown): string[] => listOf(value).filter((item) => typeof item === "string");
 
-export const isCallMedia = (value: unknown): value is CallMedia => isRecord(value) && typeof value.t === "string";
+export const isCallMedia = (value: unknown): value is MediaSignal => isRecord(value) && typeof value.t === "string";

@@ -222,7 +222,7 @@ export type CameraEnd = "not-shared" | "paused" | "busy" | "failed" | "gone";
 
 export interface CallView {
   readonly id: string;
-  readonly phase: CallPhase;
+  readonly phase: CrewCallPhase;
   readonly role: "caller" | "callee";
   /** The caller's id. */
   readonly from: string;
@@ -237,12 +237,12 @@ export interface CallView {
   /** The member whose build takes no calls. */
   readonly updateRequired: { readonly id: string; readonly name: string } | null;
   /** Signals for the page's media, until it has seen them. */
-  readonly media: readonly { readonly id: string; readonly from: string; readonly media: CallMedia }[];
+  readonly media: readonly { readonly id: string; readonly from: string; readonly media: MediaSignal }[];
   /** The page makes the media offer. */
   readonly makeOffer: boolean;
 }
 
-export type CallPhase = "dialing" | "ringing" | "answered" | "ended";
+export type CrewCallPhase = "dialing" | "ringing" | "answered" | "ended";
 
 export interface CallPeerView {
   readonly id: string;
@@ -251,7 +251,7 @@ export interface CallPeerView {
 }
 
 /** A media signal from page to page. Nobody between them reads it. */
-export interface CallMedia {
+export interface MediaSignal {
   readonly t: string;
   readonly [field: string]: unknown;
 }

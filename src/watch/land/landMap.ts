@@ -19,8 +19,8 @@ import {
   DETAIL_Z,
   INDEX_Z,
   LAND,
-  type LandDetail,
   type LandIndex,
+  type LandTileDetail,
   parseDetail,
   parseIndex,
   SIDE,
@@ -65,7 +65,7 @@ const SHORE = MEETS_WATER | MEETS_LAND;
 export class LandMap {
   readonly #blocks: CoreBlocks;
   readonly #indexes: DecodedTiles<LandIndex>;
-  readonly #details: DecodedTiles<LandDetail>;
+  readonly #details: DecodedTiles<LandTileDetail>;
   #wantKey = "";
 
   constructor(release?: ReleaseRead | string, kv?: KeyValueStore) {

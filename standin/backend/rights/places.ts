@@ -36,10 +36,10 @@ export const mayAnswerSuggestion = ({ p_id }: { readonly p_id: string }, { db, m
     { p_id, me },
   ) !== undefined;
 
-export type ListRole = "owner" | "edit" | "view";
+export type StoredRole = "owner" | "edit" | "view";
 
-export function roleInList(list: string, { db, me }: Asked): ListRole | null {
-  const row = db.get<{ role: ListRole }>(
+export function roleInList(list: string, { db, me }: Asked): StoredRole | null {
+  const row = db.get<{ role: StoredRole }>(
     `SELECT 'owner' AS role FROM lists WHERE id = :list AND owner = :me
     UNION ALL SELECT role FROM list_members WHERE list = :list AND account = :me`,
     { list, me },

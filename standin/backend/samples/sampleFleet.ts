@@ -2,7 +2,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { localDestination } from "../../../src/geo.ts";
 import { parseJson } from "../../../src/json.ts";
-import { placeOnWay, type Way } from "../../data/way.ts";
+import { placeOnWay, type SampleWay } from "../../data/way.ts";
 import type { Asked } from "../asked.ts";
 import type { Feature } from "../feature.ts";
 import { addSamplePhoto } from "./samplePhoto.ts";
@@ -21,7 +21,7 @@ interface SampleBoat {
   readonly about: string;
   readonly share: string;
   readonly knots: number;
-  readonly way: Way;
+  readonly way: SampleWay;
 }
 
 const BOATS: readonly SampleBoat[] = [
@@ -85,7 +85,7 @@ export function addSampleBoats(asked: Asked<null>, sailors: SampleSailors): void
 }
 
 /** Round both islands, well clear of them. */
-const JOURNEY: Way = [
+const JOURNEY: SampleWay = [
   [-30.05, 46.9],
   [-29.85, 46.88],
   [-29.7, 46.78],
@@ -97,7 +97,7 @@ export function moveSampleBoats({ db, nowMs }: Asked<null>): void {
   const boats = db.all<{ vessel: string; way: string; knots: number; begun: number }>("SELECT * FROM sample_ways");
   for (const { vessel, way, knots, begun } of boats) {
     const speed = knots * KNOT_MPS;
-    const { lon, lat, cog } = placeOnWay(parseJson(way) as Way, speed, (nowMs - begun) / 1000);
+    const { lon, lat, cog } = placeOnWay(parseJson(way) as SampleWay, speed, (nowMs - begun) / 1000);
     db.run(
       `UPDATE boat_live SET lon = :lon, lat = :lat, heading = :cog, speed = :speed, fixed_at = :nowMs, seen_at = :nowMs,
         saved_at = :nowMs WHERE vessel = :vessel`,

@@ -2,7 +2,7 @@
 
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { parseLetteringImage, parseSoundingImage } from "../../../src/chart/lettering/letteringImage.ts";
-import type { Lane } from "../../../src/chart/lettering/nameStyles.ts";
+import type { LetteringLane } from "../../../src/chart/lettering/nameStyles.ts";
 import { drawLettering } from "../../../src/chart/lettering/paintLettering.ts";
 import { drawSounding } from "../../../src/chart/lettering/soundingFigure.ts";
 import type { RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts";
@@ -14,7 +14,7 @@ const rgb = ([red, green, blue]: Rgb): string => `rgb(${red}, ${green}, ${blue})
 
 const INK: Readonly<Record<Theme, string>> = { day: rgb(ENG_PALETTE.day.ink), night: rgb(ENG_PALETTE.night.ink) };
 /** Of the strip that a name stands in: the ground about it. */
-const STRIP: Readonly<Record<Theme, Readonly<Record<Lane, string>>>> = {
+const STRIP: Readonly<Record<Theme, Readonly<Record<LetteringLane, string>>>> = {
   day: { land: rgb(landDay(landShadeOf(undefined))), water: rgb(ENG_PALETTE.day.paper) },
   night: { land: rgb(ENG_PALETTE.night.land), water: rgb(ENG_PALETTE.night.paper) },
 };

@@ -5,8 +5,8 @@ import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { wrapMarkLabel } from "../../../src/chart/lettering/labelText.ts";
 import { letteringKey } from "../../../src/chart/lettering/letteringImage.ts";
 import {
-  type Lane,
   type LetteringKey,
+  type LetteringLane,
   layoutNameLettering,
   layoutPlainName,
 } from "../../../src/chart/lettering/nameStyles.ts";
@@ -41,7 +41,7 @@ export function labelBox(feature: GeoJsonFeature, zoom: number): PixelBox | null
 }
 
 /** The picture's name, once it is known where the name stands. */
-export function engraved(feature: GeoJsonFeature, lane: Lane | null): GeoJsonFeature {
+export function engraved(feature: GeoJsonFeature, lane: LetteringLane | null): GeoJsonFeature {
   const { _lettering, ...properties } = feature.properties;
   return { ...feature, properties: { ...properties, img: letteringKey({ ...(_lettering as LetteringKey), lane }) } };
 }

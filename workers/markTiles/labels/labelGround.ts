@@ -8,7 +8,7 @@ import {
   WATER_GROUND,
 } from "../../../src/chart/labels/groundGrid.ts";
 import { LABEL_AIR_PX } from "../../../src/chart/labels/labelRoom.ts";
-import { type Lane, standsAlong } from "../../../src/chart/lettering/nameStyles.ts";
+import { type LetteringLane, standsAlong } from "../../../src/chart/lettering/nameStyles.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
@@ -26,7 +26,7 @@ export interface GroundedLabels {
   /** The land about all of them is known. */
   readonly isWhole: boolean;
   /** What a label stands on now, wherever it was moved; null for both. */
-  readonly laneOf: (feature: GeoJsonFeature) => Lane | null;
+  readonly laneOf: (feature: GeoJsonFeature) => LetteringLane | null;
 }
 
 /** Further out the coast tells land from water: the land map would need thousands of tiles. */
@@ -120,7 +120,7 @@ export async function groundLabels(
     const ground = kind && grid.rule(kind, label);
     return ground ? { ...candidate, ground } : candidate;
   });
-  const laneOf = (feature: GeoJsonFeature): Lane | null => {
+  const laneOf = (feature: GeoJsonFeature): LetteringLane | null => {
     const grid = grids.get(feature.properties);
     const { w, h, rot } = feature.properties;
     // Turned names were tried against the water all along.

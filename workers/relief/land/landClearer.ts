@@ -4,7 +4,7 @@ import type { Bbox } from "../../../src/geo.ts";
 import { LAND_STROKE } from "./landStroke.ts";
 
 /** Part of a line, 0 to 1 along it. */
-export type Span = readonly [from: number, to: number];
+export type PartOfLine = readonly [from: number, to: number];
 
 /** One point after the other: x, y, x, y. */
 export type Path = ArrayLike<number>;
@@ -23,7 +23,7 @@ export function capsuleSpan(
   bx: number,
   by: number,
   radius: number,
-): Span | undefined {
+): PartOfLine | undefined {
   let enter = Number.POSITIVE_INFINITY;
   let exit = Number.NEGATIVE_INFINITY;
   const widen = (from: number, to: number) => {
@@ -52,7 +52,7 @@ export function capsuleSpan(
   return from < to ? [from, to] : undefined;
 }
 
-function slab(at: number, speed: number, low: number, high: number): Span | undefined {
+function slab(at: number, speed: number, low: number, high: number): PartOfLine | undefined {
   if (Math.abs(speed) < PARALLEL) {
     return at >= low && at <= high ? [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] : undefined;
   }
@@ -108,12 +108,12 @@ export class LandClearer {
   }
 
   /** The parts of a segment that lie outside every road and town. */
-  keep(x0: number, y0: number, x1: number, y1: number): Span[] {
+  keep(x0: number, y0: number, x1: number, y1: number): PartOfLine[] {
     const length = Math.hypot(x1 - x0, y1 - y0);
     if (length === 0) return [[0, 1]];
     const [dx, dy] = [(x1 - x0) / length, (y1 - y0) / length];
     const box = [Math.min(x0, x1), Math.min(y0, y1), Math.max(x0, x1), Math.max(y0, y1)] as const;
-    const covered: Span[] = [];
+    const covered: PartOfLine[] = [];
     const seen = new Set<number>();
     forEachCell(box, (key) => {
       for (const road of this.cells.get(key) ?? []) {
@@ -159,7 +159,7 @@ export function boxOf(paths: readonly Path[]): Bbox {
 }
 
 /** Between every first and second crossing of the area's edges. */
-function insideSpans(rings: readonly Path[], x0: number, y0: number, x1: number, y1: number): Span[] {
+function insideSpans(rings: readonly Path[], x0: number, y0: number, x1: number, y1: number): PartOfLine[] {
   const [dx, dy] = [x1 - x0, y1 - y0];
   const crossings: number[] = [];
   for (const ring of rings) {
@@ -174,7 +174,7 @@ function insideSpans(rings: readonly Path[], x0: number, y0: number, x1: number,
     }
   }
   crossings.sort((a, b) => a - b);
-  const spans: Span[] = [];
+  const spans: PartOfLine[] = [];
   for (let i = 0; i + 1 < crossings.length; i += 2) {
     const [from, to] = [Math.max(0, crossings[i] as number), Math.min(1, crossings[i + 1] as number)];
     if (from < to) spans.push([from, to]);
@@ -182,9 +182,9 @@ function insideSpans(rings: readonly Path[], x0: number, y0: number, x1: number,
   return spans;
 }
 
-function uncovered(covered: Span[]): Span[] {
+function uncovered(covered: PartOfLine[]): PartOfLine[] {
   covered.sort(([a], [b]) => a - b);
-  const left: Span[] = [];
+  const left: PartOfLine[] = [];
   let at = 0;
   for (const [from, to] of covered) {
     if (from > at) left.push([at, from]);

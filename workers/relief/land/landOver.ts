@@ -9,12 +9,12 @@ import { type DataTile, LandDetail } from "./landDetail.ts";
 export type LandReader = Pick<TiledProductReader<FeaturesLayer, FeaturesMeta, ChartFeature>, "manifest" | "sweepRange">;
 
 /** A plate's hachures, and the lines of roads and towns. */
-export interface DrawnPlate {
+export interface LandPlate {
   readonly hachures: Plate;
   readonly lines?: Plate | undefined;
 }
 
-export type LandOver = (plate: Plate) => DrawnPlate;
+export type LandOver = (plate: Plate) => LandPlate;
 
 const plain: LandOver = (hachures) => ({ hachures });
 

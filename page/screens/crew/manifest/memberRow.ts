@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
 import { icon } from "../../../elements/icon.ts";
-import { ageText, type CrewRoster, type LinkState } from "../../../model/crew/crewRoster.ts";
+import { ageText, type CrewRoster, type MemberReach } from "../../../model/crew/crewRoster.ts";
 import type { PanelActions } from "../panel/panelState.ts";
 import { showMember } from "../sheets/memberSheet.ts";
 
@@ -10,7 +10,7 @@ import { showMember } from "../sheets/memberSheet.ts";
 const FRESH_MS = 5 * 60_000;
 
 /** Where the device is, in a few short words. */
-function whereText(roster: CrewRoster, id: string, link: LinkState, now: number): string[] {
+function whereText(roster: CrewRoster, id: string, link: MemberReach, now: number): string[] {
   const fix = roster.fix(id);
   if (link.kind === "connecting" && !fix) return [t("crew.connecting")];
   const words = roster.ashore(id) ? [t("anchorConsole.ashore")] : [];
@@ -28,7 +28,7 @@ function anchorLine(roster: CrewRoster, id: string): unknown {
 
 const LINK_SIGNS = { wifi: "wifi", internet: "globe", quiet: "unheard" } as const;
 
-function linkSign({ kind }: LinkState): unknown {
+function linkSign({ kind }: MemberReach): unknown {
   if (kind === "connecting") return nothing;
   const words = t(`crew.heard.${kind}`);
   return html`<span class="qm-crew-link" role="img" aria-label=${words} title=${words}>${icon(LINK_SIGNS[kind])}</span>`;

@@ -196,7 +196,7 @@ const addOwner = (people: readonly BoatPerson[], owner: BoatOwner | null): reado
 const messageable = (people: readonly BoatPerson[], own: string | null): readonly BoatPerson[] =>
   people.filter(({ id }) => id !== own);
 
-export interface SocialKnown {
+export interface BoatCardKnown {
   readonly profile: BoatProfile | null;
   readonly read: BoatCardSocial["read"];
   /** The names of the account's friends, by id. */
@@ -207,7 +207,7 @@ export interface SocialKnown {
 /** What is known of the people and the looks of a boat that is on the chart. */
 export function boatCardSocial(
   boat: PublicBoat | LiveBoat,
-  { profile, read, friends, own }: SocialKnown,
+  { profile, read, friends, own }: BoatCardKnown,
 ): BoatCardSocial {
   const isPublic = "aboard" in boat;
   const person = (id: string): readonly BoatPerson[] => {

@@ -19,12 +19,12 @@ export interface TrackSpan {
   /** Absent while the track is open. */
   readonly end?: number;
   /** When nobody recorded it, in order and apart. */
-  readonly gaps?: readonly TrackGap[];
+  readonly gaps?: readonly GapInTrack[];
   /** The crew's vessel when it was opened. */
   readonly vessel?: string;
 }
 
-export type TrackGap = readonly [from: number, to: number];
+export type GapInTrack = readonly [from: number, to: number];
 
 /** A start given later for a track that exists. */
 export interface TrackStart {
@@ -169,15 +169,15 @@ export function parseTrackSpan(value: unknown): TrackSpan | null {
   };
 }
 
-function isGap(value: unknown): value is TrackGap {
+function isGap(value: unknown): value is GapInTrack {
   if (!Array.isArray(value) || value.length !== 2) return false;
   const [from, to]: readonly unknown[] = value;
   return isTrackTime(from) && isTrackTime(to) && to > from;
 }
 
 /** All gaps in order; those that touch become one. */
-export function trackGaps(...lists: readonly (readonly TrackGap[] | undefined)[]): TrackGap[] {
-  const joined: TrackGap[] = [];
+export function trackGaps(...lists: readonly (readonly GapInTrack[] | undefined)[]): GapInTrack[] {
+  const joined: GapInTrack[] = [];
   for (const [from, to] of lists.flatMap((gaps) => gaps ?? []).sort((a, b) => a[0] - b[0] || a[1] - b[1])) {
     const last = joined.at(-1);
     if (last && from <= last[1]) joined[joined.length - 1] = [last[0], Math.max(last[1], to)];

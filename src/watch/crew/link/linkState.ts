@@ -12,7 +12,7 @@ import type { AgreedAnchor, CrewSurroundings, OwnWatches } from "../../core/crew
 import type { CoreInput } from "../../input.ts";
 import type { Session } from "../account/session.ts";
 import type { CameraShare } from "../camera/cameraShare.ts";
-import type { CallMedia, CallView, CameraSignal, CrewNotice } from "../crewView.ts";
+import type { CallView, CameraSignal, CrewNotice, MediaSignal } from "../crewView.ts";
 import type { CrewDoc } from "../document/crewDoc.ts";
 import type { CrewHandoff } from "../document/crewRecord.ts";
 import { activeMembers } from "../document/crewRoles.ts";
@@ -358,7 +358,7 @@ export interface CallOps {
   callDecline(c: CrewStepContext, id: string | null): void;
   /** Ends the call, or clears one that has ended. */
   callHangup(c: CrewStepContext, id: string | null): void;
-  callMedia(c: CrewStepContext, id: string, to: string, media: CallMedia): void;
+  callMedia(c: CrewStepContext, id: string, to: string, media: MediaSignal): void;
   callMediaSeen(ids: readonly string[]): void;
   ringSeen(c: CrewStepContext, id: string): void;
   /** `envelope`: unread. */

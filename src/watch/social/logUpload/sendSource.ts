@@ -11,7 +11,7 @@ const TAPE_RANGE_BYTES = 4 * LOG_RANGE_BYTES;
 const LOG_PUT_TIMEOUT_MS = 60_000;
 
 /** What the host that keeps the log is asked. It answers the first with its facts of these bytes. */
-export type HostStep =
+export type SendStep =
   | { readonly action: "prepare"; readonly offset: number; readonly length: number }
   | { readonly action: "ledger"; readonly value: string }
   | ({
@@ -25,14 +25,14 @@ export type HostStep =
 export type ControlStep = { readonly op: "status" } | ({ readonly op: "plan" | "commit" } & PendingRange);
 
 /** The steps of one log. Each is handed the answer to the one before, or its error is thrown in. */
-export type SourceSteps = Generator<HostStep | ControlStep, void, JsonRecord>;
+export type SourceSteps = Generator<SendStep | ControlStep, void, JsonRecord>;
 
 /** `now`: the wall time. Throws when the log cannot be sent, such as one that no longer is what the service holds. */
 export function* sendSource(source: LogSource, owner: string, now: () => number): SourceSteps {
   const { sourceSize } = source;
   let ledger = ledgerFor(source, owner);
 
-  const save = (): HostStep => ({ action: "ledger", value: JSON.stringify(receiptOf(ledger)) });
+  const save = (): SendStep => ({ action: "ledger", value: JSON.stringify(receiptOf(ledger)) });
   const acknowledge = (ack: JsonRecord & Pick<Acknowledged, "offset" | "sha256">) => {
     const taken = { ...ack, at: now() };
     ledger = { version: 1, owner, ack: taken };
@@ -74,7 +74,7 @@ export function* sendSource(source: LogSource, owner: string, now: () => number)
   }
 }
 
-const prepare = (offset: number, length: number): HostStep => ({ action: "prepare", offset, length });
+const prepare = (offset: number, length: number): SendStep => ({ action: "prepare", offset, length });
 
 function expectSame(found: unknown, expected: unknown): void {
   if (typeof found !== "string" || found === "" || found !== expected) throw new Error("the log's bytes have changed");
@@ -89,7 +89,7 @@ function readHeld(ack: unknown): JsonRecord & Pick<Acknowledged, "offset" | "sha
 }
 
 /** The next bytes up to a line's end. A line that is longer than a range goes as a whole. */
-function* nextRange({ kind, sourceSize }: LogSource, offset: number): Generator<HostStep, PendingRange, JsonRecord> {
+function* nextRange({ kind, sourceSize }: LogSource, offset: number): Generator<SendStep, PendingRange, JsonRecord> {
   const left = sourceSize - offset;
   let length = Math.min(left, kind === "tape" ? TAPE_RANGE_BYTES : LOG_RANGE_BYTES);
   let meta = yield prepare(offset, length);
@@ -111,7 +111,7 @@ function lineEnd({ lastNewline }: JsonRecord, length: number): number {
   return lastNewline;
 }
 
-function* put(range: PendingRange, { url, headers }: JsonRecord): Generator<HostStep, void, JsonRecord> {
+function* put(range: PendingRange, { url, headers }: JsonRecord): Generator<SendStep, void, JsonRecord> {
   if (typeof url !== "string" || !isSecureAddress(url)) throw new Error("the upload service gave no safe address");
   const step = { action: "put", ...range, url, headers: putHeaders(headers, range.meta.sha256) } as const;
   try {

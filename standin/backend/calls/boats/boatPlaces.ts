@@ -4,7 +4,7 @@ import type { Asked } from "../../asked.ts";
 import { ABOARD_SEEN, BOATS_PUBLIC, faceOf, placeSeen } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 
-export interface BoatPlace {
+export interface PublishedPlace {
   readonly vessel_id: string;
   readonly name: string;
   /** Her first photo. */
@@ -26,17 +26,17 @@ export const COVER = `(SELECT photos.id FROM photos WHERE photos.vessel = boats.
 const LAST_AT = "max(fixed_at, coalesce(seen_at, 0))";
 
 /** `where`: a condition of `rights/`. */
-export const boatPlaces = (asked: Asked, where: string, values: SqlValues = {}, limit = 300): BoatPlace[] =>
+export const boatPlaces = (asked: Asked, where: string, values: SqlValues = {}, limit = 300): PublishedPlace[] =>
   placesOf(asked, `${where} AND ${placeSeen(LAST_AT)}`, values, limit);
 
 /** `where`: also a condition of where they are. */
-export const publicBoatPlaces = (asked: Asked, where: string, values: SqlValues): BoatPlace[] =>
+export const publicBoatPlaces = (asked: Asked, where: string, values: SqlValues): PublishedPlace[] =>
   placesOf(asked, `${where} AND ${LAST_AT} >= shared_at AND ${BOATS_PUBLIC}`, values, 300);
 
 /** Of silent boats only those that were heard within four weeks. */
-function placesOf(asked: Asked, where: string, values: SqlValues, limit: number): BoatPlace[] {
+function placesOf(asked: Asked, where: string, values: SqlValues, limit: number): PublishedPlace[] {
   const { db, me, nowMs } = asked;
-  const rows = db.all<Omit<BoatPlace, "live" | "aboard"> & { seen_at: number | null }>(
+  const rows = db.all<Omit<PublishedPlace, "live" | "aboard"> & { seen_at: number | null }>(
     `SELECT boats.vessel AS vessel_id, boats.name, ${COVER} AS cover, lon, lat, speed, heading,
       ${LAST_AT} AS fixed_at, seen_at
     FROM boat_live CROSS JOIN boats ON boats.vessel = boat_live.vessel

@@ -16,7 +16,7 @@ import {
   notBlocked,
   signedIn,
 } from "../../rights.ts";
-import { type BoatPlace, boatPlaces, publicBoatPlaces } from "./boatPlaces.ts";
+import { boatPlaces, type PublishedPlace, publicBoatPlaces } from "./boatPlaces.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { LATEST_SAMPLE } from "./samples.ts";
 
@@ -27,7 +27,7 @@ const box = optional(list(number(-360, 360), 4));
 const IN_BOX = `lat BETWEEN :south AND :north
   AND (CASE WHEN :west <= :east THEN lon BETWEEN :west AND :east ELSE lon >= :west OR lon <= :east END)`;
 
-function inBox(asked: Asked, given: readonly number[] | null): readonly BoatPlace[] {
+function inBox(asked: Asked, given: readonly number[] | null): readonly PublishedPlace[] {
   const [west, south, east, north] = given ?? [];
   if (west === undefined || south === undefined || east === undefined || north === undefined) return [];
   return publicBoatPlaces(asked, IN_BOX, { west, south, east, north });
@@ -47,7 +47,7 @@ interface SharedRow {
 }
 
 /** With what only crew, friends and flotillas learn. There may be hundreds: each question is asked once for all. */
-function shared(asked: Asked, places: readonly BoatPlace[], own: string): readonly object[] {
+function shared(asked: Asked, places: readonly PublishedPlace[], own: string): readonly object[] {
   const { db, me } = asked;
   const values = { me, vessels: JSON.stringify(places.map((place) => place.vessel_id)) };
   const these = "IN (SELECT value FROM json_each(:vessels))";

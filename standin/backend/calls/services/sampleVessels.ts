@@ -1,6 +1,6 @@
 // Vessels that sail to and fro in the sample waters, the same at the same time for everybody.
 import { round } from "../../../../src/numbers.ts";
-import { placeOnWay, type Way } from "../../../data/way.ts";
+import { placeOnWay, type SampleWay } from "../../../data/way.ts";
 import type { HeardVessel } from "./heardVessel.ts";
 
 const KNOT_MPS = 1852 / 3600;
@@ -16,7 +16,7 @@ interface SampleVessel {
   readonly dim: readonly [number, number, number, number];
   readonly cls: "A" | "B";
   readonly knots: number;
-  readonly way: Way;
+  readonly way: SampleWay;
 }
 
 const VESSELS: readonly SampleVessel[] = [

@@ -1,7 +1,7 @@
 // Messages of a call between crew devices, as they travel.
 import { asText, isRecord, isTextList, type JsonRecord } from "../../../../json.ts";
 import { isCallMedia } from "../../crewCommand.ts";
-import type { CallMedia } from "../../crewView.ts";
+import type { MediaSignal } from "../../crewView.ts";
 
 const VERSION = 2;
 
@@ -25,7 +25,7 @@ export type CallMessage =
   /** The call has ended for the sender. */
   | { readonly t: "end"; readonly reason: string }
   | { readonly t: "busy" }
-  | { readonly t: "media"; readonly media: CallMedia };
+  | { readonly t: "media"; readonly media: MediaSignal };
 
 type Kind = CallMessage["t"];
 

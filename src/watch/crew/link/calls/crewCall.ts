@@ -2,7 +2,7 @@
 import { t } from "../../../../i18n/index.ts";
 import { CALL_ID_RANDOM, callIdAt } from "../../../calls/callIdentity.ts";
 import type { CrewStepContext } from "../../../context.ts";
-import type { CallMedia, CallPeerView, CallView } from "../../crewView.ts";
+import type { CallPeerView, CallView, MediaSignal } from "../../crewView.ts";
 import { memberName, memberOf } from "../../document/crewRoles.ts";
 import { Seen } from "../../seen.ts";
 import { crewOf, type Link, others } from "../linkState.ts";
@@ -165,7 +165,7 @@ export function stopRing(link: CallLink, c: CrewStepContext): void {
   c.request({ kind: "ring", call: null });
 }
 
-export function callMedia(link: CallLink, c: CrewStepContext, id: string, to: string, media: CallMedia): void {
+export function callMedia(link: CallLink, c: CrewStepContext, id: string, to: string, media: MediaSignal): void {
   const call = callOn(link);
   if (call?.id === id && isIn(call, to)) link.delivery.send(link, c, to, id, { t: "media", media });
 }

@@ -1,16 +1,16 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { WATCH_WEATHER_THRESHOLDS } from "../../../src/watch/weather/thresholds.ts";
-import { WeatherWarning } from "./weatherWarning.ts";
+import { ShownWarning } from "./shownWarning.ts";
 
 const log = vi.fn();
 const switchedOff = vi.fn();
-let weather: WeatherWarning;
+let weather: ShownWarning;
 const hear = (event: string, reason = "") => weather.hear({ kind: `native-${event}`, reason });
 
 beforeEach(() => {
   vi.useFakeTimers();
   log.mockClear();
-  weather = new WeatherWarning({ changed: () => {}, log, switchedOff });
+  weather = new ShownWarning({ changed: () => {}, log, switchedOff });
   return () => vi.useRealTimers();
 });
 

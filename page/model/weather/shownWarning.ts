@@ -30,7 +30,7 @@ export interface WeatherWarningHost {
   readonly switchedOff: () => void;
 }
 
-export class WeatherWarning {
+export class ShownWarning {
   /** While a warning is on. */
   warning: string | null = null;
   status: string | null = null;

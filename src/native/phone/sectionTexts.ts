@@ -7,7 +7,7 @@ interface KeptText {
 }
 
 /** A section that did not change is the same object as before. */
-export class KeptTexts {
+export class SectionTexts {
   private readonly kept = new Map<string, KeptText>();
 
   of(state: WatchState | null): string {

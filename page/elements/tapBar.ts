@@ -3,7 +3,7 @@ import { html } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
 import { View } from "./view.ts";
 
-export class MoveBar {
+export class TapBar {
   private readonly view: View;
   readonly root: HTMLElement;
   private words: unknown = "";
