@@ -128,6 +128,9 @@ it.each([
   ["<a b></a>", "attribute"],
   ["a < b", "tag"],
   ["<!-- a", "comment"],
+  ["<a b=c>", "attribute"],
+  ["<a b='c>", "attribute"],
+  ["<a>".repeat(2000), "more than 1000 elements inside each other"],
 ])("%s is refused in words", (text, reason) => {
   expect(() => parseXml(text)).toThrow(`not a readable GPX file (${reason})`);
 });

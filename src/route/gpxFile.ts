@@ -165,17 +165,22 @@ export function readGpx(
   }
   const marks: Mark[] = [];
   const taken = new Set<string>();
-  const known = new Map<string, Mark[]>();
   // Thousands may have the same name, or none: only those about as far north are compared.
-  const keyOf = (name: string, lat: number, rows = 0) => `${Math.floor(lat * ROWS_PER_DEGREE) + rows} ${name.trim()}`;
+  const known = new Map<string, Map<number, Mark[]>>();
+  const rowOf = (lat: number) => Math.floor(lat * ROWS_PER_DEGREE);
   const remember = (mark: Mark) => {
-    const key = keyOf(mark.name, mark.lat);
-    const row = known.get(key);
-    if (row) row.push(mark);
-    else known.set(key, [mark]);
+    const name = mark.name.trim();
+    const rows = known.get(name) ?? new Map<number, Mark[]>();
+    known.set(name, rows);
+    const row = rowOf(mark.lat);
+    const marksThere = rows.get(row);
+    if (marksThere) marksThere.push(mark);
+    else rows.set(row, [mark]);
   };
   const knownAt = (name: string, at: LatLon): Mark | undefined => {
-    const near = [-1, 0, 1].flatMap((rows) => known.get(keyOf(name, at.lat, rows)) ?? []);
+    const rows = known.get(name.trim());
+    if (!rows) return undefined;
+    const near = [-1, 0, 1].flatMap((step) => rows.get(rowOf(at.lat) + step) ?? []);
     return near.find((mark) => distanceM(mark, at) <= MARK_MATCH_M);
   };
   for (const mark of existing) remember(mark);

@@ -10,16 +10,23 @@ export interface XmlNode {
 }
 
 interface OpenNode extends XmlNode {
-  readonly children: XmlNode[];
+  attrs: Map<string, string>;
+  children: XmlNode[];
   text: string;
 }
+
+/** Most elements have neither: millions of empty ones would cost more than the file. */
+const NO_ATTRS: Map<string, string> = new Map();
+const NO_CHILDREN: XmlNode[] = [];
 
 /** A start tag's name is looked for within these, an attribute within those: a broken file is told from a slow one. */
 const NAME_CHARS = 256;
 const ATTRIBUTE_CHARS = 4096;
+/** No file about ways and marks comes near it. */
+const DEPTH_MAX = 1000;
 
-const NAME = /<([A-Za-z_][\w.:-]*)/y;
-const ATTRIBUTE = /([A-Za-z_][\w.:-]*)\s*=\s*(?:"([^"]*)"|'([^']*)')/y;
+const NAME = /[A-Za-z_][\w.:-]*/y;
+const EQUALS = /\s*=\s*/y;
 const SPACE = /\s*/y;
 
 const ENTITIES: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
@@ -39,7 +46,7 @@ const unreadable = (reason: string): Error => new Error(`not a readable GPX file
 
 /** The root is named "#root" and holds the file's top elements. Throws for what is no XML. */
 export function parseXml(text: string): XmlNode {
-  const make = (name: string, attrs = new Map<string, string>()): OpenNode => ({ name, attrs, children: [], text: "" });
+  const make = (name: string): OpenNode => ({ name, attrs: NO_ATTRS, children: NO_CHILDREN, text: "" });
   const root = make("#root");
   const open: OpenNode[] = [root];
   // Ends of tags name the prefix too.
@@ -53,53 +60,61 @@ export function parseXml(text: string): XmlNode {
   const inside = () => open[open.length - 1] as OpenNode;
   while (at < text.length) {
     const tag = text.indexOf("<", at);
-    const chars = text.slice(at, tag < 0 ? undefined : tag);
-    if (chars) inside().text += decode(chars);
+    if (tag !== at) inside().text += decode(text.slice(at, tag < 0 ? undefined : tag));
     if (tag < 0) break;
-    if (text.startsWith("<!--", tag)) at = after("-->", tag + 4, "comment");
-    else if (text.startsWith("<![CDATA[", tag)) {
-      at = after("]]>", tag + 9, "CDATA");
-      inside().text += text.slice(tag + 9, at - 3);
-    } else if (text.startsWith("<?", tag)) at = after("?>", tag + 2, "declaration");
-    else if (text.startsWith("<!", tag)) at = afterDocumentType(text, tag);
-    else if (text.startsWith("</", tag)) {
+    const kind = text[tag + 1];
+    if (kind === "/") {
       at = after(">", tag, "end tag");
       const name = text.slice(tag + 2, at - 1).trim();
       if (open.length === 1 || name !== names[names.length - 1]) throw unreadable(`unexpected </${name}>`);
       open.pop();
       names.pop();
-    } else at = startTag(tag);
+    } else if (kind === "?") at = after("?>", tag + 2, "declaration");
+    else if (kind !== "!") at = startTag(tag);
+    else if (text.startsWith("<!--", tag)) at = after("-->", tag + 4, "comment");
+    else if (text.startsWith("<![CDATA[", tag)) {
+      at = after("]]>", tag + 9, "CDATA");
+      inside().text += text.slice(tag + 9, at - 3);
+    } else at = afterDocumentType(text, tag);
   }
   if (open.length > 1) throw unreadable(`<${names[names.length - 1]}> not closed`);
   return root;
 
   function startTag(tag: number): number {
-    NAME.lastIndex = tag;
-    const name = NAME.exec(text)?.[1];
-    if (name === undefined || name.length > NAME_CHARS) throw unreadable("tag");
+    const name = text.slice(tag + 1, matchEnd(NAME, text, tag + 1));
+    if (name === "" || name.length > NAME_CHARS) throw unreadable("tag");
     const node = make(localName(name));
-    const attrs = node.attrs as Map<string, string>;
     let i = tag + 1 + name.length;
     for (;;) {
-      SPACE.lastIndex = i;
-      i += SPACE.exec(text)?.[0].length ?? 0;
-      if (text.startsWith("/>", i)) {
-        inside().children.push(node);
-        return i + 2;
-      }
-      if (text[i] === ">") {
-        inside().children.push(node);
+      i = matchEnd(SPACE, text, i);
+      const isEmpty = text[i] === "/" && text[i + 1] === ">";
+      if (isEmpty || text[i] === ">") {
+        const parent = inside();
+        if (parent.children === NO_CHILDREN) parent.children = [node];
+        else parent.children.push(node);
+        if (isEmpty) return i + 2;
+        if (open.length > DEPTH_MAX) throw unreadable(`more than ${DEPTH_MAX} elements inside each other`);
         open.push(node);
         names.push(name);
         return i + 1;
       }
-      ATTRIBUTE.lastIndex = i;
-      const [whole, key, double, single] = ATTRIBUTE.exec(text) ?? [];
-      if (whole === undefined || key === undefined || whole.length > ATTRIBUTE_CHARS) throw unreadable("attribute");
-      attrs.set(localName(key), decode(double ?? single ?? ""));
-      i += whole.length;
+      const keyEnd = matchEnd(NAME, text, i);
+      const start = matchEnd(EQUALS, text, keyEnd);
+      const quote = text[start];
+      const end =
+        keyEnd > i && start > keyEnd && (quote === '"' || quote === "'") ? text.indexOf(quote, start + 1) : -1;
+      if (end < 0 || end - i >= ATTRIBUTE_CHARS) throw unreadable("attribute");
+      if (node.attrs === NO_ATTRS) node.attrs = new Map();
+      node.attrs.set(localName(text.slice(i, keyEnd)), decode(text.slice(start + 1, end)));
+      i = end + 1;
     }
   }
+}
+
+/** Where what matches from there on ends: there, if nothing does. */
+function matchEnd(pattern: RegExp, text: string, from: number): number {
+  pattern.lastIndex = from;
+  return pattern.test(text) ? pattern.lastIndex : from;
 }
 
 /** Its inner part stands in brackets and may hold ">". */
