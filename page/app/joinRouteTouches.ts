@@ -26,10 +26,7 @@ export interface RouteTouches {
 
 export function joinRouteTouches({ chart }: ChartScreen, touches: RouteTouches): void {
   const { routes, routing, layer, thingAt, saveName, openStop } = touches;
-  const editedLegAt = (point: ScreenPoint) => {
-    const leg = layer.legAt(point);
-    return leg?.planId === routes.editing?.planId ? (leg ?? null) : null;
-  };
+  const editedLegAt = (point: ScreenPoint) => (routes.editing && layer.legAt(point, routes.editing.planId)) ?? null;
   chart.tapOrder.add("work", ({ at, point }) => {
     const { editing } = routes;
     if (!editing) return null;

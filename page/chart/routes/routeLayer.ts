@@ -103,11 +103,11 @@ export class RouteLayer implements ChartGroup {
       .sort((a, b) => away(a) - away(b));
   }
 
-  legAt({ x, y }: ScreenPoint): LegHit | undefined {
-    const [leg] = this.found(LEG_HITS, [x, y]);
-    if (!leg) return undefined;
-    const { route, from, to } = leg.properties;
-    return { planId: String(route), from: String(from), to: String(to) };
+  /** Of this plan. Where an alternate lies over the way itself, the way is meant. */
+  legAt({ x, y }: ScreenPoint, planId: string): LegHit | undefined {
+    const legs = this.found(LEG_HITS, [x, y]).filter(({ properties }) => properties.route === planId);
+    const leg = legs.find(({ properties }) => !properties.alternate) ?? legs[0];
+    return leg && { planId, from: String(leg.properties.from), to: String(leg.properties.to) };
   }
 
   clear(): void {
