@@ -312,16 +312,22 @@ function spotFacts(screen: ChartScreen): SpotFacts {
   return new SpotFacts({ askDepth, dropDepth, boat: () => screen.boat.place });
 }
 
-type Synced = Pick<AccountRecords<OwnRecord>, "setAccount" | "syncNow" | "heard">;
+type Synced = Pick<AccountRecords<OwnRecord>, "setAccount" | "syncNow" | "heard" | "onChange" | "storeFails">;
 
 /** The account's other devices, a network that came back, and a page that was out of sight: each is time to look. */
-function keepSynced({ watch }: ChartScreen, stores: Readonly<Record<string, Synced>>): void {
+function keepSynced({ status, watch }: ChartScreen, stores: Readonly<Record<string, Synced>>): void {
   const all = Object.values(stores);
   const take = () => {
     for (const store of all) store.setAccount(accountStore.snapshot.user?.id ?? null);
   };
   accountStore.subscribe(take);
   take();
+  // Wherever the edit was made, the user hears that it does not stand yet.
+  const tellUnstored = () => {
+    const isUnstored = Object.values(stores).some(({ storeFails }) => storeFails);
+    status.show("own records", isUnstored ? t("plans.notStored") : null);
+  };
+  for (const store of Object.values(stores)) store.onChange(tellUnstored);
   const syncNow = () => {
     for (const store of all) void store.syncNow();
   };
