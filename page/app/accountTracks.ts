@@ -73,7 +73,7 @@ export function accountTracksOf(records: PageRecords, settings: PageSettings, co
     textCell("quillomarn:track-upload"),
   );
   const saved = new SavedTracks({
-    ...{ mirror: track, trips, reads, vesselId },
+    ...{ mirror: track, history: ownHistory, trips, reads, vesselId },
     isInCrew: () => Boolean(core.watchState?.crew?.crew),
     command: (command) => core.command(command),
   });

@@ -23,7 +23,7 @@ const UNDO_MS = 8000;
 const BOAT_SILENT_MS = 30_000;
 
 export function joinTracks(screen: ChartScreen): void {
-  const { chart, follow, layout, menu, settings, tasks, toaster, tracks, records } = screen;
+  const { chart, follow, layout, menu, settings, status, tasks, toaster, tracks, records } = screen;
   const { saved, links, reads } = tracks;
   const { viewedTrack: viewed } = screen;
   joinLiveTrack(screen);
@@ -134,6 +134,7 @@ export function joinTracks(screen: ChartScreen): void {
     follow.giveBack();
   });
   saved.onChange(() => {
+    status.show("track not stored", saved.open && saved.storeFails ? t("tracks.notStored") : null);
     if (tasks.current !== TASK || shown === null) return;
     const track = saved.track(shown);
     // It was renamed, or deleted on another device.

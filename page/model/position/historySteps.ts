@@ -3,6 +3,7 @@ import type { BoatGpsFix } from "../../../src/ops/boatGpsFix.ts";
 import type { SourceRef } from "../../../src/track/sourceHistory.ts";
 import type { RawFix } from "../../../src/track/trackFix.ts";
 import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import type { PagePositions } from "./pagePositions.ts";
 
 /** Each write is one row of the journal. */
@@ -16,6 +17,10 @@ type OwnKind = "device" | "boat";
 
 /** Positions wait here until the device has its id, and until the store takes them. */
 export class OwnHistory {
+  /** `isFailing` changed. */
+  readonly changed = new Listeners<void>();
+  /** The store refuses positions: the user is told until it takes them. */
+  isFailing = false;
   private readonly store: Pick<SourceHistoryStore, "append">;
   private device: Omit<SourceRef, "kind"> | null = null;
   private waiting: Record<OwnKind, readonly RawFix[]> = { device: [], boat: [] };
@@ -68,6 +73,7 @@ export class OwnHistory {
     const { waiting } = this;
     this.waiting = { device: [], boat: [] };
     let isWritten = true;
+    let isRefused = false;
     for (const kind of ["device", "boat"] as const) {
       const fixes = waiting[kind];
       if (fixes.length === 0) continue;
@@ -75,13 +81,24 @@ export class OwnHistory {
         if (!device) throw new Error("this device has no id yet");
         await this.store.append({ kind, ...device }, fixes);
       } catch (error) {
-        if (device) console.warn("position history: not written yet", error);
+        if (device) {
+          console.warn("position history: not written yet", error);
+          isRefused = true;
+        }
         this.waiting[kind] = [...fixes, ...this.waiting[kind]].slice(-MAX_WAITING);
         this.timer ??= setTimeout(() => void this.settled(), WRITE_MS);
         isWritten = false;
       }
     }
+    // A turn without a position says nothing of the store.
+    if (isRefused || waiting.device.length + waiting.boat.length > 0) this.setFailing(isRefused);
     return isWritten;
+  }
+
+  private setFailing(isFailing: boolean): void {
+    if (isFailing === this.isFailing) return;
+    this.isFailing = isFailing;
+    this.changed.tell();
   }
 }
 

@@ -6,11 +6,14 @@ import type { CrewCommand } from "../../../src/watch/crew/crewCommand.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 import { timeId } from "../../run/timeId.ts";
+import type { OwnHistory } from "../position/historySteps.ts";
 import type { TrackReads } from "./trackReads.ts";
 import type { TripRecordsSync } from "./tripRecordsSync.ts";
 
 export interface SavedTracksParts {
   readonly mirror: Pick<TrackMirror, "own" | "changed" | "putMeta" | "isFailing" | "loaded">;
+  /** Where positions go, the boat's too. */
+  readonly history: Pick<OwnHistory, "changed" | "isFailing">;
   readonly trips: Pick<TripRecordsSync, "remote" | "byId" | "onChange" | "rename" | "setHidden" | "status">;
   readonly reads: Pick<TrackReads, "line">;
   readonly isInCrew: () => boolean;
@@ -37,7 +40,7 @@ export class SavedTracks {
       this.isLoaded = true;
       this.changes.tell();
     });
-    parts.mirror.changed.add(() => this.changes.tell());
+    for (const { changed } of [parts.mirror, parts.history]) changed.add(() => this.changes.tell());
     parts.trips.onChange(() => this.changes.tell());
   }
 
@@ -67,7 +70,7 @@ export class SavedTracks {
 
   /** The device refuses positions: closing the page now would lose some. */
   get storeFails(): boolean {
-    return this.parts.mirror.isFailing;
+    return this.parts.mirror.isFailing || this.parts.history.isFailing;
   }
 
   get syncStatus(): TripRecordsSync["status"] {

@@ -9,6 +9,7 @@ import { TrackStore } from "../../../storage/tracks/trackStore.ts";
 import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
 import { madeSyncClient } from "../../../test/made/madeSyncClient.ts";
 import type { BackendClient } from "../../backend/backendClient.ts";
+import { OwnHistory } from "../position/historySteps.ts";
 import { SavedTracks } from "./savedTracks.ts";
 import { TrackReads } from "./trackReads.ts";
 import { trackRecordBackend } from "./trackRecordBackend.ts";
@@ -38,6 +39,7 @@ async function madeDevice(name: string, person: MadePerson) {
     });
     const saved = new SavedTracks({
       ...{ mirror, trips, reads, isInCrew: () => false, vesselId: () => null, command: () => {} },
+      history: new OwnHistory({ append: async () => {} }),
     });
     return { trips, reads, saved, names: () => saved.tracks.map((track) => track.name ?? "").sort() };
   };
