@@ -318,7 +318,8 @@ type Synced = Pick<AccountRecords<OwnRecord>, "setAccount" | "syncNow" | "heard"
 function keepSynced({ status, watch }: ChartScreen, stores: Readonly<Record<string, Synced>>): void {
   const all = Object.values(stores);
   const take = () => {
-    for (const store of all) store.setAccount(accountStore.snapshot.user?.id ?? null);
+    const { ownerId, snapshot } = accountStore;
+    for (const store of all) store.setAccount(ownerId, snapshot.user !== null);
   };
   accountStore.subscribe(take);
   take();

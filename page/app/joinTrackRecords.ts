@@ -16,10 +16,9 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
   const { track, store, history, ownHistory, observations, work } = records;
   const { trips, uploader, links, reads, saved, settled, vesselId } = tracks;
   const takeAccount = async () => {
-    const account = signedInAccount();
-    links.setAccount(account);
+    links.setAccount(signedInAccount());
     // Whose the tracks are is known before any is compared.
-    await track.setAccount(account).catch((error) => console.warn("tracks of the account:", error));
+    await track.setAccount(accountStore.ownerId).catch((error) => console.warn("tracks of the account:", error));
     trips.setAccount(signedInAccount());
   };
   accountStore.subscribe(() => void takeAccount());

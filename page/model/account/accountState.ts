@@ -68,4 +68,10 @@ export function keepSavedAccount(userId: string, { isAdmin, profile, contacts, d
   deviceTexts.setItem(KEY, JSON.stringify({ userId, admin: isAdmin, profile, contacts, developer }));
 }
 
+/** Of the account that was last signed in on this device, and did not sign out. */
+export function savedAccountId(): string | null {
+  const saved = parseJson(deviceTexts.getItem(KEY));
+  return isRecord(saved) ? asText(saved.userId) : null;
+}
+
 export const forgetSavedAccount = (): void => deviceTexts.removeItem(KEY);

@@ -79,6 +79,17 @@ test("a session that ends elsewhere keeps the profile; signing out here clears a
   expect(store.snapshot).toMatchObject({ user: {}, sessionLost: false, signedInHere: true });
 });
 
+test("what an account has on the device stays its own while its sign-in has merely ended, and not after a sign-out", async () => {
+  const { store, client } = await signedIn();
+  const { user } = store.snapshot;
+  client.dropSession();
+  expect([store.snapshot.user, store.ownerId]).toEqual([null, user?.id]);
+  expect(openPage().store.ownerId).toBe(user?.id);
+  await store.signInWithEmail("ann@boats.example", "correct horse");
+  await store.signOut();
+  expect(store.ownerId).toBeNull();
+});
+
 test("deleting needs a sign-in, runs the hooks, and ends the account", async () => {
   const { store } = openPage();
   const order: string[] = [];

@@ -14,6 +14,7 @@ import {
   keepSavedAccount,
   readSavedAccount,
   SIGNED_OUT,
+  savedAccountId,
 } from "./accountState.ts";
 import { friendlyError, type SignUpOutcome, signUpWithInvite } from "./signUp.ts";
 
@@ -68,6 +69,14 @@ export class AccountStore extends AccountExit {
 
   get snapshot(): AccountState {
     return this.state;
+  }
+
+  /**
+   * Whose plans, marks and tracks this device shows: also while a sign-in has merely ended, or they would vanish under
+   * way. Until somebody signs out, or another one in.
+   */
+  get ownerId(): string | null {
+    return this.state.user?.id ?? savedAccountId();
   }
 
   /** Hears every change. */

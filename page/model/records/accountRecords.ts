@@ -48,6 +48,7 @@ export class AccountRecords<Item extends OwnRecord> {
   private readonly changes = new Listeners<void>();
   private readonly arrivals = new Listeners<readonly Item[]>();
   private account: string | null = null;
+  private isSignedIn = false;
   private stored: ReadonlyMap<string, Item & SyncedRecord> = new Map();
   /** These count already. */
   private readonly edits = new Map<string, Edit<Item & SyncedRecord>>();
@@ -98,11 +99,15 @@ export class AccountRecords<Item extends OwnRecord> {
     return this.arrivals.add(hear);
   }
 
-  /** Whose records are shown: those of an account that signed out stay on the device, out of sight. */
-  setAccount(account: string | null): void {
-    if (account === this.account) return;
+  /**
+   * Whose records are shown: those of an account that signed out stay on the device, out of sight. One whose sign-in merely
+   * ended keeps its own, and they are synced once it is signed in again.
+   */
+  setAccount(account: string | null, isSignedIn = account !== null): void {
+    if (account === this.account && isSignedIn === this.isSignedIn) return;
     this.account = account;
-    if (account === null) this.sync.stop();
+    this.isSignedIn = isSignedIn;
+    if (account === null || !isSignedIn) this.sync.stop();
     else void this.startSync(account);
     this.show();
   }
@@ -110,7 +115,7 @@ export class AccountRecords<Item extends OwnRecord> {
   private async startSync(account: string): Promise<void> {
     const warn = (error: unknown) => console.warn(`${this.kind.synced.table}: another account's stays`, error);
     if (this.kind.isSingle) await dropOthers(this.store, account).catch(warn);
-    if (account === this.account) this.sync.start(account);
+    if (account === this.account && this.isSignedIn) this.sync.start(account);
   }
 
   /** Another device of the account may have changed something. */

@@ -80,8 +80,18 @@ test("an edit counts at once, is refused whole when it is no plan, and outlives 
   later.setAccount(ann.id);
   await vi.waitFor(() => expect(later.syncStatus).toBe("synced"));
   await vi.waitFor(() => expect(later.plans).toMatchObject([{ name: "Home again" }]));
+  // Her sign-in ends under way: the plan stays, and what she changes of it is sent once she is back.
+  later.setAccount(ann.id, false);
+  later.put(madePlan("1", "Home by night", Date.now()));
+  expect([later.plans[0]?.name, later.syncStatus]).toEqual(["Home by night", "signedOut"]);
   later.setAccount(ben.id);
   expect(later.plans).toEqual([]);
+  later.setAccount(ann.id);
+  await vi.waitFor(async () => {
+    await later.syncNow();
+    const { data } = await madeSyncClient(ann).select("plans", { columns: ["name"], where: [] });
+    expect(data).toEqual([{ name: "Home by night" }]);
+  });
   for (const one of [plans, later]) one.close();
 });
 
