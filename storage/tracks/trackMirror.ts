@@ -178,12 +178,13 @@ export class TrackMirror {
 /** The crew has one open track at most: any other without an end goes no further than the next one's start. */
 function metasOf({ vessel, cell, start, list }: TrackSection): TrackMeta[] {
   const current = cell?.v;
-  const rows = [...list, ...(current && !list.some(({ id }) => id === current.id) ? [current] : [])];
+  // One that goes on may still stand in the list as it ended before.
+  const rows = [...list.filter(({ id }) => id !== current?.id), ...(current ? [current] : [])];
   const starts = rows.map((row) => sessionStart(row, start, list)).sort((a, b) => a - b);
   return rows.map((row): TrackMeta => {
     const begin = sessionStart(row, start, list);
     const isOpen = row.end === undefined && row.id === current?.id && current.end === undefined;
-    const end = row.end ?? (row.id === current?.id ? current.end : undefined) ?? starts.find((next) => next > begin);
+    const end = row.end ?? starts.find((next) => next > begin);
     const from = row.vessel ?? vessel;
     return {
       id: row.id,

@@ -61,6 +61,10 @@ test("the crew's tracks are mirrored, and what was done to them here stays", asy
   await mirror.putMeta({ id: "done", start: START + 5, end: START + 8, name: "Out and back" });
   await mirror.mirrorTrack(section([row("done", 5, { end: START + 9 })]));
   expect((await store.listTracks())[1]).toMatchObject({ id: "done", end: START + 9, name: "Out and back" });
+  // The crew goes on with it: her list still tells of its first end.
+  const gaps = [[START + 9, START + 20]];
+  await mirror.mirrorTrack(section([row("done", 5, { end: START + 9 })], row("done", 5, { gaps })));
+  expect(mirror.metas.find(({ id }) => id === "done")).toMatchObject({ end: null, gaps, name: "Out and back" });
 });
 
 test("instruments and alarms are recorded beside the track, and nothing is lost to a refusal", async () => {
