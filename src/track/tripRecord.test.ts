@@ -35,8 +35,42 @@ test("what changed on one side goes to the other, and what changed on both is ke
   expect(compared(track, { name: "Theirs" })).toMatchObject({ puts: 0, apply: [{ name: "Theirs", deleted: false }] });
   const both = compared({ ...track, name: "Home" }, { hiddenAt: NOW - 5 });
   expect(both).toMatchObject({ name: "Home", hiddenAt: NOW - 5, apply: [{ name: "Home", deleted: true }] });
-  const open = compared({ ...track, end: null }, { name: "Theirs" });
-  expect(open).toMatchObject({ name: "", apply: [] });
+});
+
+test("an open track goes on as this device knows it, under the name that another device gave it", () => {
+  const open = { ...track, end: null };
+  expect(compared(open, { name: "Theirs" })).toMatchObject({ name: "Theirs", apply: [{ name: "Theirs", end: null }] });
+  expect(compared({ ...open, name: "Mine" }, { name: "Theirs" })).toMatchObject({ name: "Mine", apply: [] });
+});
+
+test("two devices of an account that hold the crew's track open come to rest after each was named on", () => {
+  const devices = ["phone", "tablet"].map((device) => ({
+    device,
+    meta: { ...track, end: null } as TrackMeta,
+    agreed: new Map(),
+  }));
+  let records: ReadonlyMap<string, TripRecord> = new Map();
+  const exchange = () => {
+    let puts = 0;
+    for (const one of devices) {
+      const found = reconcileTrips({ ...FACTS, ...one, metas: [one.meta], records });
+      one.agreed = new Map(found.agreed);
+      one.meta = found.apply[0] ?? one.meta;
+      if (found.put[0]) records = new Map([["a", found.put[0]]]);
+      puts += found.put.length;
+    }
+    return puts;
+  };
+  const names = () => devices.map(({ meta }) => meta.name);
+  exchange();
+  expect(exchange()).toBe(0);
+  for (const [i, name] of ["To Kastos", "To the bay", "", "Home"].entries()) {
+    const device = devices[i % 2];
+    if (device) device.meta = { ...device.meta, name };
+    exchange();
+    exchange();
+    expect([exchange(), names()]).toEqual([0, [name, name]]);
+  }
 });
 
 test("a track that was lost here stays in the account, and another account's record is left alone", () => {

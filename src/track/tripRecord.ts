@@ -1,5 +1,5 @@
 // A track's record in the account, and how it and the track on a device become the same.
-import { isRecord, listOf } from "../json.ts";
+import { isRecord, listOf, parseJson } from "../json.ts";
 import { isFiniteNumber } from "../numbers.ts";
 import type { SyncedRecord } from "../sync/recordMerge.ts";
 import type { TrackMeta } from "./trackFix.ts";
@@ -120,6 +120,9 @@ export const tripSignature = (record: TripRecord): string =>
 
 export const metaSignature = (meta: TrackMeta): string => signatureOf(metaSynced(meta));
 
+/** The name in a signature. */
+const agreedName = (signature: string | undefined): string => textOf(listOf(parseJson(signature))[2]);
+
 export interface TripsPicture {
   readonly account: string;
   readonly device: string;
@@ -163,8 +166,16 @@ export function reconcileTrips({ account, device, metas, empty, records, agreed,
     }
     const remote = tripSignature(record);
     if (local === remote) next.set(meta.id, local);
-    else if (remote === before || meta.end === null) rewrite(meta, record);
-    else if (local === before) {
+    else if (remote === before) rewrite(meta, record);
+    else if (meta.end === null) {
+      // How far it goes is known here, a name may come from another device. Several of the account's may hold it open: if
+      // each insisted on its own, they would write over each other until it ends.
+      const { name = "" } = meta;
+      const named = record.name !== name && name === agreedName(before) ? { ...meta, name: record.name } : meta;
+      if (named !== meta) apply.push(named);
+      if (metaSignature(named) === remote) next.set(meta.id, remote);
+      else rewrite(named, record);
+    } else if (local === before) {
       apply.push(metaFrom(meta, record));
       next.set(meta.id, remote);
     } else {
