@@ -1,6 +1,6 @@
 // Follows the core's word on the boat's open track: this page's store lists it, and the chart shows it.
 import type { TrackMeta } from "../../../src/track/trackFix.ts";
-import { sessionStart } from "../../../src/watch/crew/document/boatTrack.ts";
+import { sessionStart, shortReplacedTrack } from "../../../src/watch/crew/document/boatTrack.ts";
 import type { TrackView } from "../../../src/watch/trackState.ts";
 import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 
@@ -57,7 +57,13 @@ export class TrackFollow {
       ((vessel !== null && row.vessel !== undefined && row.vessel !== vessel) || !known.has(row.id));
     const left = this.store.metas.filter((row) => row.end === null && isOthers(row));
     if (left.length > 0) {
-      const closed = left.map((row) => ({ ...row, end: Math.max(row.start, now) }));
+      // Several devices begin the crew's next track at once, and one of them stands: her list never tells of the others.
+      const isFollowed = crew !== null && this.crewsSeen.has(crew) && cell !== null;
+      const isReplaced = ({ id, start }: TrackMeta) => isFollowed && !known.has(id) && shortReplacedTrack(start, now);
+      const closed = left.map((row) => ({
+        ...{ ...row, end: Math.max(row.start, now) },
+        ...(isReplaced(row) && { deleted: true }),
+      }));
       await this.store.replaceTracks(closed, []);
     }
     if (crew === null) return;
