@@ -10,6 +10,45 @@ const MOVED_PX = 10;
 /** Of the whole page: one finger holds one thing. */
 let pending: ReturnType<typeof setTimeout> | undefined;
 
+/** Also hears of a finger that was lifted in time while the page was too busy for its clock. */
+export function onLongPress(element: EventTarget, held: () => void, signal: AbortSignal): void {
+  let start: PointerEvent | null = null;
+  let wasLong = false;
+  const cancel = () => {
+    if (start) clearTimeout(pending);
+    start = null;
+  };
+  const hold = () => {
+    cancel();
+    wasLong = true;
+    held();
+  };
+  const hear = (type: string, run: (event: PointerEvent) => void, capture = false) =>
+    element.addEventListener(type, (event) => run(event as PointerEvent), { signal, capture });
+  hear("contextmenu", (event) => event.preventDefault());
+  hear("pointerdown", (event) => {
+    clearTimeout(pending);
+    wasLong = false;
+    start = event.isPrimary && event.button === 0 ? event : null;
+    if (start) pending = setTimeout(hold, HOLD_MS);
+  });
+  hear("pointermove", ({ clientX, clientY }) => {
+    if (start && Math.hypot(clientX - start.clientX, clientY - start.clientY) > MOVED_PX) cancel();
+  });
+  hear("pointerup", ({ timeStamp }) => {
+    if (start && timeStamp - start.timeStamp >= HOLD_MS) hold();
+    else cancel();
+  });
+  for (const end of ["pointercancel", "pointerleave"]) hear(end, cancel);
+  const drop = (event: Event) => {
+    if (!wasLong) return;
+    wasLong = false;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  hear("click", drop, true);
+}
+
 class LongPress extends AsyncDirective {
   private held: () => void = () => {};
   private listening: AbortController | null = null;
@@ -30,45 +69,7 @@ class LongPress extends AsyncDirective {
     const { element } = this;
     if (this.listening || !element) return;
     this.listening = new AbortController();
-    const { signal } = this.listening;
-    let start: PointerEvent | null = null;
-    let wasLong = false;
-    const cancel = () => {
-      if (start) clearTimeout(pending);
-      start = null;
-    };
-    element.addEventListener("contextmenu", (event) => event.preventDefault(), { signal });
-    element.addEventListener(
-      "pointerdown",
-      (event) => {
-        clearTimeout(pending);
-        wasLong = false;
-        start = event.isPrimary && event.button === 0 ? event : null;
-        if (!start) return;
-        pending = setTimeout(() => {
-          wasLong = true;
-          this.held();
-        }, HOLD_MS);
-      },
-      { signal },
-    );
-    element.addEventListener(
-      "pointermove",
-      ({ clientX, clientY }) => {
-        if (start && Math.hypot(clientX - start.clientX, clientY - start.clientY) > MOVED_PX) cancel();
-      },
-      { signal },
-    );
-    for (const end of ["pointerup", "pointercancel", "pointerleave"] as const) {
-      element.addEventListener(end, cancel, { signal });
-    }
-    const drop = (event: Event) => {
-      if (!wasLong) return;
-      wasLong = false;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    };
-    element.addEventListener("click", drop, { signal, capture: true });
+    onLongPress(element, () => this.held(), this.listening.signal);
   }
 
   protected override disconnected(): void {
