@@ -112,7 +112,8 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
       layout.mapWork.stop();
       const place = ({ lat, lon }: LatLon) => {
         marks.change(mark.id, { lat, lon });
-        facts.ask({ lat, lon });
+        // Another mark's card may be open by the time this is taken back.
+        if (card.markId === mark.id) facts.ask({ lat, lon });
       };
       place(at);
       const undo = { words: t("marks.undo"), run: () => place(mark) };
