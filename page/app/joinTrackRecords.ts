@@ -109,5 +109,6 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
       if (isViewed) passNow();
     },
   );
-  setInterval(() => void spans.tick(), WATCH_TICK_MS);
+  // With its own period, a turn that comes a moment early would wait for the next one.
+  setInterval(() => void spans.tick(), WATCH_TICK_MS / 5);
 }
