@@ -2,8 +2,9 @@
 import { stableStringify } from "../../../src/canonicalText.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
+import { SHALLOW_ID } from "../../../src/route/activePath.ts";
 import { migratePlan } from "../../../src/route/legacyPlan.ts";
-import { cutText, emptyGraph, PLAN_NAME_MAX, type Plan } from "../../../src/route/planRecord.ts";
+import { cutText, emptyGraph, PLAN_NAME_MAX, type Plan, type RouteStop } from "../../../src/route/planRecord.ts";
 import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
 import type { RecordKind } from "../../../storage/sync/recordSync.ts";
 import { timeId } from "../../run/timeId.ts";
@@ -40,7 +41,26 @@ function otherVersion(row: PlanRow): PlanRow {
   };
 }
 
-const contentOf = ({ name, notes, source, graph }: PlanRow): string => stableStringify({ name, notes, source, graph });
+const isOwnAlternate = (stopId: string): boolean => stopId.startsWith(SHALLOW_ID);
+
+/**
+ * What the user made of it. The ways of its legs, and alternates over the shallows, each device finds for itself: two that
+ * did so at once have not changed the plan.
+ */
+function contentOf({ name, notes, source, graph: { start, stops, legs, choices } }: PlanRow): string {
+  const worded = ({ name: named, note, arrive, depart }: RouteStop) =>
+    named !== t("plans.shallowWay") || note || arrive || depart ? [{ named, note, arrive, depart }] : [];
+  return stableStringify({
+    ...{ name, notes, source, start },
+    stops: stops.filter(({ id }) => !isOwnAlternate(id)),
+    alternates: stops.filter(({ id }) => isOwnAlternate(id)).flatMap(worded),
+    legs: legs.filter(({ from, to }) => ![from, to].some(isOwnAlternate)).map(({ from, to }) => [from, to]),
+    choices: Object.entries(choices)
+      .filter(([from]) => !isOwnAlternate(from))
+      .map(([from, to]) => [from, isOwnAlternate(to) ? SHALLOW_ID : to])
+      .sort(),
+  });
+}
 
 export const PLAN_RECORDS: RecordKind<PlanRow> = {
   table: "plans",

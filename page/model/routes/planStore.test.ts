@@ -1,7 +1,9 @@
 import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
+import { t } from "../../../src/i18n/index.ts";
 import { linearGraph } from "../../../src/route/planEdits.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
+import { acceptRoutedLegs } from "../../../src/route/routedLegs.ts";
 import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
 import { madeSyncClient } from "../../../test/made/madeSyncClient.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
@@ -57,6 +59,36 @@ test("two devices share plans, and what both wrote of one without a network stan
   expect(two.names()).toEqual([]);
   await settle();
   await vi.waitFor(() => expect(one.names()).toEqual([]));
+  for (const { plans } of [one, two]) plans.close();
+});
+
+test("two devices that found the way of one leg at the same time have one plan still", async () => {
+  const { ann } = await madeBackend();
+  const [one, two] = [madeDevice(ann, "finds one"), madeDevice(ann, "finds two")];
+  const settle = async () => {
+    for (const { plans } of [one, two, one, two]) for (let pass = 0; pass < 2; pass++) await plans.syncNow();
+  };
+  await vi.waitFor(() => expect([one, two].every(({ plans }) => plans.loaded)).toBe(true));
+  const moved = madePlan("1", "Home");
+  one.plans.put(moved);
+  await vi.waitFor(async () => {
+    await settle();
+    expect(two.names()).toEqual(["Home"]);
+  });
+  const deep = [STOPS[0], { lat: 38.6, lon: 20.9 }, STOPS[1]].map((at) => [at?.lat ?? 0, at?.lon ?? 0] as const);
+  const over = [STOPS[0], STOPS[1]].map((at) => [at?.lat ?? 0, at?.lon ?? 0] as const);
+  for (const [i, { plans }] of [one, two].entries()) {
+    const routedFor = { draft: 1.8 + i / 10, ukc: 0.5, level: 0 };
+    const [leg, line] = [deep, over].map((path) => ({ from: "a", to: "b", path, routedFor }));
+    const found = leg && line ? [{ leg, line: { ...line, shallow: [[0, 1, 1.4] as const] } }] : [];
+    const naming = { newId: () => `found${i}`, name: t("plans.shallowWay") };
+    expect(plans.put({ ...acceptRoutedLegs(moved, found, naming), updatedAt: Date.now() + i })).toBeDefined();
+  }
+  await vi.waitFor(async () => {
+    await settle();
+    expect([one.plans.plans, two.names()]).toEqual([two.plans.plans, ["Home"]]);
+  });
+  expect(one.plans.plans[0]?.graph.stops).toHaveLength(3);
   for (const { plans } of [one, two]) plans.close();
 });
 
