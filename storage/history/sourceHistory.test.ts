@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
-import { type HistoryFix, mergeFixes } from "../../src/track/sourceHistory.ts";
-import { SourceHistoryDb } from "./sourceHistoryDb.ts";
+import { type HistoryChunk, type HistoryFix, historyChunk, mergeFixes } from "../../src/track/sourceHistory.ts";
+import { readHistoryBetween, SourceHistoryDb } from "./sourceHistoryDb.ts";
 import { SourceHistoryStore } from "./sourceHistoryStore.ts";
 
 const START = 1_767_225_600_000;
@@ -67,6 +67,21 @@ test("fixes are read from the journal and from chunks, each once, whatever was f
   expect([seconds(first?.fixes), seconds(second?.fixes), second?.ref.name]).toEqual([[7], [5, 9], "Anna"]);
   // A chunk that ends where the time begins is not read, one that begins where it ends is.
   expect((await database.chunks(START + SLOT, START + SLOT)).map(({ start }) => start - START)).toEqual([SLOT]);
+});
+
+test("what another context folds while it is read is not passed over", async () => {
+  const { kind, id, name } = ref("a");
+  const row = { src: "device:a", kind, id, name, fixes: mergeFixes([], [fix(5)]) };
+  let isFolded = false;
+  /** The fold comes in after the first of both readings. */
+  const read = <Answer>(before: Answer, after: Answer): Promise<Answer> => {
+    const answer = isFolded ? after : before;
+    isFolded = true;
+    return Promise.resolve(answer);
+  };
+  const chunk = historyChunk(ref("a"), START, row.fixes);
+  const database = { journal: () => read([{ key: 1, row }], []), chunks: () => read<HistoryChunk[]>([], [chunk]) };
+  expect((await readHistoryBetween(database, START, START + SLOT)).map(({ fixes }) => seconds(fixes))).toEqual([[5]]);
 });
 
 test("digests follow folds of this context and of others", async () => {

@@ -221,7 +221,8 @@ export async function readHistoryBetween(
   from: number,
   to: number,
 ): Promise<SourceFixes[]> {
-  const [chunks, journal] = await Promise.all([database.chunks(from, to), database.journal()]);
+  // The journal first: what another context folds meanwhile is then read twice, and not passed over.
+  const [journal, chunks] = await Promise.all([database.journal(), database.chunks(from, to)]);
   const sources = new Map<string, { ref: SourceRef; fixes: HistoryFix[] }>();
   const gather = (src: string, { kind, id, name }: SourceRef, fixes: readonly HistoryFix[]) => {
     const source = sources.get(src) ?? { ref: { kind, id, name }, fixes: [] };
