@@ -1,5 +1,6 @@
 // The page's track recorder: this device's positions in the open track, and the crew's tracks as the store lists them.
 
+import { backoffMs } from "../../src/backoff.ts";
 import { quantizeFix, type RawFix, type TrackFix, type TrackMeta, validFix } from "../../src/track/trackFix.ts";
 import { sessionStart } from "../../src/watch/crew/document/boatTrack.ts";
 import type { TrackView } from "../../src/watch/trackState.ts";
@@ -8,6 +9,7 @@ import type { TrackStore } from "./trackStore.ts";
 
 /** Positions are written together: each write encodes its chunk anew. */
 const WRITE_MS = 5000;
+const READ_AGAIN_MS = { first: 1000, cap: 60_000 } as const;
 /** While the store refuses them, so many wait. */
 const MAX_WAITING = 7200;
 
@@ -24,8 +26,10 @@ export class TrackMirror {
   private lastT = Number.NEGATIVE_INFINITY;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private writes: Promise<void> = Promise.resolve();
-  /** Resolves when the store's tracks are known. */
+  /** Resolves when the store's tracks are known: a store that cannot be read is tried again and again. */
   readonly loaded: Promise<void>;
+  /** The try that goes on, or the last one. */
+  private reading: Promise<void>;
   private mirrored = "";
   private account: string | null = null;
   /** Positions cannot be written: the user is told until they can. */
@@ -35,8 +39,23 @@ export class TrackMirror {
   constructor(store: TrackStore, otherTabs: Pick<BroadcastChannel, "postMessage" | "onmessage"> | null = null) {
     this.store = store;
     this.otherTabs = otherTabs;
-    this.loaded = this.load();
+    this.reading = this.load();
+    this.loaded = this.untilRead();
     if (otherTabs) otherTabs.onmessage = () => void this.load().catch((error) => console.warn("tracks:", error));
+  }
+
+  private async untilRead(): Promise<void> {
+    for (let failures = 1; ; failures++) {
+      try {
+        return await this.reading;
+      } catch (error) {
+        console.warn("tracks: not read", error);
+        await new Promise((resolve) =>
+          setTimeout(resolve, backoffMs(failures, READ_AGAIN_MS.first, READ_AGAIN_MS.cap)),
+        );
+        this.reading = this.load();
+      }
+    }
   }
 
   private async load(): Promise<void> {
@@ -134,8 +153,9 @@ export class TrackMirror {
     return this.replaceTracks([track], []);
   }
 
+  /** Fails while the store cannot be read: whoever asked is told, and does not wait. */
   async replaceTracks(given: readonly TrackMeta[], gone: readonly string[]): Promise<void> {
-    await this.loaded;
+    await this.reading;
     const { account } = this;
     const put = given.map((track) => (track.owner === undefined && account ? { ...track, owner: account } : track));
     await this.store.replaceTracks(put, gone);

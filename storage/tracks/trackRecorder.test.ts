@@ -45,6 +45,19 @@ test("positions go into the open track alone, tagged with her vessel, and wait w
   expect(mirror.record(fix(6))).toBeUndefined();
 });
 
+test("a store that could not be read at first is read later, and whoever begins a track meanwhile is told", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const { store } = await madeRecorder();
+  await store.replaceTracks([{ id: "a", start: START, end: null }], []);
+  vi.spyOn(store, "listTracks").mockRejectedValueOnce(new Error("busy"));
+  const mirror = new TrackMirror(store);
+  const track = { id: "b", start: START + 5, end: null };
+  await expect(mirror.putMeta(track)).rejects.toThrow("busy");
+  await mirror.loaded;
+  await mirror.putMeta(track);
+  expect(mirror.metas.map(({ id }) => id)).toEqual(["b", "a"]);
+});
+
 test("the crew's tracks are mirrored, and what was done to them here stays", async () => {
   const { store, mirror } = await madeRecorder();
   const row = (id: string, start: number, more = {}) => ({ id, start: START + start, ...STAMP, ...more });
