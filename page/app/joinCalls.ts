@@ -26,7 +26,7 @@ export function joinCalls({ boats, calls, crewActions, flotillas, layout, watch 
       return (account && profileCards.card(account)?.photos[0]) || null;
     },
     endedNote: (callId) => accounts.endedNote(callId),
-    callAgain: (id) => callAgain({ controller, accounts, members, boats: () => boats.list }, id),
+    callAgain: (id) => callAgain({ controller, accounts, channels, members, boats: () => boats.list }, id),
   });
   const actions = new CallActions(controller);
   if (nativeHost) actions.listen(nativeHost);

@@ -48,7 +48,10 @@ test(
     await knownBoat(served.application, "boat_live", "wild duck");
     await sendFlotilla(ben, "Join code", code, "Join");
     await button(ben, "Call Wild Duck on Quillomarn").click();
-    await talk(ben, ann);
+    await button(ann, "Answer").waitFor();
+    await button(ben, "Hang up").click();
+    await button(ann, /^Call .* back$/).click();
+    await talk(ann, ben);
 
     // Her list has him by now, though she did nothing.
     await button(ann, /Ben Bower/).click();

@@ -48,10 +48,11 @@ async function joined(selfId: string, flotillas: readonly CalledFlotilla[], ring
 
 test("a signal reaches the device or the boat that it is meant for, on each flotilla that both are in", async () => {
   const ada = await joined(ADA, [FIRST, SECOND]);
-  await joined(BEN, [FIRST, SECOND], [TOKEN]);
+  const ben = await joined(BEN, [FIRST, SECOND], [TOKEN]);
   await joined("cccccccccccc", [FIRST]);
   await ada.send(TOKEN, BUSY);
   expect(heard).toEqual([1, 2].map(() => [BEN, ADA, "call-busy", "Ada"]));
+  expect([ben.reaches(ADA), ada.reaches(BEN)]).toEqual([true, false]);
   await ada.send(BEN, BUSY);
   expect(heard).toHaveLength(4);
   await ada.send("another-boats-token-1", BUSY);

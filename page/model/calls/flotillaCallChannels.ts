@@ -1,5 +1,6 @@
 // Carries the signals of calls between boats that sail together. Only who is in the flotilla can open them.
 import { isRecord } from "../../../src/json.ts";
+import { keepRecent } from "../../../src/keepRecent.ts";
 import { isUuid } from "../../../src/watch/chat/chatThreads.ts";
 import { CREW_KEY } from "../../../src/watch/crew/sealing/crewKeys.ts";
 import { sealCrewDoc } from "../../../src/watch/crew/sealing/sealedDoc.ts";
@@ -9,6 +10,7 @@ import { type CallSignal, isCallSignal, isMemberId } from "./callSignal.ts";
 /** By which a boat is rung, whichever of her devices takes it. */
 const CALL_TOKEN = /^[\w-]{16,64}$/;
 const EVENT = "call";
+const HEARD_KEPT = 32;
 
 export interface CalledFlotilla {
   readonly id: string;
@@ -48,6 +50,8 @@ export const isCallToken = (value: string): boolean => CALL_TOKEN.test(value) &&
 export class FlotillaCallChannels {
   private readonly options: FlotillaCallOptions;
   private readonly channels = new Map<string, Channel>();
+  /** Devices that spoke to this one. */
+  private readonly heard = new Map<string, true>();
 
   constructor(options: FlotillaCallOptions) {
     this.options = options;
@@ -56,6 +60,11 @@ export class FlotillaCallChannels {
   /** Some channel is open: a signal can be sent. */
   get isReady(): boolean {
     return this.ready.length > 0;
+  }
+
+  /** The device called here, or answered, and can be called the same way. */
+  reaches(device: string): boolean {
+    return this.isReady && this.heard.has(device);
   }
 
   private get ready(): readonly Channel[] {
@@ -115,6 +124,8 @@ export class FlotillaCallChannels {
     if (typeof to !== "string" || !isMemberId(from) || from === selfId() || !isRecord(msg)) return;
     if (to !== selfId() && !(isCallToken(to) && ringTokens().includes(to))) return;
     const signal: unknown = { ...msg, from };
-    if (isCallSignal(signal)) onMessage(from, signal);
+    if (!isCallSignal(signal)) return;
+    keepRecent(this.heard, from, true, HEARD_KEPT);
+    onMessage(from, signal);
   }
 }
