@@ -22,9 +22,10 @@ export function joinCalls({ boats, calls, crewActions, flotillas, layout, watch 
   new CallScreen(controller, layout.parts.modalHost, {
     contactsOf: (id) => memberOf(core, id)?.contacts.methods ?? [],
     photoOf(id) {
-      const account = memberOf(core, id)?.account;
+      const account = memberOf(core, id)?.account ?? accounts.accountOf(controller.current.callId);
       return (account && profileCards.card(account)?.photos[0]) || null;
     },
+    followPhotos: (changed) => profileCards.onChange(changed),
     endedNote: (callId) => accounts.endedNote(callId),
     callAgain: (id) => callAgain({ controller, accounts, channels, members, boats: () => boats.list }, id),
   });

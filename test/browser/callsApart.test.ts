@@ -1,6 +1,7 @@
 // Two boats that share no crew: one rings the other out of their flotilla, and a friend is called wherever he is.
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { addSamplePhoto } from "../../standin/backend/samples/samplePhoto.ts";
 import { knownBoat } from "./accountPage.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { inFlotillas, sendFlotilla, TOGETHER } from "./flotillaPage.ts";
@@ -40,6 +41,10 @@ test(
         WHERE one.email = :account AND other.email = :second`,
       { account: account.email, second: second.email },
     );
+    backend.perform((asked) => {
+      const ben = asked.db.get<{ id: string }>("SELECT id FROM accounts WHERE email = :email", second);
+      addSamplePhoto(asked, { author: ben?.id ?? "", kind: "person", seed: 1 });
+    });
     const [ann, ben] = [await boat("account", "Wild Duck"), await boat("second", "Gannet")];
     await sendFlotilla(ann, "New flotilla name", TOGETHER, "Create");
     await button(ann, "Invite").click();
@@ -56,6 +61,7 @@ test(
     // Her list has him by now, though she did nothing.
     await button(ann, /Ben Bower/).click();
     await button(ann, "Call").click();
+    await ann.getByRole("dialog", { name: "Call" }).locator(".qm-face img").waitFor();
     await talk(ann, ben);
   },
   20 * SLOW_MS,

@@ -7,7 +7,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { keepFocus } from "../../elements/dialogs.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
 import { face } from "../../elements/photos/face.ts";
-import { View } from "../../elements/view.ts";
+import { type Follow, View } from "../../elements/view.ts";
 import type { CallController } from "../../model/calls/callController.ts";
 import type { CallNews, CallParticipant, CallSnapshot } from "../../model/calls/callSnapshot.ts";
 import { pushBack } from "../../run/backStack.ts";
@@ -32,6 +32,8 @@ const FACES_MAX = 4;
 export interface CallScreenHooks {
   readonly contactsOf: (id: string) => readonly ContactMethod[];
   readonly photoOf: (id: string) => string | null;
+  /** A photo may come after the ring. */
+  readonly followPhotos: Follow;
   /** Takes the place of what is said of the end; empty: nothing does. */
   readonly endedNote: (callId: string) => string;
   /** Null: nobody can be called again from here. */
@@ -63,7 +65,7 @@ export class CallScreen {
     this.hooks = hooks;
     this.host = host;
     this.call = calls.current;
-    this.view = new View(() => this.page());
+    this.view = new View(() => this.page(), { follows: [hooks.followPhotos] });
     const { root } = this.view;
     root.className = "qm-card qm-call";
     root.setAttribute("role", "dialog");
