@@ -6,11 +6,9 @@ import type { CrewInvite } from "../../../../src/watch/crew/joining/inviteCode.t
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import type { PanelActions, StepMaker, StepView } from "../panel/panelState.ts";
 import { CodeScannerView } from "./codeScannerView.ts";
+import { JOIN_WARNINGS_MS, joinWarning } from "./joinWarning.ts";
 import { pairingNotes } from "./pairingNotes.ts";
 import { readScannedInvite } from "./scannedInvite.ts";
-
-/** So long a joining device may look for a way before it says that there is none. */
-const LINK_WAIT_MS = 10_000;
 
 export interface ScanStep extends StepView {
   /** Takes the code of a link that was opened. */
@@ -66,15 +64,17 @@ async function mayJoin(panel: PanelActions, { name }: CrewInvite, fromLink: bool
 }
 
 export const joinWaitStep: StepMaker = (panel, left) => {
-  let hasWaited = false;
-  const timer = setTimeout(() => {
-    hasWaited = true;
-    panel.draw();
-  }, LINK_WAIT_MS);
-  left.addEventListener("abort", () => clearTimeout(timer));
+  let waitedMs = 0;
+  const timers = JOIN_WARNINGS_MS.map((ms) =>
+    setTimeout(() => {
+      waitedMs = ms;
+      panel.draw();
+    }, ms),
+  );
+  left.addEventListener("abort", () => timers.forEach(clearTimeout));
   return {
     template: () => {
-      const { pairing, reachable } = panel.view;
+      const { pairing } = panel.view;
       const name = panel.pairing.hostName;
       const lead = pairing.answered
         ? name === ""
@@ -83,11 +83,12 @@ export const joinWaitStep: StepMaker = (panel, left) => {
         : name === ""
           ? t("crew.connectingToCrew")
           : t("crew.connectingTo", { name });
-      const hasNoPath = hasWaited && !reachable && !pairing.answered;
+      const warning = joinWarning(panel.view, waitedMs);
       return html`
         <p data-least>${lead}</p>
         <p class="qm-spinner" role="status">${t("crew.connecting")}</p>
-        ${hasNoPath ? html`<p class="qm-crew-warn" role="alert">${t("crew.noPath")}</p>` : nothing}
+        ${warning === null ? nothing : html`<p class="qm-crew-warn" role="alert">${t(warning)}</p>`}
+        ${warning === "crew.scan.codeFailed" ? startAgain(panel) : nothing}
         ${pairingNotes(panel, left)}
       `;
     },
@@ -118,9 +119,11 @@ export const endedStep: StepMaker = (panel) => {
         <p>${t("crew.ended.lead")}</p>
         <p role="alert">${words}</p>
       </div>
-      <div class="qm-actions">
-        <button type="button" class="qm-button primary" @click=${() => panel.goHome()}>${t("crew.startAgain")}</button>
-      </div>
+      ${startAgain(panel)}
     `,
   };
 };
+
+const startAgain = (panel: PanelActions) => html`<div class="qm-actions">
+  <button type="button" class="qm-button primary" @click=${() => panel.goHome()}>${t("crew.startAgain")}</button>
+</div>`;
