@@ -160,6 +160,17 @@ test("without a microphone the call ends, and says so", async () => {
   expect(ada.calls.current).toMatchObject({ phase: "ended", endedReason: "no-microphone" });
 });
 
+test("the caller is not told to mend a microphone that the other one lacks, but that the call failed", async () => {
+  ben.microphone = () => Promise.reject(new Error("NotFoundError"));
+  await talk();
+  expect([ada, ben].map(({ calls }) => calls.current.endedReason)).toEqual(["failed", "no-microphone"]);
+  // In a crew the core may tell the end together with its reason.
+  const media = { t: "call-hangup", v: 1, reason: "failed" };
+  eve.calls.syncCoreCall(view({}));
+  eve.calls.syncCoreCall(view({ phase: "ended", endedReason: "hangup", media: [{ id: "1", from: ADA, media }] }));
+  expect(eve.calls.current.endedReason).toBe("failed");
+});
+
 test("a microphone that opens after the end is closed at once", async () => {
   const opened = await ada.microphone();
   let open = (_: MediaStream) => {};

@@ -274,7 +274,7 @@ export class CallController {
     this.expected = new Set(view.members);
     for (const peer of view.peers) this.takePeer(peer, view.updateRequired?.id === peer.id);
     if (view.phase === "ended") {
-      this.finish(view.endedReason ?? "hangup", false);
+      this.finish(endReasonOf(view), false);
       return;
     }
     this.startedAt = view.startedAt;
@@ -584,13 +584,15 @@ export class CallController {
 
   private finish(reason: string, isTold: boolean): void {
     const { callId, isOnPage } = this;
+    // The others have a microphone.
+    const told = reason === "no-microphone" ? "failed" : reason;
     // Whoever asked to join need not wait for nobody.
-    for (const { from, offer } of this.requests.clear()) this.refuse(from, offer, reason);
+    for (const { from, offer } of this.requests.clear()) this.refuse(from, offer, told);
     if (callId !== null) {
       keep(this.over, callId, reason);
       if (isTold) {
         for (const { id, pcid, isLive } of this.peers.values()) {
-          if (isLive) void this.sendTo(id, callId, hangupOf(reason, pcid)).catch(() => {});
+          if (isLive) void this.sendTo(id, callId, hangupOf(told, pcid)).catch(() => {});
         }
         if (!isOnPage) this.options.core.hangup(callId);
       }
@@ -652,6 +654,13 @@ const hangupOf = (reason: string, pcid: string | null): Without<CallHangup> => (
   reason,
   ...(pcid !== null && { pcid }),
 });
+
+/** The core says that the other one left; why, their page may have said just before. */
+function endReasonOf({ endedReason, media }: CallView): string {
+  const reason = endedReason ?? "hangup";
+  const hasFailed = media.some((signal) => signal.media.t === "call-hangup" && signal.media.reason === "failed");
+  return reason === "hangup" && hasFailed ? "failed" : reason;
+}
 
 function keep(over: Map<string, string>, callId: string, reason: string): void {
   over.set(callId, reason);

@@ -48,8 +48,7 @@ export class CallMedia {
   async open(): Promise<OpenMedia | null> {
     this.opened ??= { voice: this.openVoice(), iceServers: this.findServers() };
     const { opened } = this;
-    const iceServers = await opened.iceServers;
-    const voice = await opened.voice;
+    const [iceServers, voice] = await Promise.all([opened.iceServers, opened.voice]);
     if (this.opened !== opened) return null;
     setSpeaking(voice, !this.isMuted);
     return { voice, iceServers };
