@@ -27,17 +27,18 @@ export function joinCrewNews(parts: PageParts): void {
 
   let taken = crew.view;
   let offered: readonly unknown[] = [];
-  // After the vessels have followed the crew's boat: her figures are no question then.
   watch.core.onWatchState(() => {
     const { view } = crew;
     if (!crew.isKnown || view === taken) return;
     taken = view;
     notices.take(view);
+    // Once the vessels have followed the crew's boat, her figures are no question. They wait while an alarm is on here.
     const { vessels } = settings;
-    if (view.crew && (vessels.crewWaits !== null || vessels.sameBoat)) return;
-    const facts = [view.crew?.crewId, view.crew?.captainId, view.crew?.captainSettings?.at, vessels.active?.id];
-    if (facts.some((fact, i) => fact !== offered[i])) captain.crewChanged(view.crew);
-    offered = facts;
+    if (!view.crew || (vessels.crewWaits === null && !vessels.sameBoat)) {
+      const facts = [view.crew?.crewId, view.crew?.captainId, view.crew?.captainSettings?.at, vessels.active?.id];
+      if (facts.some((fact, i) => fact !== offered[i])) captain.crewChanged(view.crew);
+      offered = facts;
+    }
     alarms.check(view.crew?.crewId ?? null);
   });
 }
@@ -95,6 +96,7 @@ function alarmsOffer({ crew, settings }: PageParts, captain: CaptainSettingsOffe
       const depth = left.filter((alarm) => alarm !== "weather");
       const groundAlarmMode: GroundAlarmMode =
         depth.length === 2 ? "both" : depth[0] === "grounding" ? "chart" : (depth[0] ?? "off");
+      if (crew.view.crew) captain.keepMine(crew.view.crew, "groundAlarmMode");
       settings.setParams({ groundAlarmMode, squallAlarm: left.includes("weather") ? "on" : "off" });
     },
     asked: { get: () => deviceTexts.getItem(ASKED_KEY) ?? "", set: (id) => deviceTexts.setItem(ASKED_KEY, id) },

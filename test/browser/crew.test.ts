@@ -122,6 +122,13 @@ test(
     await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
     await sam.getByText("Nobody else in the crew right now. Invite someone below.").waitFor();
 
+    // Both devices watch the depth.
+    for (const page of [ben, sam]) {
+      await button(page, "Menu").click();
+      await button(page, /^Alarms/).click();
+      await page.getByRole("radio", { name: "Sounder" }).click();
+      await openCrew(page);
+    }
     const code = await inviteCode();
     await button(ben, /^Join a crew by invite/).click();
     const field = ben.getByRole("textbox", { name: "Paste a link instead" });
@@ -129,6 +136,7 @@ test(
     await field.fill(code);
     await button(ben, "Apply pasted link").click();
     await sam.getByText("Connected to Ben Bower").waitFor();
+    await button(ben.getByRole("dialog", { name: "Turn this device's alarms off?" }), "Turn them off").click();
 
     await button(sam, /^Aboard/).click();
     await sam.getByRole("menuitem", { name: /^Disband/ }).click();

@@ -109,6 +109,13 @@ export class CaptainSettingsOffer {
     if (keys.length > 0) host.apply(Object.fromEntries(keys.map((key) => [key, offer.captain[key]])));
   }
 
+  /** The user has just chosen this device's own value: the captain's present one is not offered over it. */
+  keepMine(crew: Crew, key: CaptainKey): void {
+    const kept = this.readKept();
+    kept.set(keptKey(crew, key), { value: crew.captainSettings?.values[key] ?? null, at: this.now() });
+    this.host.kept.set(JSON.stringify(Object.fromEntries(kept)));
+  }
+
   private reset(): void {
     clearTimeout(this.timer);
     this.withdraw();

@@ -26,11 +26,12 @@ function madeOffer(selfId = "me") {
       },
     },
   });
-  const captainHas = (more: Partial<BoatParams>, vesselId = "v1") => {
-    const captainSettings = { values: { ...valuesOf(more), vesselId }, by: "cap", at: Date.now() };
-    offer.crewChanged(madeOwnCrew({ captainId: "cap", captainSettings }));
+  const crewWith = (more: Partial<BoatParams>) => {
+    const captainSettings = { values: { ...valuesOf(more), vesselId: "v1" }, by: "cap", at: Date.now() };
+    return madeOwnCrew({ captainId: "cap", captainSettings });
   };
-  return { offer, device, captainHas };
+  const captainHas = (more: Partial<BoatParams>) => offer.crewChanged(crewWith(more));
+  return { offer, device, crewWith, captainHas };
 }
 
 test("a burst of the captain's changes is one offer, and what was declined is not offered again", () => {
@@ -52,6 +53,17 @@ test("a burst of the captain's changes is one offer, and what was declined is no
   expect(offer.current).toBeNull();
   captainHas({ scope: 7, swingBuffer: 9 });
   expect(offer.current).toBeNull();
+});
+
+test("an alarm that was just turned off here is not offered on again, until the captain changes it", () => {
+  const { offer, crewWith, captainHas } = madeOffer();
+  offer.keepMine(crewWith({ groundAlarmMode: "sounder" }), "groundAlarmMode");
+  captainHas({ groundAlarmMode: "sounder", scope: 7 });
+  expect(offer.current?.keys).toEqual(["scope"]);
+  offer.answer([]);
+  captainHas({ groundAlarmMode: "both", scope: 7 });
+  vi.advanceTimersByTime(SETTLE_MS);
+  expect(offer.current?.keys).toEqual(["groundAlarmMode"]);
 });
 
 test("the captain's device publishes its own, but never over another boat's", () => {
