@@ -24,6 +24,8 @@ class MadeSide {
   private readonly peer: string;
   private msgs: MergedCrewView["history"]["msgs"] = [];
   quietMs = 0;
+  startId = "1";
+  lost = 0;
 
   constructor(id: string, peer: string) {
     made += 1;
@@ -50,10 +52,10 @@ class MadeSide {
     const view = emptyCrewView(this.id, Date.now());
     this.sync.take({
       ...view,
-      startId: "1",
+      startId: this.startId,
       crew: { crewId: "c" } as MergedCrewView["crew"],
       members: [{ id: this.peer, trackShare: true, quietMs: this.quietMs }] as unknown as MergedCrewView["members"],
-      history: { fixes, msgs: this.msgs },
+      history: { fixes, msgs: this.msgs, lost: this.lost },
     });
   }
 
@@ -110,6 +112,18 @@ it("gives a device that slept what the other one recorded meanwhile, and then bo
   vi.setSystemTime(NOW + HOUR_MS);
   await exchange(a, b);
   expect([a.sent, b.sent]).toEqual([["S"], ["S"]]);
+});
+
+it("compares soon after rows were lost, also those of a core that started anew", async () => {
+  const [a, b] = pair();
+  a.lost = 5;
+  await exchange(a, b);
+  vi.setSystemTime(NOW + HOUR_MS / 6);
+  await exchange(a, b);
+  expect(a.sent).toEqual(["S"]);
+  [a.startId, a.lost] = ["2", 1];
+  await exchange(a, b);
+  expect(a.sent).toEqual(["S", "S"]);
 });
 
 it("takes the core's rows into the store before it says so, and again after the store refused them", async () => {

@@ -113,7 +113,11 @@ export class SourceHistorySync {
   private async takeInbox(): Promise<void> {
     const { view, scope } = this;
     if (!view) return;
-    if (view.startId !== this.taken.startId) this.taken = { startId: view.startId, fixes: 0, msgs: 0 };
+    if (view.startId !== this.taken.startId) {
+      this.taken = { startId: view.startId, fixes: 0, msgs: 0 };
+      // A core that started anew counts from none again.
+      for (const [id, { atMs }] of this.synced) this.synced.set(id, { atMs, lost: 0 });
+    }
     const { fixes, msgs, lost = 0 } = view.history;
     const rows = fixes.filter(([n]) => n > this.taken.fixes);
     const texts = msgs.filter(({ n }) => n > this.taken.msgs);
