@@ -106,13 +106,7 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
   core.onStanding(take);
   crew.subscribe(take);
   boats.subscribe(() => boatSharing.sync());
-  // A boat that joined a flotilla shows among the boats first.
-  const met = new Set<string>();
-  boats.subscribe((list) => {
-    const news = list.filter(({ id, flotillaIds }) => flotillaIds.length > 0 && !met.has(id) && !flotillas.hasBoat(id));
-    for (const { id } of news) met.add(id);
-    if (news.length > 0) void flotillas.refresh();
-  });
+  boats.subscribe((list) => void flotillas.boatsSeen(list));
   boatSharing.written.add(() => social.invalidate());
   crew.subscribe(() => boatSharing.sync());
   addEventListener("online", () => void boats.sync());

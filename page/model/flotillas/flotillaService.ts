@@ -3,6 +3,7 @@ import { AccountList } from "../../../src/accountList.ts";
 import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import { listOf } from "../../../src/json.ts";
 import type { ReadState } from "../../../src/latestRead.ts";
+import type { LiveBoat } from "../../../src/social/liveBoat.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
@@ -28,6 +29,8 @@ export class FlotillaService {
   private readonly listeners = new Listeners<readonly Flotilla[]>();
   private readonly flotillas: AccountList<Flotilla>;
   private account: string | null = null;
+  /** The boats of flotillas that the account saw last. */
+  private seen: ReadonlySet<string> = new Set();
 
   constructor(call: CallBackend = callBackend) {
     this.call = call;
@@ -70,6 +73,15 @@ export class FlotillaService {
   /** What was read stays when this fails. */
   async refresh(): Promise<void> {
     await this.flotillas.read();
+  }
+
+  /** The boats that the account sees now: who joined a flotilla or left one, or that it was disbanded, shows there first. */
+  async boatsSeen(boats: readonly Pick<LiveBoat, "id" | "flotillaIds">[]): Promise<void> {
+    const { seen } = this;
+    const now = new Set(boats.filter(({ flotillaIds }) => flotillaIds.length > 0).map(({ id }) => id));
+    this.seen = now;
+    const isNews = (id: string) => now.has(id) !== seen.has(id) && now.has(id) !== this.hasBoat(id);
+    if ([...now, ...seen].some(isNews)) await this.refresh();
   }
 
   hasBoat(vessel: string): boolean {

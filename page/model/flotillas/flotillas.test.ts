@@ -52,6 +52,26 @@ it("keeps the list when a later read fails, and words what the backend refuses",
   await service.refresh();
   answer = { data: null, problem: new BackendError("", 400, "P0001", "no_such_code") };
   await service.refresh();
-  expect([service.list.length, service.state, service.hasBoat("v2")]).toEqual([1, "ready", true]);
+  expect([service.list.length, service.state]).toEqual([1, "ready"]);
   expect(await service.join("abc")).toEqual({ ok: false, message: "No flotilla with that code." });
+});
+
+it("reads the list again when a boat has joined or left, and not for what it knows", async () => {
+  let reads = 0;
+  let data: readonly unknown[] = [];
+  const service = new FlotillaService(async () => {
+    reads += 1;
+    return { data, problem: null };
+  });
+  service.start("ann");
+  await service.refresh();
+  const before = reads;
+  const gannet = { id: "v2", flotillaIds: ["f"] };
+  data = [row];
+  for (const boats of [[], [gannet], [gannet]]) await service.boatsSeen(boats);
+  expect([reads - before, service.list.length]).toEqual([1, 1]);
+  // It was disbanded.
+  data = [];
+  for (const boats of [[{ ...gannet, flotillaIds: [] }], []]) await service.boatsSeen(boats);
+  expect([reads - before, service.list.length]).toEqual([2, 0]);
 });
