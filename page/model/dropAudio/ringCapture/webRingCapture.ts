@@ -33,8 +33,9 @@ export class WebRingCapture {
 
   /** Takes the microphone over, also when this fails. */
   async start(stream: MediaStream): Promise<void> {
-    const context = new AudioContext({ sampleRate: this.ring.rate });
+    let context: AudioContext | null = null;
     try {
+      context = new AudioContext({ sampleRate: this.ring.rate });
       await context.audioWorklet.addModule(processorUrl);
       const node = new AudioWorkletNode(context, "qm-ring-capture", {
         ...{ numberOfInputs: 1, numberOfOutputs: 1, outputChannelCount: [1] },
@@ -84,7 +85,7 @@ export class WebRingCapture {
   }
 }
 
-function release(context: AudioContext, stream: MediaStream): void {
+function release(context: AudioContext | null, stream: MediaStream): void {
   for (const track of stream.getTracks()) track.stop();
-  context.close().catch(() => {});
+  context?.close().catch(() => {});
 }
