@@ -8,6 +8,7 @@ import { isWatching } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { tellSight } from "../core/tabInSight.ts";
 import { markWatch } from "../core/watchMark.ts";
+import { tellWatchTitle } from "../core/watchTitle.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
 import { StatusStack } from "../layout/statusStack.ts";
 import { accountStore } from "../model/account/accountStore.ts";
@@ -56,6 +57,7 @@ export async function startApplication(): Promise<AppWatch> {
   letCoreRefresh(core);
   markWatch(core);
   tellSight(core);
+  tellWatchTitle(core);
   const threads = new ThreadOpener();
   const notices = startNotices({
     core,

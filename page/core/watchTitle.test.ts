@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { WatchState } from "../../src/watch/watchState.ts";
+import type { CoreHandle } from "./coreHandle.ts";
+import { tellWatchTitle } from "./watchTitle.ts";
+
+test("a depth alarm alone is not called an anchor watch, also by a core that started anew", () => {
+  const told: unknown[] = [];
+  let state = (_: WatchState) => {};
+  let standing = (_: { readonly state: string }) => {};
+  tellWatchTitle({
+    where: "page",
+    input: ({ body }: CoreInput) => told.push(body),
+    onWatchState: (hear: typeof state) => {
+      state = hear;
+    },
+    onStanding: (hear: typeof standing) => {
+      standing = hear;
+    },
+  } as unknown as CoreHandle);
+  const armed = (anchor: boolean) => ({ armed: { anchor, grounding: false, sounder: true } }) as WatchState;
+  for (const anchor of [false, false, true]) state(armed(anchor));
+  expect(told).toEqual(["Depth alarm on", "Anchor watch on"]);
+  standing({ state: "starting" });
+  state(armed(true));
+  expect(told).toHaveLength(3);
+});
