@@ -164,8 +164,20 @@ test("the caller is not told to mend a microphone that the other one lacks, but 
   ben.microphone = () => Promise.reject(new Error("NotFoundError"));
   await talk();
   expect([ada, ben].map(({ calls }) => calls.current.endedReason)).toEqual(["failed", "no-microphone"]);
-  // In a crew the core may tell the end together with its reason.
+  // In a crew the page says why before its core hangs up, and the caller's core may tell both together.
+  const sdp = { type: "offer", sdp: "v=0" };
+  const offer = { t: "call-offer", v: 1, pcid: `${CALL}.${ADA}.12345678`, members: [ADA, BEN], sdp };
+  const crewmate = new Device(BEN);
+  crewmate.microphone = ben.microphone;
+  crewmate.calls.syncCoreCall(view({}));
+  await crewmate.calls.answer();
+  crewmate.calls.syncCoreCall(view({ phase: "answered", startedAt: 5, media: [{ id: "1", from: ADA, media: offer }] }));
+  await settle();
   const media = { t: "call-hangup", v: 1, reason: "failed" };
+  expect(crewmate.told.slice(-2)).toMatchObject([
+    ["media", CALL, ADA, media],
+    ["hangup", CALL],
+  ]);
   eve.calls.syncCoreCall(view({}));
   eve.calls.syncCoreCall(view({ phase: "ended", endedReason: "hangup", media: [{ id: "1", from: ADA, media }] }));
   expect(eve.calls.current.endedReason).toBe("failed");

@@ -530,6 +530,10 @@ export class CallController {
 
   private lost(peer: CallPeer, state: PeerState, error?: unknown): void {
     if (error !== undefined) console.warn("Call:", error);
+    // It waits for an answer that cannot come.
+    if (error instanceof NoMicrophone && this.callId !== null) {
+      void this.sendTo(peer.id, this.callId, hangupOf("failed", peer.pcid)).catch(() => {});
+    }
     peer.close(state);
     this.options.audio.drop(peer.id);
     this.endUnlessLive(error instanceof NoMicrophone ? "no-microphone" : state);
