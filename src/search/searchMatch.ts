@@ -1,11 +1,9 @@
 // Which things match the words typed, which of them are the same, and in which order they come.
-import { distanceM, type LatLon } from "../geo.ts";
+import { DEG, distanceM, EARTH_RADIUS_M, type LatLon } from "../geo.ts";
 import { M_PER_NM } from "../units.ts";
 import type { SearchItem, SearchOrigin, SearchQuery } from "./searchItem.ts";
-import { nearMiss, searchWords } from "./searchWords.ts";
-
-/** Best first: the title starts with the words, it or something else about the item has them, or nearly so. */
-export type MatchLevel = "starts" | "word" | "slip";
+import { searchWords } from "./searchWords.ts";
+import { type MatchLevel, type Worded, WordIndex } from "./wordIndex.ts";
 
 const MAX_ROWS = 40;
 /** Some of them repeat others. */
@@ -19,211 +17,160 @@ const SAME_NAME_M = 2000;
 const DAY_M = 50 * M_PER_NM;
 const VOYAGE_M = 500 * M_PER_NM;
 const MAX_IMPORTANCE = 1e6;
+/** Farther than anything on the globe, and where things without a position count as being. */
+const NOWHERE_M = 2e7;
 /** Less than a degree of latitude measures anywhere. */
 const M_PER_DEGREE = 110_000;
 const SOURCE_RANK: Readonly<Record<SearchOrigin, number>> = { yours: 0, places: 1, social: 2, names: 3 };
 
-type Matched = Pick<SearchItem, "title" | "words">;
-
-interface TitleWords {
-  readonly words: readonly string[];
-  readonly joined: string;
-}
-
-function titleOf({ title }: Matched): TitleWords {
-  const words = searchWords(title);
-  return { words, joined: words.join(" ") };
-}
-
 /** What is worked out once for a list that is searched at every key. */
 interface Searched {
   readonly positions: readonly SearchItem[];
-  /** For each item a bit for every letter with which one of its words begins, and for the letters that follow. */
-  readonly initials: Int32Array;
-  readonly seconds: Int32Array;
-  /** Of those that matched before: a short word matches thousands. */
-  readonly titles: (TitleWords | undefined)[];
+  readonly words: WordIndex;
+  /** For each item its place on the globe as three lengths from the middle of the earth: they need no angles later. */
+  readonly globe: Float64Array;
+  readonly lats: Float64Array;
+  /** By source and importance. */
+  readonly ranks: Float64Array;
+}
+
+/** Those that match, as lists beside each other: thousands match a short word, and few of them are ever looked at. */
+interface Matching {
+  readonly items: SearchItem[];
+  readonly lats: number[];
+  /** The place in the results, the least first: everything that counts, the distance last, in one number. */
+  readonly orders: number[];
 }
 
 const knownLists = new WeakMap<readonly SearchItem[], Searched>();
 
-const letterBit = (word: string, at: number): number => 1 << (word.charCodeAt(at) & 31);
-
 function searched(items: readonly SearchItem[]): Searched {
   const known = knownLists.get(items);
   if (known) return known;
-  const lettersAt =
-    (at: number) =>
-    ({ kind, words }: SearchItem) =>
-      kind === "position" ? 0 : words.reduce((bits, word) => bits | letterBit(word, at), 0);
-  const list = {
-    positions: items.filter(({ kind }) => kind === "position"),
-    initials: Int32Array.from(items, lettersAt(0)),
-    seconds: Int32Array.from(items, lettersAt(1)),
-    titles: items.map(() => undefined),
-  };
+  const globe = new Float64Array(3 * items.length);
+  const lats = new Float64Array(items.length);
+  const ranks = new Float64Array(items.length);
+  for (const [i, { at, source, importance }] of items.entries()) {
+    globe.set(onGlobe(at), 3 * i);
+    lats[i] = at?.lat ?? Number.NaN;
+    ranks[i] = SOURCE_RANK[source] * MAX_IMPORTANCE + importance;
+  }
+  const positions = items.filter(({ kind }) => kind === "position");
+  const list = { positions, words: new WordIndex(items), globe, lats, ranks };
   knownLists.set(items, list);
   return list;
 }
 
+function onGlobe(at: LatLon | null): readonly [x: number, y: number, z: number] {
+  if (!at) return [Number.NaN, Number.NaN, Number.NaN];
+  const [lat, lon] = [at.lat * DEG, at.lon * DEG];
+  const fromAxis = EARTH_RADIUS_M * Math.cos(lat);
+  return [fromAxis * Math.cos(lon), fromAxis * Math.sin(lon), EARTH_RADIUS_M * Math.sin(lat)];
+}
+
 export function matchSearchItem(
-  item: Matched,
-  query: Pick<SearchQuery, "words" | "common">,
-  title = titleOf(item),
+  item: Worded,
+  { words, common }: Pick<SearchQuery, "words" | "common">,
 ): MatchLevel | null {
-  const typed = query.words;
-  if (typed.length === 0) return null;
-  const { words } = item;
-  let isSlip = false;
-  for (const one of typed) {
-    if (words.some((word) => word.startsWith(one))) continue;
-    if (!words.some((word) => nearMiss(one, word))) return null;
-    isSlip = true;
+  const levels: MatchLevel[] = [];
+  new WordIndex([item]).match(words, common, (_, level) => levels.push(level));
+  return levels[0] ?? null;
+}
+
+/** All items of the lists that match. */
+function matchesIn(lists: readonly (readonly SearchItem[])[], { words, common, here }: SearchQuery): Matching {
+  const matching: Matching = { items: [], lats: [], orders: [] };
+  const [x, y, z] = onGlobe(here);
+  for (const items of lists) {
+    const { globe, lats, ranks, words: index } = searched(items);
+    index.match(words, common, (i, level) => {
+      const item = items[i];
+      if (!item) return;
+      const dx = (globe[3 * i] ?? 0) - x;
+      const dy = (globe[3 * i + 1] ?? 0) - y;
+      const dz = (globe[3 * i + 2] ?? 0) - z;
+      // Straight through the earth: the same order as over it, and hardly less.
+      const metres = Math.sqrt(dx * dx + dy * dy + dz * dz);
+      const steps = (level === "slip" ? 3 : 0) + distanceStep(metres);
+      const rank = (steps * 2 + (level === "starts" ? 0 : 1)) * 4 * MAX_IMPORTANCE + (ranks[i] ?? 0);
+      matching.items.push(item);
+      matching.lats.push(lats[i] ?? Number.NaN);
+      matching.orders.push(rank * NOWHERE_M + (metres < NOWHERE_M ? metres : NOWHERE_M - 1));
+    });
   }
-  if (isSlip) return "slip";
-  return titleStarts(title, typed.join(" "), query.common) ? "starts" : "word";
+  return matching;
 }
-
-/** "bay" and "west" both start "Bay of West": common words may be left out. */
-function titleStarts({ words, joined }: TitleWords, typed: string, common: ReadonlySet<string>): boolean {
-  let at = 0;
-  for (const word of words) {
-    if (joined.startsWith(typed, at)) return true;
-    if (!common.has(word)) return false;
-    at += word.length + 1;
-  }
-  return false;
-}
-
-/** An item that matches, with all that its place in the list depends on worked out once. */
-interface Found {
-  readonly item: SearchItem;
-  /** In plain words. */
-  readonly title: string;
-  /** Infinite without a position. */
-  readonly metres: number;
-  /** Everything but the distance, as one number: thousands are sorted at each key. */
-  readonly order: number;
-}
-
-const found = (item: SearchItem, { joined: title }: TitleWords, here: LatLon, level: MatchLevel): Found => {
-  const metres = item.at ? distanceM(here, item.at) : Number.POSITIVE_INFINITY;
-  const slip = level === "slip" ? 1 : 0;
-  const ranks = (slip * 3 + distanceStep(item, metres)) * 2 + (level === "starts" ? 0 : 1);
-  return { item, title, metres, order: (ranks * 4 + SOURCE_RANK[item.source]) * MAX_IMPORTANCE + item.importance };
-};
 
 /** What has no place, such as a track, is wherever the user is. */
-function distanceStep({ at }: SearchItem, metres: number): number {
-  if (!at || metres <= DAY_M) return 0;
-  return metres <= VOYAGE_M ? 1 : 2;
+const distanceStep = (metres: number): number => (metres > VOYAGE_M ? 2 : metres > DAY_M ? 1 : 0);
+
+/** The places in `matching` of the best ones, in their order: only these are sorted. */
+function bestOf({ orders }: Matching, count: number): readonly number[] {
+  const last = orders.length > count ? (Float64Array.from(orders).sort()[count] ?? 0) : Number.POSITIVE_INFINITY;
+  const best: number[] = [];
+  for (const [i, order] of orders.entries()) if (order <= last) best.push(i);
+  return best.sort((a, b) => (orders[a] ?? 0) - (orders[b] ?? 0));
 }
 
-/**
- * The first rows, without the charted names that repeat an own mark, a place or a nearer name. Only names that come so
- * far are looked at: thousands match a short word.
- */
-function dropNearDuplicates(best: readonly Found[], all: readonly Found[], limit: number): readonly SearchItem[] {
-  const anchors = new Map<string, LatLon[]>();
-  for (const { item } of all) {
-    const { at, firstWord, source, kind } = item;
-    const isAnchor = source === "places" || (source === "yours" && kind === "mark");
-    if (at && firstWord !== null && isAnchor) noteUnder(anchors, firstWord, at);
-  }
-  const repeated = new Map<string, ReadonlySet<Found>>();
+/** The first rows, without the charted names that repeat an own mark, a place or a nearer name. */
+function dropNearDuplicates(best: readonly number[], matching: Matching): readonly SearchItem[] {
+  const { items } = matching;
+  const judged = new Map<number, boolean>();
+  const repeats = (i: number): boolean => {
+    const known = judged.get(i);
+    if (known !== undefined) return known;
+    const isRepeated = around(i, matching).some(
+      (other) => isSamePlace(items[i], items[other]) || (isNearerName(i, other, matching) && !repeats(other)),
+    );
+    judged.set(i, isRepeated);
+    return isRepeated;
+  };
   const rows: SearchItem[] = [];
-  for (const one of best) {
-    if (rows.length >= limit) break;
-    if (one.item.source === "names") {
-      const key = `${one.title}\t${one.item.cls}`;
-      const dropped = repeated.get(key) ?? repeatedNames(all.filter(isNamedAs(one)), anchors);
-      repeated.set(key, dropped);
-      if (dropped.has(one)) continue;
-    }
-    rows.push(one.item);
+  for (const i of best) {
+    const item = items[i];
+    if (rows.length >= MAX_ROWS) break;
+    if (item && (item.source !== "names" || !repeats(i))) rows.push(item);
   }
   return rows;
 }
 
-const isNamedAs =
-  ({ title, item: { cls } }: Found) =>
-  (other: Found): boolean =>
-    other.title === title && other.item.cls === cls && other.item.source === "names";
-
-/** Of charted names that are all the same. */
-function repeatedNames(names: readonly Found[], anchors: ReadonlyMap<string, readonly LatLon[]>): ReadonlySet<Found> {
-  const kept: LatLon[] = [];
-  const dropped = new Set<Found>();
-  for (const one of [...names].sort(byMetres)) {
-    const { at, firstWord } = one.item;
-    if (!at) continue;
-    const places = firstWord === null ? undefined : anchors.get(firstWord);
-    if (isNear(at, places, SAME_AS_PLACE_M) || isNear(at, kept, SAME_NAME_M)) dropped.add(one);
-    else kept.push(at);
+/** What else may be the same. */
+function around(i: number, { items, lats }: Matching): readonly number[] {
+  const at = items[i]?.at;
+  const near: number[] = [];
+  if (!at) return near;
+  for (const [other, lat] of lats.entries()) {
+    if (Math.abs(lat - at.lat) * M_PER_DEGREE > SAME_NAME_M || other === i) continue;
+    const otherAt = items[other]?.at;
+    if (otherAt && distanceM(at, otherAt) <= SAME_NAME_M) near.push(other);
   }
-  return dropped;
+  return near;
 }
 
-function noteUnder<Item>(groups: Map<string, Item[]>, key: string, item: Item): void {
-  const group = groups.get(key);
-  if (group) group.push(item);
-  else groups.set(key, [item]);
+function isSamePlace(name: SearchItem | undefined, other: SearchItem | undefined): boolean {
+  if (!name?.at || !other?.at || name.firstWord === null || name.firstWord !== other.firstWord) return false;
+  const isPlace = other.source === "places" || (other.source === "yours" && other.kind === "mark");
+  return isPlace && distanceM(name.at, other.at) <= SAME_AS_PLACE_M;
 }
 
-/** Most are told apart by their latitude, without an angle worked out. */
-const isNear = (at: LatLon, places: readonly LatLon[] | undefined, metres: number): boolean =>
-  places?.some((place) => Math.abs(place.lat - at.lat) * M_PER_DEGREE <= metres && distanceM(place, at) <= metres) ??
-  false;
-
-/** Two without a position are equally far. */
-const byMetres = (a: Found, b: Found): number => (a.metres === b.metres ? 0 : a.metres - b.metres);
-
-/** The items of which some word may be meant by each typed one. The first two letters may be swapped. */
-function candidates({ initials, seconds }: Searched, typed: readonly string[]): readonly number[] {
-  const ones = typed.map((word) => letterBit(word, 0));
-  const twos = typed.map((word) => letterBit(word, 1));
-  const at: number[] = [];
-  for (let i = 0; i < initials.length; i += 1) {
-    const initial = initials[i] ?? 0;
-    const second = seconds[i] ?? 0;
-    let isPossible = true;
-    for (let w = 0; isPossible && w < ones.length; w += 1) {
-      const one = ones[w] ?? 0;
-      isPossible = (initial & one) !== 0 || ((initial & (twos[w] ?? 0)) !== 0 && (second & one) !== 0);
-    }
-    if (isPossible) at.push(i);
-  }
-  return at;
+/** Of two at one spot the first counts as nearer. */
+function isNearerName(i: number, other: number, { items, orders }: Matching): boolean {
+  const [name, same] = [items[i], items[other]];
+  if (!name || same?.source !== "names" || same.cls !== name.cls) return false;
+  const nearerM = ((orders[i] ?? 0) % NOWHERE_M) - ((orders[other] ?? 0) % NOWHERE_M);
+  return (nearerM > 0 || (nearerM === 0 && other < i)) && plainTitle(same) === plainTitle(name);
 }
 
-/** The best ones in their order: of thousands that match a short word only these are sorted. */
-function bestOf(matching: readonly Found[], count: number): readonly Found[] {
-  const last = matching.length > count ? Float64Array.from(matching, ({ order }) => order).sort()[count] : undefined;
-  const best = matching.filter(({ order }) => last === undefined || order <= last);
-  return best.sort((a, b) => a.order - b.order || byMetres(a, b));
-}
-
-/** All items of a list that match. */
-function matchesIn(items: readonly SearchItem[], query: SearchQuery): readonly Found[] {
-  const list = searched(items);
-  return candidates(list, query.words).flatMap((i) => {
-    const item = items[i];
-    if (!item) return [];
-    const title = list.titles[i] ?? titleOf(item);
-    list.titles[i] = title;
-    const level = matchSearchItem(item, query, title);
-    return level ? found(item, title, query.here, level) : [];
-  });
-}
+const plainTitle = ({ title }: SearchItem): string => searchWords(title).join(" ");
 
 /** The rows to show, the best first. A source that has thousands gives the same list at every key. */
 export function rankSearchItems(lists: readonly (readonly SearchItem[])[], query: SearchQuery): readonly SearchItem[] {
   const positions = lists.flatMap((items) => searched(items).positions);
   if (query.text.trim().length < LEAST_LETTERS || query.words.length === 0) return positions;
-  const matching = lists.flatMap((items) => matchesIn(items, query));
+  const matching = matchesIn(lists, query);
   for (let count = SORTED_FIRST; ; count *= 8) {
     const best = bestOf(matching, count);
-    const rows = dropNearDuplicates(best, matching, MAX_ROWS);
-    if (rows.length >= MAX_ROWS || best.length === matching.length) return [...positions, ...rows];
+    const rows = dropNearDuplicates(best, matching);
+    if (rows.length >= MAX_ROWS || best.length === matching.items.length) return [...positions, ...rows];
   }
 }
