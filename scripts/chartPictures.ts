@@ -3,10 +3,10 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { OBJECTS } from "../standin/data/area.ts";
-import { chromium } from "./chromium.ts";
 import { LocalApplication } from "./localApplication.ts";
+import { readyBrowser } from "./readyBrowser.ts";
 
 const OUT = fileURLToPath(new URL("../dist/pictures/", import.meta.url));
 const { westBay, ardvale, ardvaleHarbour, narrows, middleGround } = OBJECTS;
@@ -101,7 +101,7 @@ async function picture(page: Page, { at, zoom, anchorM }: View): Promise<Buffer>
 }
 
 const application = await LocalApplication.start({ folder: join(OUT, "application") });
-const browser: Browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+const browser: Browser = await readyBrowser();
 const rows: string[] = [];
 try {
   for (const view of chosen(VIEWS)) {

@@ -4,7 +4,7 @@ import { NAMESPACES } from "../../src/i18n/en/index.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { letCoreRefresh } from "../backend/backendClient.ts";
-import { isWatching } from "../core/coreHandle.ts";
+import { type CoreHandle, isWatching } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { tellSight } from "../core/tabInSight.ts";
 import { markWatch } from "../core/watchMark.ts";
@@ -13,6 +13,7 @@ import { PageLayout } from "../layout/pageLayout.ts";
 import { StatusStack } from "../layout/statusStack.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { ThreadOpener } from "../model/chat/threadOpener.ts";
+import { openSafetyNotice } from "../notices/safetyNotice.ts";
 import { startNotices } from "../notices/startNotices.ts";
 import { whatsNew } from "../notices/whatsNew.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
@@ -43,6 +44,15 @@ function firstChart(chart: ChartScreen | null): Promise<void> {
     setTimeout(shown, FIRST_CHART_MS);
   });
 }
+
+/** Nobody who looks after a running watch wants to read. */
+const watchesAlready = (core: CoreHandle): Promise<boolean> =>
+  new Promise((resolve) => {
+    const release = core.onWatchState(() => {
+      release();
+      resolve(isWatching(core));
+    });
+  });
 
 /** Puts the application into the page. Answers its watch, which the sign-in gate leaves in sight. */
 export async function startApplication(): Promise<AppWatch> {
@@ -84,15 +94,13 @@ export async function startApplication(): Promise<AppWatch> {
   });
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
-  void firstChart(chart).then(() => {
+  const safetyTold = watchesAlready(core).then((watches) => (watches ? undefined : openSafetyNotice()));
+  void firstChart(chart).then(async () => {
     const updater = new AppUpdater(() => isIdle(watch));
     offerUpdate(updater, core, status);
     void registerServiceWorker(updater);
-    const release = core.onWatchState(() => {
-      release();
-      // Nobody who looks after a running watch wants to read.
-      if (!isWatching(core)) whatsNew.openIfNew();
-    });
+    await safetyTold;
+    if (!(await watchesAlready(core))) whatsNew.openIfNew();
   });
   return { active: () => isWatchSet(core), subscribe: (changed) => core.onWatchState(changed) };
 }

@@ -5,8 +5,9 @@ import { pushBack } from "../run/backStack.ts";
 import { View } from "./view.ts";
 
 export interface DialogOptions {
-  /** Its heading, which also names it to a screen reader. */
+  /** Its heading, which also names it to a screen reader unless it has a `name`. */
   readonly title: string | (() => string);
+  readonly name?: string;
   readonly content: () => unknown;
   /** Called once, however it closes. */
   readonly closed?: () => void;
@@ -29,12 +30,12 @@ export function setDialogLayer(element: HTMLElement): void {
  * The focus moves into the card, to what is marked with `data-focus`, and stays there; when the card closes it goes back
  * to where it was.
  */
-export function openDialog({ title, content, closed, className = "" }: DialogOptions): Dialog {
+export function openDialog({ title, name, content, closed, className = "" }: DialogOptions): Dialog {
   const host = layer ?? document.body;
   const before = document.activeElement;
   const view = new View(() => {
     const words = typeof title === "string" ? title : title();
-    root.setAttribute("aria-label", words);
+    root.setAttribute("aria-label", name ?? words);
     return html`<h2>${words}</h2>${content()}`;
   });
   const { root } = view;

@@ -1,8 +1,8 @@
 // The whole application over the sample waters: what its chart and readouts say of the boat, and of the water about her.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
@@ -16,7 +16,7 @@ const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+  browser = await readyBrowser();
   const context = await browser.newContext({ permissions: ["geolocation"], geolocation: AT_THE_BOAT });
   context.setDefaultTimeout(2 * SLOW_MS);
   page = await context.newPage();

@@ -1,10 +1,10 @@
 // An anchoring beside a microphone that beeps every ten seconds: where the beeps stand when the moment of the drop is looked for.
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
@@ -51,10 +51,7 @@ beforeAll(async () => {
   writeFileSync(sound, beeps());
   application = await LocalApplication.start({ folder: madeFolder() });
   const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
-  browser = await playwright.launch({
-    executablePath: chromium(),
-    args: ["--no-sandbox", ...media, `--use-file-for-fake-audio-capture=${sound}`],
-  });
+  browser = await readyBrowser([...media, `--use-file-for-fake-audio-capture=${sound}`]);
   const context = await browser.newContext({ permissions: ["microphone"] });
   context.setDefaultTimeout(2 * SLOW_MS);
   await context.addInitScript(() => {

@@ -1,13 +1,13 @@
 // A first visit in English, which is part of the page, beside one in a language that comes in files of its own.
-import { type Page, chromium as playwright } from "playwright-core";
+import type { Page } from "playwright-core";
 import { bench, describe } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
 const application = await LocalApplication.start({ folder: madeFolder() });
-const browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+const browser = await readyBrowser();
 
 async function visit(locale: string, until: (page: Page) => Promise<unknown>): Promise<void> {
   const context = await browser.newContext({ locale });

@@ -1,8 +1,8 @@
 // Two people aboard write to each other in the running application.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import type { CrewView } from "../../src/watch/crew/crewView.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
@@ -60,7 +60,7 @@ const shows = (page: Page, text: string) => page.getByText(text, { exact: true }
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
   // Messages need no chart, and drawing two of them takes a machine without a graphics card minutes.
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox", "--disable-3d-apis"] });
+  browser = await readyBrowser(["--disable-3d-apis"]);
 }, 4 * SLOW_MS);
 
 afterAll(async () => {

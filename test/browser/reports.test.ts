@@ -1,8 +1,8 @@
 // A problem report from a page that can't start, and one from the chart with its answer.
-import { type Browser, type BrowserContext, chromium as playwright } from "playwright-core";
+import type { Browser, BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
@@ -12,7 +12,7 @@ let context: BrowserContext;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+  browser = await readyBrowser();
   context = await browser.newContext({ viewport: { width: 844, height: 390 } });
   context.setDefaultTimeout(2 * SLOW_MS);
 }, 4 * SLOW_MS);

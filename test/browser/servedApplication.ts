@@ -1,8 +1,8 @@
 // The whole application for a test file, and a browser to open it in.
-import { type Browser, chromium as playwright } from "playwright-core";
+import type { Browser } from "playwright-core";
 import { afterAll, beforeAll } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
@@ -17,7 +17,7 @@ export function servedApplication(args: readonly string[] = []): Served {
   let browser: Browser | undefined;
   beforeAll(async () => {
     const application = await LocalApplication.start({ folder: madeFolder() });
-    browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox", ...args] });
+    browser = await readyBrowser(args);
     served = { application, browser };
   }, 4 * SLOW_MS);
   afterAll(async () => {

@@ -1,14 +1,13 @@
 // From a tap on the chart to the depth in its card, which comes off the picture, and to the verdict, which a worker gives.
-import { chromium as playwright } from "playwright-core";
 import { bench, describe } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
 const application = await LocalApplication.start({ folder: madeFolder() });
-const browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+const browser = await readyBrowser();
 const context = await browser.newContext({ viewport: { width: 1280, height: 800 } });
 context.setDefaultTimeout(2 * SLOW_MS);
 const { lon, lat } = OBJECTS.westBay;

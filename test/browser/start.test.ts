@@ -62,6 +62,13 @@ const signIn = async (page: Page, password: string) => {
   await page.getByRole("button", { name: "Sign in", exact: true }).click();
 };
 
+/** Everybody's first use of a device begins with it. */
+const readSafetyNotice = async (page: Page) => {
+  const notice = page.getByRole("dialog", { name: "Safety notice" });
+  await notice.getByText("NOT", { exact: true }).waitFor();
+  await notice.getByRole("button", { name: "I understand" }).click();
+};
+
 /** The sample boat's latitude, out of her own instruments. */
 const seesTheBoat = (page: Page) => page.getByText(/46° 49\.\d{3}′ N/).waitFor();
 
@@ -72,10 +79,12 @@ test(
     await signIn(page, "a wrong one");
     await page.getByText("Wrong email or password.").waitFor();
     await signIn(page, after("Password"));
+    await readSafetyNotice(page);
     await seesTheBoat(page);
     await page.reload();
     await seesTheBoat(page);
     expect(await page.getByLabel("Password").count()).toBe(0);
+    expect(await page.getByRole("dialog").count()).toBe(0);
     await context.close();
   },
   3 * SLOW_MS,
@@ -86,6 +95,7 @@ test(
   async () => {
     const { context, page } = await open();
     await signIn(page, after("Password"));
+    await readSafetyNotice(page);
     await seesTheBoat(page);
     const openAccount = async () => {
       await page.getByRole("button", { name: "Menu" }).click();
@@ -127,6 +137,7 @@ test(
     });
     await page.reload();
     await signIn(page, after("Password"));
+    await readSafetyNotice(page);
     await seesTheBoat(page);
     // A depth has an age once this device's GPS gave the time.
     await context.setGeolocation({ latitude: 46.83, longitude: -29.99, accuracy: 5 });

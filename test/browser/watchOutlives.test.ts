@@ -1,10 +1,10 @@
 // What a watch in the browser's page goes through, and must outlive or tell of: the whole application over the sample boat.
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
+import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
@@ -18,7 +18,7 @@ let context: BrowserContext;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+  browser = await readyBrowser();
 }, 4 * SLOW_MS);
 
 afterAll(async () => {

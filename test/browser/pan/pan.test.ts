@@ -2,11 +2,11 @@
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Map as MapRenderer } from "maplibre-gl";
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { build } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../../scripts/chromium.ts";
 import { LocalApplication } from "../../../scripts/localApplication.ts";
+import { readyBrowser } from "../../../scripts/readyBrowser.ts";
 import { madeFolder } from "../../made/madeFolder.ts";
 import { SLOW_MS } from "../builtPage.ts";
 import { scriptTimes } from "./scriptTimes.ts";
@@ -18,7 +18,7 @@ let page: Page;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+  browser = await readyBrowser();
   const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
   context.setDefaultTimeout(2 * SLOW_MS);
   page = await context.newPage();

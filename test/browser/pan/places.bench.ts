@@ -1,10 +1,9 @@
 // A pan of the whole application over 5,000 places: the page's own script in its longest frame.
 import { randomUUID } from "node:crypto";
 import type { Map as MapRenderer } from "maplibre-gl";
-import { chromium as playwright } from "playwright-core";
 import { bench, describe } from "vitest";
-import { chromium } from "../../../scripts/chromium.ts";
 import { LocalApplication } from "../../../scripts/localApplication.ts";
+import { readyBrowser } from "../../../scripts/readyBrowser.ts";
 import { placeCellAt } from "../../../src/places/placeCells.ts";
 import { OBJECTS } from "../../../standin/data/area.ts";
 import { madeFolder } from "../../made/madeFolder.ts";
@@ -28,7 +27,7 @@ db.transact(() => {
     );
   }
 });
-const browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+const browser = await readyBrowser();
 const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
 context.setDefaultTimeout(4 * SLOW_MS);
 const page = await context.newPage();
