@@ -55,6 +55,7 @@ export interface PlacePhoto {
 
 /** The beginning of a review, to be read without a network. */
 export interface PlaceExcerpt {
+  readonly author_id: string | null;
   readonly name: string | null;
   readonly rating: number;
   readonly body: string;
@@ -109,8 +110,9 @@ export function parsePlacePhoto(value: unknown): PlacePhoto | null {
 
 function parseExcerpt(value: unknown): PlaceExcerpt | null {
   if (!isRecord(value) || !isWithin(value.rating, 5) || value.rating < 1) return null;
-  const { name, rating, body, visited } = value;
-  return { name: textOrNull(name), rating, body: textOrNull(body) ?? "", visited: textOrNull(visited) };
+  const { author_id, name, rating, body, visited } = value;
+  const author = { author_id: textOrNull(author_id), name: textOrNull(name) };
+  return { ...author, rating, body: textOrNull(body) ?? "", visited: textOrNull(visited) };
 }
 
 export function parsePlaceFacts(value: unknown, context: string): PlaceFacts {

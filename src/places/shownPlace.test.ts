@@ -25,6 +25,16 @@ test("blocked authors, reported places and sailors' places off the chart are hid
   expect(shown({ needsChart: true })).toEqual([["c", "c", undefined]]);
 });
 
+test("a card tells nothing of what a blocked sailor said or photographed there", () => {
+  const excerpts = [{ author_id: "cat", name: "Cat", rating: 1, body: "Loud" }, { rating: 5 }];
+  const reviewed = place("a", { excerpts, photos: [{ id: "p1", author_id: "cat" }, { id: "p2" }] });
+  const [seen] = visiblePlaces({
+    ...{ published: [reviewed], needsChart: false, isCharted: () => true, writes: [], account: "ann" },
+    standing: standing({ blocks: ["cat"] }),
+  });
+  expect(seen).toMatchObject({ excerpts: [{ rating: 5 }], photos: [{ id: "p2" }] });
+});
+
 test("the user's own places and changes lie over the published ones", () => {
   const own = standing({
     places: [

@@ -107,7 +107,7 @@ export function visiblePlaces(from: VisibleFrom): readonly ShownPlace[] {
   for (const place of published ?? []) {
     if (reported.has(place.id) || (place.author_id !== null && blocked.has(place.author_id))) continue;
     if (needsChart && place.source === "sailor" && !isCharted(place)) continue;
-    shown.set(place.id, place);
+    shown.set(place.id, withoutBlocked(place, blocked));
   }
   for (const { id, fields } of standing.suggestions) {
     const place = shown.get(id);
@@ -122,6 +122,14 @@ export function visiblePlaces(from: VisibleFrom): readonly ShownPlace[] {
   for (const write of writes) layOver(shown, removed, write, account);
   for (const id of removed) shown.delete(id);
   return [...shown.values()];
+}
+
+/** The published files are the same for everybody, and a card without a network has nothing else. */
+function withoutBlocked(place: PlaceRecord, blocked: ReadonlySet<string>): PlaceRecord {
+  const isShown = ({ author_id }: { readonly author_id: string | null }) =>
+    author_id === null || !blocked.has(author_id);
+  if (blocked.size === 0 || (place.excerpts.every(isShown) && place.photos.every(isShown))) return place;
+  return { ...place, excerpts: place.excerpts.filter(isShown), photos: place.photos.filter(isShown) };
 }
 
 function layOver(

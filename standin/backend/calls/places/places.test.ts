@@ -174,6 +174,12 @@ it("keeps one review of each sailor, with its photos, and counts them in the pla
   expect(await published(ann)).toMatchObject([{ rating_avg: 5, review_n: 1, excerpts: [{ body: "Quiet" }] }]);
   expect((await ben.rpc("place_detail", { p_id: p_place })).body).toMatchObject({ my_review: { rating: 5 } });
   expect((await ann.rpc("notices")).body[0]).toMatchObject({ kind: "place_review", subject: { rating: 4 } });
+
+  // A blocked sailor's is neither listed nor counted.
+  const detail = async () => (await ann.rpc("place_detail", { p_id: p_place })).body;
+  expect(await detail()).toMatchObject({ rating_avg: 5, review_n: 1 });
+  await ann.rpc("block_person", { p_user: ben.id });
+  expect(await detail()).toMatchObject({ rating_avg: null, review_n: 0 });
 });
 
 it("hides what three people reported until somebody decides", async () => {

@@ -7,7 +7,7 @@ import { flag, latitude, longitude, optional, uuid, whole } from "../../argument
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { mayEditPlace, PLACES_SEEN, signedIn } from "../../rights.ts";
+import { mayEditPlace, PLACES_SEEN, REVIEWS_SEEN, signedIn } from "../../rights.ts";
 import { photosWhere } from "../photos.ts";
 import { toDesk } from "./deskMatters.ts";
 import {
@@ -24,7 +24,7 @@ import {
   placeRow,
   storedFields,
 } from "./placeFields.ts";
-import { placesIndex, RATING, REVIEW_COUNT } from "./publishedPlaces.ts";
+import { placesIndex } from "./publishedPlaces.ts";
 import { reviewRows } from "./reviews.ts";
 
 const ALIKE_WITHIN_M = 300;
@@ -109,11 +109,14 @@ interface DetailRow {
   readonly flag: string | null;
 }
 
+/** Those that the caller can read: a blocked person's are neither listed nor counted. */
+const REVIEWS_LISTED = `place_reviews WHERE place = places.id AND ${REVIEWS_SEEN}`;
+
 function detailOf(id: string, asked: Asked): object | null {
   const { db, me } = asked;
   const place = db.get<DetailRow>(
-    `SELECT author, display_name AS name, :me IN (author, keeper) AS own, rev, ${RATING} AS rating_avg,
-      ${REVIEW_COUNT} AS review_n,
+    `SELECT author, display_name AS name, :me IN (author, keeper) AS own, rev,
+      (SELECT avg(rating) FROM ${REVIEWS_LISTED}) AS rating_avg, (SELECT count(*) FROM ${REVIEWS_LISTED}) AS review_n,
       (SELECT reason FROM place_flags WHERE place = places.id AND account = :me) AS flag
     FROM places LEFT JOIN profiles ON profiles.id = author WHERE places.id = :id AND ${PLACES_SEEN}`,
     { id, me },

@@ -13,8 +13,8 @@ const OLD_FILES_KEPT_MS = 3_600_000;
 /** What a card shows without a connection. */
 const EXCERPTS = 3;
 
-export const RATING = `(SELECT avg(rating) FROM place_reviews WHERE place = places.id AND ${REVIEWS_PUBLIC})`;
-export const REVIEW_COUNT = `(SELECT count(*) FROM place_reviews WHERE place = places.id AND ${REVIEWS_PUBLIC})`;
+const RATING = `(SELECT avg(rating) FROM place_reviews WHERE place = places.id AND ${REVIEWS_PUBLIC})`;
+const REVIEW_COUNT = `(SELECT count(*) FROM place_reviews WHERE place = places.id AND ${REVIEWS_PUBLIC})`;
 const COLUMNS = `id, kind, name, lat, lon, source, area, description, tip, clearance, author AS author_id, partner,
   attribution, sailor_left, at, flag_state, facts, ${RATING} AS rating_avg, ${REVIEW_COUNT} AS review_n`;
 
