@@ -31,6 +31,10 @@ export const readContributions = async (received: boolean): Promise<readonly Con
   return (await backendRead("my_contributions", { p_kind }, "places.readSuggestionsFailed")).map(parseContribution);
 };
 
+/** What became of places that the user said are her business. */
+export const readClaims = async (): Promise<readonly Contribution[]> =>
+  (await backendRead("my_contributions", { p_kind: "claims" }, "places.readPlacesFailed")).map(parseContribution);
+
 export const readOwnPlaces = async (): Promise<readonly OwnPlaceRow[]> =>
   (await backendRead("my_contributions", { p_kind: "places" }, "places.readPlacesFailed")).flatMap(
     (row) => parseOwnPlace(row) ?? [],

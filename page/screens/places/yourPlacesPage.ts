@@ -11,7 +11,13 @@ import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
-import { type OwnReview, readContributions, readOwnPlaces, readOwnReviews } from "../../model/places/placeCalls.ts";
+import {
+  type OwnReview,
+  readClaims,
+  readContributions,
+  readOwnPlaces,
+  readOwnReviews,
+} from "../../model/places/placeCalls.ts";
 import type { PlaceList, PlaceLists } from "../../model/places/placeLists.ts";
 import { dateHere } from "../../model/timeHere.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
@@ -52,6 +58,7 @@ export class YourPlacesPage {
   private readonly own: AccountList<OwnPlaceRow>;
   private readonly made: AccountList<Contribution>;
   private readonly received: AccountList<Contribution>;
+  private readonly claims: AccountList<Contribution>;
   private readonly reviews: AccountList<OwnReview>;
   private readonly status = new StatusLine(() => this.listeners.tell());
 
@@ -61,6 +68,7 @@ export class YourPlacesPage {
     this.own = new AccountList(readOwnPlaces, changed);
     this.made = new AccountList(() => readContributions(false), changed);
     this.received = new AccountList(() => readContributions(true), changed);
+    this.claims = new AccountList(readClaims, changed);
     this.reviews = new AccountList(readOwnReviews, changed);
     host.places.onChange(changed);
     host.lists.onChange(changed);
@@ -88,7 +96,7 @@ export class YourPlacesPage {
   }
 
   private get readLists() {
-    return [this.own, this.made, this.received, this.reviews];
+    return [this.own, this.made, this.received, this.claims, this.reviews];
   }
 
   private summary(): string {
@@ -103,7 +111,7 @@ export class YourPlacesPage {
   }
 
   private template(): TemplateResult {
-    const { host, own, made, received, reviews } = this;
+    const { host, own, made, received, claims, reviews } = this;
     const unsent = host.places.visible.filter((place) => place.own?.added && place.own.item !== undefined);
     const ofStatus = (...status: readonly OwnPlaceRow["status"][]) =>
       own.rows.filter((row) => status.includes(row.status));
@@ -127,6 +135,7 @@ export class YourPlacesPage {
       ${rowsOf("placeEdits.yours.onChart", ofStatus("live", "hidden"), (row) => this.liveRow(row))}
       ${rowsOf("placeEdits.yours.notAdded", ofStatus("removed"), (row) => this.removedRow(row))}
       ${rowsOf("placeEdits.yours.changes", made.rows, (row) => this.changeRow(row))}
+      ${rowsOf("placeEdits.yours.claims", claims.rows, (row) => this.changeRow(row))}
       ${rowsOf("placeEdits.yourReviews", reviews.rows, (row) => this.reviewRow(row))} ${this.listRows()}
     `;
   }

@@ -113,6 +113,7 @@ export const daPlaceEdits: Translation<"da", typeof placeEdits> = {
   "placeEdits.yours.onChart": "På kortet",
   "placeEdits.yours.notAdded": "Ikke tilføjet",
   "placeEdits.yours.changes": "Ændringer, du har foreslået",
+  "placeEdits.yours.claims": "Steder, du har gjort krav på",
   "placeEdits.yours.unsent": "Ikke sendt endnu",
   "placeEdits.yours.suggestedOn": "foreslået {date}",
   "placeEdits.yours.notAddedWhy": "Ikke tilføjet: {why}",

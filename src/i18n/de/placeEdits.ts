@@ -114,6 +114,7 @@ export const dePlaceEdits: Translation<"de", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Auf der Karte",
   "placeEdits.yours.notAdded": "Nicht aufgenommen",
   "placeEdits.yours.changes": "Deine Änderungsvorschläge",
+  "placeEdits.yours.claims": "Orte, die du übernehmen möchtest",
   "placeEdits.yours.unsent": "Noch nicht gesendet",
   "placeEdits.yours.suggestedOn": "vorgeschlagen {date}",
   "placeEdits.yours.notAddedWhy": "Nicht aufgenommen: {why}",

@@ -113,6 +113,7 @@ export const elPlaceEdits: Translation<"el", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Στον χάρτη",
   "placeEdits.yours.notAdded": "Δεν προστέθηκαν",
   "placeEdits.yours.changes": "Αλλαγές που προτείνατε",
+  "placeEdits.yours.claims": "Μέρη που δηλώσατε δικά σας",
   "placeEdits.yours.unsent": "Δεν στάλθηκαν ακόμη",
   "placeEdits.yours.suggestedOn": "πρόταση στις {date}",
   "placeEdits.yours.notAddedWhy": "Δεν προστέθηκε: {why}",

@@ -121,6 +121,7 @@ export const placeEdits = {
   "placeEdits.yours.onChart": "On the chart",
   "placeEdits.yours.notAdded": "Not added",
   "placeEdits.yours.changes": "Changes you suggested",
+  "placeEdits.yours.claims": "Places you claimed",
   "placeEdits.yours.unsent": "Not sent yet",
   "placeEdits.yours.suggestedOn": "suggested {date}",
   "placeEdits.yours.notAddedWhy": "Not added: {why}",

@@ -114,6 +114,7 @@ export const esPlaceEdits: Translation<"es", typeof placeEdits> = {
   "placeEdits.yours.onChart": "En la carta",
   "placeEdits.yours.notAdded": "No añadido",
   "placeEdits.yours.changes": "Cambios que has sugerido",
+  "placeEdits.yours.claims": "Lugares que has indicado como tuyos",
   "placeEdits.yours.unsent": "Aún sin enviar",
   "placeEdits.yours.suggestedOn": "sugerido el {date}",
   "placeEdits.yours.notAddedWhy": "No añadido: {why}",

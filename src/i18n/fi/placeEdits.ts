@@ -113,6 +113,7 @@ export const fiPlaceEdits: Translation<"fi", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Kartalla",
   "placeEdits.yours.notAdded": "Ei lisätty",
   "placeEdits.yours.changes": "Ehdottamasi muutokset",
+  "placeEdits.yours.claims": "Paikat, joiden omistajaksi ilmoittauduit",
   "placeEdits.yours.unsent": "Ei vielä lähetetty",
   "placeEdits.yours.suggestedOn": "ehdotettu {date}",
   "placeEdits.yours.notAddedWhy": "Ei lisätty: {why}",

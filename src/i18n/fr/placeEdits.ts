@@ -114,6 +114,7 @@ export const frPlaceEdits: Translation<"fr", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Sur la carte",
   "placeEdits.yours.notAdded": "Non ajouté",
   "placeEdits.yours.changes": "Modifications que vous avez suggérées",
+  "placeEdits.yours.claims": "Lieux que vous avez déclarés à vous",
   "placeEdits.yours.unsent": "Pas encore envoyé",
   "placeEdits.yours.suggestedOn": "suggéré le {date}",
   "placeEdits.yours.notAddedWhy": "Non ajouté : {why}",

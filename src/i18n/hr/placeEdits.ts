@@ -112,6 +112,7 @@ export const hrPlaceEdits: Translation<"hr", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Na karti",
   "placeEdits.yours.notAdded": "Nije dodano",
   "placeEdits.yours.changes": "Promjene koje ste predložili",
+  "placeEdits.yours.claims": "Mjesta koja ste prijavili kao svoja",
   "placeEdits.yours.unsent": "Još nije poslano",
   "placeEdits.yours.suggestedOn": "predloženo {date}",
   "placeEdits.yours.notAddedWhy": "Nije dodano: {why}",

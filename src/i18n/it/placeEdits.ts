@@ -114,6 +114,7 @@ export const itPlaceEdits: Translation<"it", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Sulla carta",
   "placeEdits.yours.notAdded": "Non aggiunti",
   "placeEdits.yours.changes": "Modifiche che hai suggerito",
+  "placeEdits.yours.claims": "Luoghi che hai indicato come tuoi",
   "placeEdits.yours.unsent": "Non ancora inviati",
   "placeEdits.yours.suggestedOn": "suggerito il {date}",
   "placeEdits.yours.notAddedWhy": "Non aggiunto: {why}",

@@ -113,6 +113,7 @@ export const nbPlaceEdits: Translation<"nb", typeof placeEdits> = {
   "placeEdits.yours.onChart": "På kartet",
   "placeEdits.yours.notAdded": "Ikke lagt til",
   "placeEdits.yours.changes": "Endringer du har foreslått",
+  "placeEdits.yours.claims": "Steder du har gjort krav på",
   "placeEdits.yours.unsent": "Ikke sendt ennå",
   "placeEdits.yours.suggestedOn": "foreslått {date}",
   "placeEdits.yours.notAddedWhy": "Ikke lagt til: {why}",

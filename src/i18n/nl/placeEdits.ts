@@ -114,6 +114,7 @@ export const nlPlaceEdits: Translation<"nl", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Op de kaart",
   "placeEdits.yours.notAdded": "Niet toegevoegd",
   "placeEdits.yours.changes": "Wijzigingen die je voorstelde",
+  "placeEdits.yours.claims": "Plaatsen die je claimde",
   "placeEdits.yours.unsent": "Nog niet verstuurd",
   "placeEdits.yours.suggestedOn": "voorgesteld {date}",
   "placeEdits.yours.notAddedWhy": "Niet toegevoegd: {why}",

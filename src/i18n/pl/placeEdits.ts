@@ -113,6 +113,7 @@ export const plPlaceEdits: Translation<"pl", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Na mapie",
   "placeEdits.yours.notAdded": "Niedodane",
   "placeEdits.yours.changes": "Zaproponowane przez ciebie zmiany",
+  "placeEdits.yours.claims": "Miejsca zgłoszone przez ciebie jako twoje",
   "placeEdits.yours.unsent": "Jeszcze niewysłane",
   "placeEdits.yours.suggestedOn": "zaproponowane {date}",
   "placeEdits.yours.notAddedWhy": "Niedodane: {why}",

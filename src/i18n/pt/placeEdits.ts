@@ -113,6 +113,7 @@ export const ptPlaceEdits: Translation<"pt", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Na carta",
   "placeEdits.yours.notAdded": "Não adicionado",
   "placeEdits.yours.changes": "Alterações que sugeriu",
+  "placeEdits.yours.claims": "Locais que indicou como seus",
   "placeEdits.yours.unsent": "Ainda não enviado",
   "placeEdits.yours.suggestedOn": "sugerido a {date}",
   "placeEdits.yours.notAddedWhy": "Não adicionado: {why}",

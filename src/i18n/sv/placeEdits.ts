@@ -113,6 +113,7 @@ export const svPlaceEdits: Translation<"sv", typeof placeEdits> = {
   "placeEdits.yours.onChart": "I sjökortet",
   "placeEdits.yours.notAdded": "Inte tillagda",
   "placeEdits.yours.changes": "Ändringar du har föreslagit",
+  "placeEdits.yours.claims": "Platser du har gjort anspråk på",
   "placeEdits.yours.unsent": "Inte skickade än",
   "placeEdits.yours.suggestedOn": "föreslagen {date}",
   "placeEdits.yours.notAddedWhy": "Inte tillagd: {why}",

@@ -112,6 +112,7 @@ export const trPlaceEdits: Translation<"tr", typeof placeEdits> = {
   "placeEdits.yours.onChart": "Haritada",
   "placeEdits.yours.notAdded": "Eklenmedi",
   "placeEdits.yours.changes": "Önerdiğiniz değişiklikler",
+  "placeEdits.yours.claims": "Sizin olduğunu bildirdiğiniz yerler",
   "placeEdits.yours.unsent": "Henüz gönderilmedi",
   "placeEdits.yours.suggestedOn": "önerildi: {date}",
   "placeEdits.yours.notAddedWhy": "Eklenmedi: {why}",

@@ -27,7 +27,9 @@ const suggestionRows = (whose: string, other: string, { db, me }: Asked): object
     )
     .map((row) => ({ ...row, fields: parseJson(row.fields) }));
 
-const CONTRIBUTIONS: Readonly<Record<"places" | "suggestions" | "received" | "reviews", (asked: Asked) => object[]>> = {
+const KINDS = ["places", "suggestions", "received", "reviews", "claims"] as const;
+
+const CONTRIBUTIONS: Readonly<Record<(typeof KINDS)[number], (asked: Asked) => object[]>> = {
   places: ({ db, me }) =>
     placeRecords(
       db,
@@ -42,6 +44,14 @@ const CONTRIBUTIONS: Readonly<Record<"places" | "suggestions" | "received" | "re
   suggestions: (asked) => suggestionRows("place_suggestions.author = :me", "places.author", asked),
   received: (asked) => suggestionRows(":me IN (places.author, places.keeper)", "place_suggestions.author", asked),
   reviews: (asked) => reviewRows(`author = :me ORDER BY place_reviews.at DESC LIMIT ${SHOWN_MAX}`, {}, asked),
+  claims: ({ db, me }) =>
+    db.all(
+      `SELECT place AS id, place AS place_id, places.name AS place_name, places.lat AS place_lat,
+        places.lon AS place_lon, place_claims.why, place_claims.status, place_claims.at
+      FROM place_claims JOIN places ON places.id = place
+      WHERE account = :me AND ${PLACES_SEEN} ORDER BY place_claims.at DESC LIMIT ${SHOWN_MAX}`,
+      { me },
+    ),
 };
 
 interface VersionRow {
@@ -51,11 +61,7 @@ interface VersionRow {
 
 export const contributions: Feature = {
   calls: {
-    my_contributions: call(
-      { p_kind: oneOf("places", "suggestions", "received", "reviews") },
-      signedIn,
-      ({ p_kind }, asked) => CONTRIBUTIONS[p_kind](asked),
-    ),
+    my_contributions: call({ p_kind: oneOf(...KINDS) }, signedIn, ({ p_kind }, asked) => CONTRIBUTIONS[p_kind](asked)),
     /** The one that the chart shows comes first; what waits or was refused only its author sees. */
     place_history: call({ p_id: uuid }, signedIn, ({ p_id }, { db, me }) =>
       db

@@ -49,6 +49,10 @@ const SETTLE: Readonly<Record<DeskMatter, Settle>> = {
     settleSuggestion(asked, ref, why === null, why ?? "");
   },
   claim(asked, place, { account }, why) {
+    const status = why === null ? "accepted" : "declined";
+    asked.db.run("UPDATE place_claims SET status = :status, why = :why WHERE place = :id AND account = :account", {
+      ...{ id: place.id, account, status, why },
+    });
     if (why === null) asked.db.run("UPDATE places SET keeper = :account WHERE id = :id", { account, id: place.id });
     const kind = why === null ? "claim_granted" : "claim_declined";
     if (account !== null)

@@ -119,7 +119,10 @@ it("lets the desk answer for Quillomarn's own places: changes, claims and copies
     "5  said to be a copy: The Cove of Otters, from Ben: of Otter Cove",
   ]);
   expect((await ben.rpc("place_detail", { p_id: own })).body.can_edit).toBe(false);
+  const claims = async () => (await ben.rpc("my_contributions", { p_kind: "claims" })).body;
+  expect(await claims()).toMatchObject([{ place_id: own, place_name: "Otter Cove", status: "open" }]);
   for (const line of ["approve 3", "grant 4", "approve 5"]) expect(backend.command(line)).toContain("Approved");
+  expect(await claims()).toMatchObject([{ status: "accepted" }]);
   expect((await ben.rpc("place_detail", { p_id: own })).body.can_edit).toBe(true);
   expect(await published(ann)).toMatchObject([{ id: own, kind: "mooring" }]);
   const kinds = (await ben.rpc("notices")).body.map(({ kind }: { kind: string }) => kind);

@@ -83,6 +83,9 @@ export const suggestions: Feature = {
     CREATE TABLE place_flags (place TEXT NOT NULL REFERENCES places ON DELETE CASCADE,
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, reason TEXT NOT NULL, note TEXT,
       at INTEGER NOT NULL, PRIMARY KEY (place, account)) STRICT`,
+    `CREATE TABLE place_claims (place TEXT NOT NULL REFERENCES places ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, status TEXT NOT NULL, why TEXT,
+      at INTEGER NOT NULL, PRIMARY KEY (place, account)) STRICT`,
   ],
   calls: {
     place_suggest: call(
@@ -155,6 +158,9 @@ export const suggestions: Feature = {
       ({ p_place, p_how, p_note }, asked) => {
         if (sailorOf(placeRow(asked, p_place)) !== null) throw refused("not_available");
         countWrite(asked, "place claim", CLAIMS_PER_DAY);
+        asked.db.run("INSERT OR REPLACE INTO place_claims VALUES (:p_place, :me, 'open', NULL, :nowMs)", {
+          ...{ p_place, me: asked.me, nowMs: asked.nowMs },
+        });
         toDesk(asked, "claim", p_place, asked.me, [p_how, p_note].filter(Boolean).join(". "));
       },
     ),
