@@ -4,7 +4,7 @@ import { durationText } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
 import { face } from "../elements/photos/face.ts";
 import type { Outcome } from "../model/outcome.ts";
-import { type NewsPicture, type NewsTargets, newsRow, openNews } from "./newsRows.ts";
+import { answeredWords, boatName, type NewsPicture, type NewsTargets, newsRow, openNews } from "./newsRows.ts";
 import type { NoticeItem, NoticeKind } from "./notice.ts";
 import type { NoticesReader } from "./noticesReader.ts";
 import "./news.css";
@@ -51,9 +51,11 @@ export class NewsList {
   }
 
   private answerLine(item: NoticeItem): unknown {
-    const { id, kind, boat, state } = item;
-    if (!this.parts.reader.isWaiting(item))
-      return state ? html`<p class="qm-hint">${answeredWords(item)}</p>` : nothing;
+    const { id, kind, boat } = item;
+    if (!this.parts.reader.isWaiting(item)) {
+      const words = answeredWords(item);
+      return words === null ? nothing : html`<p class="qm-hint">${words}</p>`;
+    }
     const isTag = kind === "photo_tag";
     const yes = isTag
       ? boat
@@ -87,18 +89,6 @@ export class NewsList {
     else this.problems.set(item.id, outcome.message ?? t("social.news.notAnswered"));
     this.changed();
   }
-}
-
-const boatName = ({ boat }: NoticeItem): string => boat?.name || t("social.news.aBoat");
-
-/** Only for kinds that are answered at all. */
-function answeredWords(item: NoticeItem): unknown {
-  const { kind, state, boat } = item;
-  if (state === "waiting" || (kind !== "photo_tag" && kind !== "friend_request")) return nothing;
-  const isYes = state === YES || state === "shown";
-  if (kind === "friend_request") return t(isYes ? "social.news.accepted" : "social.news.declined");
-  if (!isYes) return t("social.news.notShown");
-  return boat ? t("social.news.shownBoat", { boat: boatName(item) }) : t("social.news.shownProfile");
 }
 
 function ageText(at: number): string {

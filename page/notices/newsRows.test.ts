@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newsRow, openNews } from "./newsRows.ts";
+import { answeredWords, newsRow, openNews } from "./newsRows.ts";
 import { type NoticeItem, readNotice } from "./notice.ts";
 
 function notice(kind: string, subject: object = {}, more: object = {}): NoticeItem {
@@ -37,6 +37,16 @@ test.each([
   ],
 ])("%s", (text, sub, item) => {
   expect(newsRow(item)).toMatchObject({ text, sub });
+});
+
+test.each([
+  ["place_suggestion", "declined", "Declined"],
+  ["place_suggestion", "waiting", null],
+  ["friend_request", "accepted", "Accepted"],
+  ["photo_tag", "declined", "Not shown"],
+  ["place_review", "accepted", null],
+])("%s that is %s says %s", (kind, state, words) => {
+  expect(answeredWords(notice(kind, {}, { state }))).toBe(words);
 });
 
 test("a row opens what it is about, where that screen is there", () => {

@@ -57,6 +57,31 @@ export function newsRow(item: NoticeItem): NewsRow {
   }
 }
 
+export const boatName = ({ boat }: NoticeItem): string => boat?.name || t("social.news.aBoat");
+
+const SUGGESTION_STATES = {
+  accepted: "placeEdits.state.accepted",
+  declined: "placeEdits.state.declined",
+  withdrawn: "placeEdits.state.withdrawn",
+  stale: "placeEdits.state.stale",
+} as const;
+
+/** How it was answered. Null while it waits, and for kinds that are never answered. */
+export function answeredWords(item: NoticeItem): string | null {
+  const { kind, state, boat } = item;
+  if (!state || state === "waiting") return null;
+  if (kind === "place_suggestion") {
+    return Object.hasOwn(SUGGESTION_STATES, state)
+      ? t(SUGGESTION_STATES[state as keyof typeof SUGGESTION_STATES])
+      : null;
+  }
+  const isYes = state === "accepted" || state === "shown";
+  if (kind === "friend_request") return t(isYes ? "social.news.accepted" : "social.news.declined");
+  if (kind !== "photo_tag") return null;
+  if (!isYes) return t("social.news.notShown");
+  return boat ? t("social.news.shownBoat", { boat: boatName(item) }) : t("social.news.shownProfile");
+}
+
 function newsText({ kind, actor, place: at, other, boat, via, rating, reason }: NoticeItem): string {
   const name = actor?.name || t("social.news.aSailor");
   const place = at?.name || t("social.news.aPlace");
