@@ -35,7 +35,7 @@ function openPage() {
       isOnline ? backendFetch(keeper, null, url, options) : Promise.reject(new TypeError("Failed to fetch")),
   );
   const store = new AccountStore(client);
-  return { store, edits: new ProfileEdits({ account: store, client, texts, online: () => isOnline }) };
+  return { store, edits: new ProfileEdits({ account: store, client, texts, online: () => isOnline, retryMs: 20 }) };
 }
 
 const signedIn = async () => {
@@ -77,9 +77,9 @@ test("a refused name is taken back with its reason; a backend in trouble loses n
   made.backend.faults.set("set_my_contacts", { kind: "refuse" });
   await edits.edit({ contacts });
   expect([edits.isWaiting, store.snapshot.contacts]).toEqual([true, contacts]);
-  made.backend.faults.clear();
-  await edits.push();
-  expect(edits.isWaiting).toBe(false);
+  // Nobody has to press anything, and no event tells that the backend is well again.
+  await vi.waitFor(() => expect(edits.isWaiting).toBe(false), 5000);
+  expect((await made.ann.select("account_contacts", { columns: ["methods"] })).body).toEqual([{ methods: [phone] }]);
 });
 
 test("an edit changed while it is sent goes right after, and another account never gets it", async () => {

@@ -1,4 +1,6 @@
 // The user's own changes of profile and contacts: shown at once, and kept on the device until the account has them.
+
+import { backoffMs } from "../../../src/backoff.ts";
 import { type Contacts, parseContacts } from "../../../src/contacts.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, parseJson, recordOf } from "../../../src/json.ts";
@@ -26,10 +28,14 @@ export interface ProfileEditsOptions {
   readonly client: Pick<BackendClient, "rpc" | "update">;
   readonly texts: DeviceTexts;
   readonly online: () => boolean;
+  /** The first wait before the backend is asked again. */
+  readonly retryMs?: number;
 }
 
 const KEY = "quillomarn:profile-edit";
 const DEADLINE_MS = 12_000;
+const RETRY_MS = 5000;
+const MAX_RETRY_MS = 600_000;
 /** Signing out does not wait longer. */
 const LEAVE_MS = 5000;
 /** What the same request may still meet with success. An expired sign-in throws no edit away. */
@@ -47,6 +53,8 @@ export class ProfileEdits {
   private bound: string | null = null;
   /** Where the device has no room for it, the page holds it. */
   private unkept: string | null = null;
+  private fails = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
   /** An edit goes to the account once there is a connection. */
   isWaiting = false;
   /** Why the last edit was refused. */
@@ -87,7 +95,8 @@ export class ProfileEdits {
     this.show();
     await this.push();
     if (this.problem !== null) return { ok: false, message: this.problem };
-    return { ok: true, message: t(this.isWaiting ? "account.profile.kept" : "account.profile.saved") };
+    // What waits is told for as long as it does.
+    return { ok: true, ...(!this.isWaiting && { message: t("account.profile.saved") }) };
   }
 
   /** One at a time: an edit made meanwhile goes right after. */
@@ -103,13 +112,25 @@ export class ProfileEdits {
     if (!online()) return this.tell(true, this.problem);
     const error = await this.send(stash);
     if (stash.account !== account.snapshot.user?.id) return;
-    if (error && (PASSING.has(error.status) || error.status >= 500)) return this.tell(true, this.problem);
+    if (error && (PASSING.has(error.status) || error.status >= 500)) {
+      this.pushLater();
+      return this.tell(true, this.problem);
+    }
+    this.fails = 0;
     const isSame = JSON.stringify(this.stash) === JSON.stringify(stash);
     if (isSame) this.drop();
     this.tell(false, error && refusalWords(error));
     // What was refused is taken back.
     if (error) await account.refreshProfile();
     else if (!isSame) await this.pushNow();
+  }
+
+  /** No event tells that a backend in trouble is well again. */
+  private pushLater(): void {
+    this.fails += 1;
+    clearTimeout(this.retry);
+    const waitMs = backoffMs(this.fails, this.options.retryMs ?? RETRY_MS, MAX_RETRY_MS);
+    this.retry = setTimeout(() => void this.push(), waitMs);
   }
 
   /** Answers why the account does not have it. */

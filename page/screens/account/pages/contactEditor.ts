@@ -16,6 +16,7 @@ import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
 import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
+import { waitingLine } from "./profileEditor.ts";
 import "./account.css";
 
 /** Products have their own names in every language. */
@@ -157,7 +158,7 @@ export class ContactEditor {
           </button>
         </div>
       </fieldset>
-      ${this.status.line()}
+      ${this.status.line()} ${waitingLine(this.edits, "contacts")}
       <div class="qm-actions">
         <button class="qm-button primary" ?disabled=${this.status.busy}>${t("account.profile.save")}</button>
       </div>

@@ -1,5 +1,5 @@
 // The page of the own name, words and photos, as other sailors see them.
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
@@ -9,6 +9,10 @@ import type { ProfileHandle } from "../../../model/account/profileHandle.ts";
 import { photoStore } from "../../../model/photos/photoStore.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
 import { subjectPhotos } from "../../social/subjectPhotos.ts";
+
+/** What of the edit the account does not have yet. */
+export const waitingLine = (edits: ProfileEdits, part: "profile" | "contacts"): TemplateResult =>
+  html`<p class="qm-status" role="status">${edits.waitsFor(part) ? t("account.profile.kept") : nothing}</p>`;
 
 const NAME_MAX = 60;
 const ABOUT_MAX = 2000;
@@ -96,7 +100,7 @@ export class ProfileEditor {
           .defaultValue=${this.handle.value ?? ""}
         />
       </label>
-      ${this.status.line()}
+      ${this.status.line()} ${waitingLine(this.edits, "profile")}
       <div class="qm-actions">
         <button class="qm-button primary" ?disabled=${this.status.busy}>${t("account.profile.save")}</button>
       </div>
