@@ -94,6 +94,12 @@ test("a report arrives once with its files, also when its page was closed half w
   expect(statusWords({ told: told ?? null, saved: null }, true)).toContain("9-b");
 });
 
+test("a browser that asks whether it may keep the storage, and is not answered, holds no report up", async () => {
+  vi.stubGlobal("navigator", { storage: { persist: () => new Promise(() => {}) } });
+  expect((await (await openPage(device())).save({})).state).toBe("sent");
+  vi.unstubAllGlobals();
+});
+
 test("a report waits for a sign-in, and for its own account", async () => {
   const kept = device();
   const { id, attempts } = await (await openPage(kept, null)).save({});

@@ -63,7 +63,8 @@ export async function saveProblemReport(
         throw new Error(`Could not save: ${message}`, { cause: error });
       }
       resolve({ delivery: sent });
-      await navigator.storage?.persist?.().catch(() => false);
+      // A browser may ask the user first, who may never answer.
+      void navigator.storage?.persist?.().catch(() => false);
       await completed(report, context, parts);
       return delivery.send(id);
     });
