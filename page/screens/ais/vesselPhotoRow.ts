@@ -27,8 +27,8 @@ async function add({ mmsi, name }: AisTarget): Promise<void> {
   const title =
     name === null ? t("posts.ais.addTitleNoName", { mmsi: String(mmsi) }) : t("posts.ais.addTitle", { name });
   if (!(await confirmDialog({ title, lead: t("posts.ais.lead"), yes: t("posts.photos.addYes") }))) return;
-  if (!(await askFirstContribution())) return;
   try {
+    if (!(await askFirstContribution())) return;
     const photo = await photoEncoder.encode(picture);
     if (!photo.fits) throw new Error(t("posts.photos.pickAnother"));
     await photoStore.queue({ kind: "ais", mmsi }, photo);

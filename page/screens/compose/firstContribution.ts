@@ -15,7 +15,8 @@ export async function askFirstContribution(): Promise<boolean> {
     no: t("places.first.notNow"),
   });
   if (!isAgreed) return false;
-  accountStore.setProfile({ contributor_since: new Date().toISOString() });
+  // First: where the device can't keep the answer, it is asked for again.
   await outbox.add("set_contributor_since", {});
+  accountStore.setProfile({ contributor_since: new Date().toISOString() });
   return true;
 }

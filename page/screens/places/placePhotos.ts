@@ -98,8 +98,8 @@ export async function addPlacePhoto({ id, name }: ShownPlace): Promise<void> {
   if (!picture) return;
   const lead = `${t("places.publicPhoto")} ${t("posts.photos.peopleLine")}`;
   if (!(await confirmDialog({ title: t("places.addPhotoOf", { name }), lead, yes: t("posts.photos.addYes") }))) return;
-  if (!(await askFirstContribution())) return;
   try {
+    if (!(await askFirstContribution())) return;
     const photo = await photoEncoder.encode(picture);
     if (!photo.fits) throw new Error(t("posts.photos.pickAnother"));
     await photoStore.queue(targetOf(id), photo);

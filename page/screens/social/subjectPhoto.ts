@@ -21,8 +21,7 @@ export async function addSubjectPhoto(
   const question = { title, lead: lines.filter(Boolean).join(" "), yes: t("posts.photos.addYes") };
   const wrong = [t("posts.photos.cantOpenPicked"), t("posts.photos.pickAnother")] as const;
   const photo = await cropped(picture, subject, question, wrong);
-  if (!photo || !(await askFirstContribution())) return null;
-  return queue(() => photoStore.queue(subject, photo));
+  return photo && queue(async () => ((await askFirstContribution()) ? photoStore.queue(subject, photo) : null));
 }
 
 /** `order`: the subject's photos, among which the new one takes the old one's place. */
@@ -53,7 +52,7 @@ async function cropped(
   }
 }
 
-async function queue(run: () => Promise<string>): Promise<string | null> {
+async function queue(run: () => Promise<string | null>): Promise<string | null> {
   try {
     return await run();
   } catch (error) {
