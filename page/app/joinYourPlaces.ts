@@ -2,6 +2,7 @@
 import { type LatLon, parsePlace } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { featureOn } from "../backend/buildSettings.ts";
+import { onChangedRecords } from "../core/changedRecords.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { outbox } from "../model/outbox/outbox.ts";
@@ -17,7 +18,7 @@ import type { ChartScreen } from "./pageParts.ts";
 const FAR_ZOOM = 12;
 
 export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card: PlaceCard): void {
-  const { composer, menu, notices, settings, tasks } = screen;
+  const { composer, menu, notices, settings, tasks, watch } = screen;
   const { places, lists, account, changed } = host;
   const back = () => void tasks.openPage("your-places");
   /** The places of other waters are read when somebody looks there: then the card opens by itself. */
@@ -46,6 +47,7 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
   });
   if (featureOn("placeContributions")) menu.add(page.menuPage);
   menu.add(placeKindsPage(settings));
+  onChangedRecords(watch.core, ["notices"], () => page.newsCame());
   const take = () => page.setAccount(account());
   accountStore.subscribe(take);
   take();

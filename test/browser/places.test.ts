@@ -78,6 +78,17 @@ test(
     expect(application.backend.command("approve 3")).toBe(`Approved: ${NAME}.`);
     await other.evaluate(() => dispatchEvent(new Event("online")));
     await other.getByRole("heading", { name: "Heron Cove" }).waitFor();
+
+    // The page of the own places hears of a decision while somebody looks at it.
+    await other.getByRole("button", { name: "Change", exact: true }).click();
+    await other.getByRole("textbox", { name: "Name" }).fill("Egret Cove");
+    await other.getByRole("button", { name: "Save" }).click();
+    await other.getByText("Your change is waiting for a check.").waitFor();
+    await other.getByRole("button", { name: "Menu" }).click();
+    await other.getByRole("button", { name: /^Your places/ }).click();
+    await other.getByRole("button", { name: /^Heron Cove/ }).waitFor();
+    expect(application.backend.command("approve 4")).toBe("Approved: Heron Cove.");
+    await other.getByRole("button", { name: /^Egret Cove/ }).waitFor();
     await ben.close();
   },
   10 * SLOW_MS,

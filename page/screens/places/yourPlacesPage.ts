@@ -61,6 +61,7 @@ export class YourPlacesPage {
   private readonly claims: AccountList<Contribution>;
   private readonly reviews: AccountList<OwnReview>;
   private readonly status = new StatusLine(() => this.listeners.tell());
+  private isOpen = false;
 
   constructor(host: YourPlacesHost) {
     this.host = host;
@@ -80,8 +81,14 @@ export class YourPlacesPage {
       summary: () => this.summary(),
       template: () => this.template(),
       follows: [(changed) => this.listeners.add(changed)],
-      opened: () => this.read(),
-      left: () => this.status.clear(),
+      opened: () => {
+        this.isOpen = true;
+        this.read();
+      },
+      left: () => {
+        this.isOpen = false;
+        this.status.clear();
+      },
     };
   }
 
@@ -89,8 +96,13 @@ export class YourPlacesPage {
     for (const list of this.readLists) list.setAccount(account);
   }
 
+  /** There are news: something that the page shows may have been answered. */
+  newsCame(): void {
+    if (this.isOpen) this.read();
+  }
+
   /** What the user wrote has arrived, or was answered. */
-  read(): void {
+  private read(): void {
     for (const list of this.readLists) void list.read();
     void this.host.lists.refresh();
   }
