@@ -135,3 +135,18 @@ test("a wrong password is told with the backend's words", async () => {
   expect(await client.checkInviteKey(backend.accounts.inviteKey)).toBe("valid");
   expect(await client.checkInviteKey("x")).toBe("invalid");
 });
+
+test("a read that gets no word at all ends after half a minute, and leaves its connection to others", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const settings = { url: backend.origin, key: backend.accounts.key };
+  const client = new BackendClient(
+    settings,
+    new CookieSessionStorage({ jar }),
+    (_keeper, _url, { signal }) =>
+      new Promise((_, reject) => signal?.addEventListener("abort", () => reject(signal.reason))),
+  );
+  const asked = client.select("marks", { columns: ["id"] });
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  expect(await asked).toMatchObject({ data: null, error: { isTransport: true } });
+});

@@ -66,6 +66,8 @@ const AHEAD_MS = 90_000;
 const SPENT_MS = 5000;
 /** A caller who sets no time waits so long for a server that says nothing: enough for megabytes over a slow link. */
 const STALLED_MS = 120_000;
+/** A read that got no word at all is given up: a browser has few connections, and those that hang keep all others waiting. */
+const SILENT_MS = 30_000;
 /** Nobody waits longer for an answer about a sign-in, and not as long for the end of one. */
 const AUTH_MS = 30_000;
 const SIGN_OUT_MS = 5000;
@@ -262,12 +264,15 @@ export class BackendClient implements SessionKeeper {
     if (token !== undefined) headers.authorization = `Bearer ${token}`;
     const isFile = body instanceof Blob;
     if (body) headers["content-type"] = isFile ? body.type : "application/json";
+    const silence = new AbortController();
+    const silent = () => silence.abort(new DOMException("The server said nothing", "TimeoutError"));
+    const timer = body ? undefined : setTimeout(silent, SILENT_MS);
     const response = await this.request(this, `${this.url}/${path}`, {
       method,
       headers,
       ...(body && { body: isFile ? body : JSON.stringify(body) }),
-      ...(signal && { signal }),
-    });
+      signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
+    }).finally(() => clearTimeout(timer));
     const { ok, status } = response;
     return { ok, status, data: parseJson(await response.text()) ?? null };
   }
