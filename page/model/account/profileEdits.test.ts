@@ -53,6 +53,7 @@ test("an edit made without a network shows at once, outlives the page, and goes 
   const { edits, store } = await signedIn();
   isOnline = false;
   expect(await edits.edit({ profile: { display_name: "Ann B" } })).toMatchObject({ ok: true });
+  expect([edits.waitsForField("display_name"), edits.waitsForField("bio")]).toEqual([true, false]);
   await edits.edit({ profile: { bio: "Slow boats" }, contacts: { methods: [phone], emergency: null } });
   expect([edits.isWaiting, store.snapshot.profile?.display_name]).toEqual([true, "Ann B"]);
   expect(profileThere()).toMatchObject({ display_name: "Ann" });

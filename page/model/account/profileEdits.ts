@@ -12,9 +12,11 @@ import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import type { Outcome } from "../outcome.ts";
 import type { AccountStore } from "./accountStore.ts";
 
+export type ProfileField = "display_name" | "bio";
+
 /** Only what was changed. */
 export interface ProfileEdit {
-  readonly profile?: { readonly display_name?: string; readonly bio?: string };
+  readonly profile?: { readonly [Name in ProfileField]?: string };
   readonly contacts?: Contacts;
 }
 
@@ -77,6 +79,10 @@ export class ProfileEdits {
   /** That part of an edit goes to the account once there is a connection. */
   waitsFor(part: keyof ProfileEdit): boolean {
     return this.isWaiting && this.stash?.edit[part] !== undefined;
+  }
+
+  waitsForField(name: ProfileField): boolean {
+    return this.isWaiting && this.stash?.edit.profile?.[name] !== undefined;
   }
 
   /** Answers when it was sent, was refused, or has to wait. */

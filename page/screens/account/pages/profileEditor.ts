@@ -4,7 +4,7 @@ import { t } from "../../../../src/i18n/index.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
 import { profileCards } from "../../../model/account/profileCards.ts";
-import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
+import type { ProfileEdits, ProfileField } from "../../../model/account/profileEdits.ts";
 import type { ProfileHandle } from "../../../model/account/profileHandle.ts";
 import { photoStore } from "../../../model/photos/photoStore.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
@@ -67,7 +67,7 @@ export class ProfileEditor {
     });
     return html`${photos}<form class="qm-settings" @submit=${(event: SubmitEvent) => this.save(event)}>
       <label class="qm-field">
-        ${t("account.name")}
+        ${this.label("account.name", "display_name")}
         <input
           class="qm-input"
           name="display_name"
@@ -77,7 +77,7 @@ export class ProfileEditor {
         />
       </label>
       <label class="qm-field">
-        ${t("account.about")}
+        ${this.label("account.about", "bio")}
         <textarea
           class="qm-input"
           name="bio"
@@ -105,6 +105,11 @@ export class ProfileEditor {
         <button class="qm-button primary" ?disabled=${this.status.busy}>${t("account.profile.save")}</button>
       </div>
     </form>`;
+  }
+
+  /** With a word for a change that the account does not have yet. */
+  private label(key: "account.name" | "account.about", field: ProfileField): string {
+    return this.edits.waitsForField(field) ? `${t(key)} · ${t("account.waiting")}` : t(key);
   }
 
   private async save(event: SubmitEvent): Promise<void> {
