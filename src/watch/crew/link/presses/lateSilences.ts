@@ -11,7 +11,15 @@ import {
 } from "../../document/silenceRecords.ts";
 import { Seen } from "../../seen.ts";
 import { crewOf, type Link } from "../linkState.ts";
-import { isAnySilence, PRESS_FRESH_MS, PRESSES_KEPT, type PressLink, pressKey, takeSilence } from "./presses.ts";
+import {
+  isAnySilence,
+  PRESS_FRESH_MS,
+  PRESSES_KEPT,
+  type PressLink,
+  pressKey,
+  silenceHere,
+  tellSilence,
+} from "./presses.ts";
 
 /** What was silenced longer ago sounds again. */
 const RECORD_MS = 1_800_000;
@@ -24,8 +32,8 @@ export interface LateFields {
   /** The document has some that were neither taken nor settled. */
   silencesWait: boolean;
   /**
-   * Records that were settled as old. They do not settle the press itself: where GPS time is wrong a new one looks old,
-   * while the press tells its age by itself.
+   * Records that were settled. They do not settle the press itself: where GPS time is wrong a new one looks older than
+   * the alarm that it is for, while the press tells its age by itself.
    */
   readonly recordsSeen: Seen;
 }
@@ -95,12 +103,18 @@ function takeRecord(link: LateLink, c: CrewStepContext, doc: CrewDoc, from: stri
   const ageMs = link.clock.age(record, c.m);
   // Its device did not know GPS time, or this one knows it badly: it waits for another change.
   if (ageMs === undefined) return;
-  (ageMs <= PRESS_FRESH_MS ? link.pressesSeen : link.recordsSeen).fresh(key);
-  if (link.joined && ageMs > sinceMs(link.joined, c)) return;
+  const isYoung = ageMs <= PRESS_FRESH_MS;
+  if (link.joined && ageMs > sinceMs(link.joined, c)) {
+    (isYoung ? link.pressesSeen : link.recordsSeen).fresh(key);
+    return;
+  }
+  link.recordsSeen.fresh(key);
   if (ageMs >= RECORD_MS) {
     c.log("crew-silence", { from, late: true, taken: false, ageMs: Math.round(ageMs) });
-  } else if (ageMs <= PRESS_FRESH_MS) {
-    takeSilence(link, c, from, record.silence, ageMs, "doc");
+  } else if (isYoung) {
+    link.toldByRecord.fresh(key);
+    tellSilence(link, c, from, record.silence, "doc");
+    silenceHere(link, c, from, record.silence, ageMs);
   } else {
     takeLate(c, doc, from, record, ageMs);
   }

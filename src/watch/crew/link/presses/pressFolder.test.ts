@@ -130,6 +130,19 @@ describe("a Silence in the document", () => {
     expect(facts(pressed(agoMs, more))).toEqual(taken);
   });
 
+  it("leaves it to the press itself to say how old it is, and tells the user once", () => {
+    const made = pressing(anchored);
+    made.link.silencesMayDiffer();
+    // By this device's GPS time the alarm that sounds began after the press.
+    made.replica.doc = wrote(anchored, BEN, { silenced: [pressed(20_000)] }, 9);
+    made.link.silencesMayDiffer();
+    made.link.pressStep(c);
+    expect(c.facts.splice(0)).toMatchObject([{ kind: "crew-silence", at: c.t - 20_000 }]);
+    const press = { id: "p1", age: 0, silence: SILENCE };
+    expect(made.heard("silence", press)).toMatchObject([{ kind: "crew-silence", at: c.t }]);
+    expect([made.heard("silence", press), made.link.notices]).toMatchObject([[], [{ kind: "silenced" }]]);
+  });
+
   it("counts as handled when it was there at the start, came as a press, or was pressed before this device joined", () => {
     expect(facts(pressed(0), ({ heard }) => heard("silence", { id: "p1", age: 0, silence: SILENCE }))).toEqual([]);
     const started = pressing(wrote(anchored, BEN, { silenced: [pressed(0)] }, 9));

@@ -22,6 +22,8 @@ export interface PressFields {
   bursts: readonly Burst[];
   /** Presses of members that were taken or settled here, by `pressKey`. They outlive a crew. */
   readonly pressesSeen: Seen;
+  /** Silences that the document brought before their own frames: the user was told of them. */
+  readonly toldByRecord: Seen;
 }
 
 interface Burst {
@@ -32,7 +34,10 @@ interface Burst {
   readonly pressed: { readonly t: number; readonly m: number };
 }
 
-export const newPressFields = (): PressFields => ({ bursts: [], pressesSeen: new Seen(PRESSES_KEPT) });
+export const newPressFields = (): PressFields => ({
+  ...{ bursts: [], pressesSeen: new Seen(PRESSES_KEPT) },
+  toldByRecord: new Seen(PRESSES_KEPT),
+});
 
 export type PressLink = Pick<Link, "replica" | "vault" | "notices" | "viewDirty" | "send" | "sendDigest"> & PressFields;
 
@@ -84,21 +89,34 @@ export function takePress(
     return;
   }
   const pressed = parseCrewSilence(silence);
-  if (pressed && isAnySilence(pressed)) takeSilence(link, c, sender, pressed, ageMs);
+  if (!pressed || !isAnySilence(pressed)) return;
+  if (!link.toldByRecord.has(pressKey(sender, id))) tellSilence(link, c, sender, pressed);
+  silenceHere(link, c, sender, pressed, ageMs);
 }
 
-/** As if it had been pressed here then. `via`: "doc" when the document was quicker than the press itself. */
-export function takeSilence(
+/** `via`: "doc" when the document was quicker than the press itself. */
+export function tellSilence(
+  link: PressLink,
+  c: CrewStepContext,
+  from: string,
+  silence: CrewSilence,
+  via?: "doc",
+): void {
+  const name = nameOf(link, from);
+  const { drag, weather } = silence;
+  c.log("crew-silence", { from, name, drag: drag !== null, weather: weather.length, ...(via && { via }) });
+  notice(link, c, { kind: "silenced", from, name: name || null, silence });
+}
+
+/** As if it had been pressed here then. */
+export function silenceHere(
   link: PressLink,
   c: CrewStepContext,
   from: string,
   silence: CrewSilence,
   ageMs: number,
-  via?: "doc",
 ): void {
-  const name = link.replica ? memberName(link.replica.doc, from) : "";
-  const { drag, weather } = silence;
-  c.log("crew-silence", { from, name, drag: drag !== null, weather: weather.length, ...(via && { via }) });
-  c.crewFact({ kind: "crew-silence", from, name, at: c.t - ageMs, silence });
-  notice(link, c, { kind: "silenced", from, name: name || null, silence });
+  c.crewFact({ kind: "crew-silence", from, name: nameOf(link, from), at: c.t - ageMs, silence });
 }
+
+const nameOf = ({ replica }: PressLink, member: string): string => (replica ? memberName(replica.doc, member) : "");
