@@ -135,6 +135,18 @@ describe("the watch on a device", () => {
     expect(each(errors)).toEqual([[], []]);
   });
 
+  it("does not end when one who was away moves the anchor of before: it sounds, for she lies elsewhere", () => {
+    const there = localDestination(ANCHOR.lat, ANCHOR.lon, 300, 90);
+    lan.isDown = true;
+    ada.command("anchor.drop", { ...there, radius: 30 });
+    lie(5, 300);
+    ben.command("anchor.re-set", localDestination(ANCHOR.lat, ANCHOR.lon, 5, 0));
+    lan.isDown = false;
+    lie(90, 300);
+    expect(each((made) => drag(made).anchor?.lat)).toEqual([drag(ben).anchor?.lat, drag(ben).anchor?.lat]);
+    expect(each(isSounding)).toEqual([true, true]);
+  });
+
   it("ends everywhere when the crew does", () => {
     ben.command("crew.disband");
     clock.pass(6 * SECOND);

@@ -45,6 +45,8 @@ export class BoatAnchor {
   private taken: StepClock | null = null;
   /** The crew link has said in this run which crew this is. */
   private crewKnown = false;
+  /** The crew has had the anchor that is held here. */
+  private isAgreed = false;
 
   constructor(state: AnchorState, positions: SourcePositions, saved: RestoredAnchor) {
     this.state = state;
@@ -72,8 +74,9 @@ export class BoatAnchor {
   /** The crew's anchor, as its document holds it now. */
   receive(c: StepClock, anchor: SharedAnchor | null, crew: CrewChange): void {
     const { shared } = this.state;
-    if (anchor === shared || JSON.stringify(anchor) === JSON.stringify(shared)) return;
-    this.change(c, anchor, false, crew);
+    const isSame = anchor === shared || JSON.stringify(anchor) === JSON.stringify(shared);
+    if (!isSame) this.change(c, anchor, false, crew);
+    this.isAgreed = true;
   }
 
   /** Takes over a watch that the page had judged; the circle is there already. */
@@ -85,7 +88,9 @@ export class BoatAnchor {
     const { state } = this;
     const before = state.shared;
     const isNewSet = next !== null && next.setAt !== before?.setAt;
-    if (crew && before && isNewSet && state.drag.armed) this.end(c, before, "crew-raise", byWhom(crew));
+    if (crew && before && isNewSet && state.drag.armed && !this.isEarlierSet(before, next)) {
+      this.end(c, before, "crew-raise", byWhom(crew));
+    }
     if (next) this.raised = false;
     if (isNewSet) this.taken = { t: c.t, m: c.m };
     const at = crew?.at ?? c.t;
@@ -99,6 +104,14 @@ export class BoatAnchor {
     this.spans = closeWatch(this.spans, Math.min(c.t, at)) ?? this.spans;
     if (crew) this.end(c, before, "crew-raise", byWhom(crew));
     else this.end(c, before, "watch-stopped");
+  }
+
+  /**
+   * Somebody who was away has moved the anchor that the crew had before this one. It is the crew's again, but nobody has
+   * set one anew: an alarm that is on goes on with it, and sounds where the boat lies elsewhere.
+   */
+  private isEarlierSet(before: SharedAnchor, next: SharedAnchor): boolean {
+    return this.isAgreed && this.state.drag.state.alarmOn && next.setAt < before.setAt;
   }
 
   private noteChange(before: SharedAnchor | null, next: SharedAnchor | null, at: number): void {
@@ -167,6 +180,7 @@ export class BoatAnchor {
     this.crewKnown = true;
     if (crewId === before) return;
     this.crewId = crewId;
+    this.isAgreed = false;
     const { state } = this;
     state.dirty = true;
     if (before === null) return;
