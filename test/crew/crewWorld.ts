@@ -371,6 +371,8 @@ class CrewWorld {
       for (const device of this.devices) {
         const drag = device.state?.drag;
         if (!device.isRunning || device.troubleM > clock.m - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
+        // Nobody else hears the Silence of who was removed, but it is quiet itself.
+        if ((this.silencedM.get(device.id) ?? 0) >= beganM) continue;
         if (!device.sirens) this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
       }
       clock.set(listen, LISTENED_MS);
