@@ -33,6 +33,7 @@ export interface CrewDeviceOptions {
 
 const START_MAX_MS = 60_000;
 const GPS_EVERY_MS = 1000;
+const SEAT_AGAIN_MS = 15_000;
 const GPS_ACCURACY_M = 4;
 /** As a phone tells it. */
 const CLOCK = { clockUncertaintyMs: 100 };
@@ -303,7 +304,12 @@ export class CrewDevice {
     };
     const answer = await fetch(`${origin}/rest/v1/rpc/claim_boat`, { method: "POST", headers, body: key });
     const hasIt = answer.ok && (await answer.json()) === true;
-    if (!hasIt) this.options.tell(`the backend gives no seat aboard ${vessel.name}`);
+    if (hasIt) return;
+    this.options.tell(`the backend gives no seat aboard ${vessel.name}`);
+    // It may not have heard of the crew's new key yet, and who is without a seat for long is taken out of the crew.
+    setTimeout(() => {
+      if (this.seat === key) this.seat = "";
+    }, SEAT_AGAIN_MS).unref();
   }
 }
 
