@@ -72,6 +72,13 @@ const NIGHTS = {
     ...night({ atM: 120 * S, by: B, does: "leave" }, drag(130 * S, 30 * S)),
     accounts: [null, 0, 0],
   },
+  "one is away, and moves the anchor of before": night(
+    cIsAway(50 * S),
+    { atM: 55 * S, by: A, does: "drop", radiusM: 31 },
+    { atM: 60 * S, by: B, does: "watch", on: true },
+    { atM: 65 * S, by: C, does: "move" },
+    { atM: 70 * S, by: C, does: "meet" },
+  ),
   "a computer is closed for some minutes, and then she drags": {
     ...night({ atM: 60 * S, by: C, does: "sleep", ms: 150 * S, counts: false }, drag(280 * S, 60 * S)),
     computer: C,
@@ -86,6 +93,10 @@ it.each(Object.entries(NIGHTS))(
   },
   120_000,
 );
+
+interface Judging {
+  isEarlierSet(): boolean;
+}
 
 describe("a rule taken out is found out:", () => {
   it.each<[string, Night, () => void, RegExp, seed?: number]>([
@@ -118,6 +129,12 @@ describe("a rule taken out is found out:", () => {
         });
       },
       /the watch of B ends by itself/,
+    ],
+    [
+      "an anchor that was only moved ends no watch",
+      "one is away, and moves the anchor of before",
+      () => vi.spyOn(BoatAnchor.prototype as unknown as Judging, "isEarlierSet").mockReturnValue(false),
+      /the watch of [AB] ends by itself/,
     ],
     [
       "GPS time is forgotten when the device slept",

@@ -105,6 +105,8 @@ interface Anchoring {
   readonly saidM: number;
   /** Another one for each anchor; null for a Raise. */
   readonly radiusM: number | null;
+  /** It was only moved. */
+  readonly isMove: boolean;
 }
 
 class CrewWorld {
@@ -245,7 +247,7 @@ class CrewWorld {
         break;
       case "move":
         // A few metres: she stays inside. Where others have a newer anchor, this one is the crew's again.
-        this.anchor(device, device.state?.drag?.swingRadius ?? null);
+        this.anchor(device, device.state?.drag?.swingRadius ?? null, true);
         device.command("anchor.re-set", localDestination(ANCHOR.lat, ANCHOR.lon, 3, this.random.whole(0, 359)));
         break;
       case "watch":
@@ -328,11 +330,11 @@ class CrewWorld {
     }
   }
 
-  private anchor(device: WorldDevice, radiusM: number | null): void {
+  private anchor(device: WorldDevice, radiusM: number | null, isMove = false): void {
     const atM = this.clock.m;
     if (!device.isRunning) return;
     this.touchedM = atM;
-    this.anchorings.push({ atM, saidM: atM + device.aheadMs, radiusM });
+    this.anchorings.push({ atM, saidM: atM + device.aheadMs, radiusM, isMove });
   }
 
   /** The other devices of its account leave with it, and nobody else does. */
@@ -459,7 +461,8 @@ class CrewWorld {
     this.watches.delete(device);
     const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
     const isReplaced = this.anchorings.some(
-      (other) => other.radiusM !== before.radiusM && (!set || other.atM > set.atM || other.saidM > set.saidM),
+      (other) =>
+        !other.isMove && other.radiusM !== before.radiusM && (!set || other.atM > set.atM || other.saidM > set.saidM),
     );
     if (this.ownEnds.delete(device) || isReplaced) return;
     if (this.isRemoved(device) || this.leftWith.has(device) || this.ended.size > 0) return;
