@@ -27,6 +27,14 @@ const SELF_CONTEXTS_MAX = 64;
 const OWN_CONTEXT = "vessels.self";
 const UTC_PATH = "navigation.datetime";
 
+/** Who tells one of these is a GPS receiver or a sounder. One without a fix may tell its quality alone. */
+const SENSOR_PATHS: ReadonlySet<string> = new Set([
+  BOAT_PATHS.position,
+  BOAT_PATHS.gnssQuality,
+  BOAT_PATHS.gnssHdop,
+  BOAT_PATHS.belowTransducer,
+]);
+
 /** What is held of the own boat and of others: only what is read, for a server may name any number of paths. */
 const OWN_HELD: ReadonlySet<string> = new Set(["mmsi", ...Object.values(BOAT_PATHS)]);
 const VESSEL_HELD: ReadonlySet<string> = new Set(Object.values(VESSEL_PATHS));
@@ -143,8 +151,7 @@ export class SignalKMapper {
   /** The values of one GPS receiver or sounder; nothing for a source that is neither. */
   #sensor(source: string, values: readonly PathValue[]): TimedTable | undefined {
     const held = this.sensors.get(source);
-    if (held || !values.some(({ path }) => path === BOAT_PATHS.position || path === BOAT_PATHS.belowTransducer))
-      return held;
+    if (held || !values.some(({ path }) => SENSOR_PATHS.has(path))) return held;
     const table: TimedTable = new Map();
     keepRecent(this.sensors, source, table, SENSORS_MAX);
     return table;

@@ -119,6 +119,10 @@ class Server {
     });
   }
 
+  noFix(talker: string): void {
+    this.sentence(talker, "GNS", { "navigation.gnss.methodQuality": "no GNSS" });
+  }
+
   depth(talker: string, belowTransducer: number): void {
     this.sentence(talker, "DBT", { "environment.depth.belowTransducer": belowTransducer });
   }
@@ -169,6 +173,11 @@ const NIGHTS: Readonly<Record<string, Weather>> = {
     const boat = new Server(night);
     night.everySecond(() => boat.gps("GP", night.boat()));
     night.everySecond(() => boat.gps("GN", stuck(night)), 500);
+  },
+  "a second GPS on the server that has no fix": (night) => {
+    const boat = new Server(night);
+    night.everySecond(() => boat.gps("GP", night.boat()));
+    night.everySecond(() => boat.noFix("GN"), 500);
   },
   "a server whose clock is 2 s fast": server(2000),
   "a server whose clock is 5 s fast": server(5000),
