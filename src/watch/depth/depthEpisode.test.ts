@@ -123,6 +123,34 @@ test("after a Silence of shallow water going aground is told, once", () => {
 });
 
 describe("merely shallow water", () => {
+  test("seen for a minute, it arms a new alarm for going aground, and not for itself", () => {
+    episode.clear();
+    // Aground from the start is no news, and neither is a keel that touches now and then.
+    for (const [second, bareSec] of [
+      [0, 0],
+      [1, NEVER],
+      [60, 0],
+      [61, NEVER],
+      [120, NEVER],
+    ] as const) {
+      judge(second, 0, bareSec);
+    }
+    judge(120, 0, 0);
+    expect(episode.arm).toBe("pending");
+    for (const second of [121, 181]) judge(second, 0);
+    expect(episode.arm).toBe("pending");
+    judge(182, 0, 0);
+    expect(episode.sounding()).toBe(true);
+  });
+
+  test("going aground is told after an alarm that ended without news", () => {
+    judge(2, 0, NEVER, 0.7);
+    episode.judge(at(5), null);
+    expect(episode.standDown(62_000)).toBe(true);
+    judge(600, 0, 0);
+    expect(episode.sounding()).toBe(true);
+  });
+
   test("sounds a minute at a time, again only for clearly less water", () => {
     judge(2, 0, NEVER, 1);
     expect(episode.remaining(2000)).toBe(59_000);

@@ -10,7 +10,10 @@ import type { DepthJudgement } from "./depthJudgement.ts";
 const DEPTH_SOUND_MS = 60_000;
 /** How long a Silence holds. */
 const DEPTH_LOCKOUT_MS = 120_000;
-/** Water beside a shoal is never surely clear, yet after so long without a touch the alarm arms. */
+/**
+ * Water beside a shoal is never surely clear, yet after so long without a touch the alarm arms. After so long over merely
+ * shallow water it arms for going aground.
+ */
 const TOUCH_FREE_MS = 60_000;
 
 const ARMS = ["pending", "armed", "episode", "locked"] as const;
@@ -72,10 +75,11 @@ export class DepthEpisode {
   private lockWall = 0;
   /** -1 while she floats. */
   private agroundSince = -1;
-  /** Merely shallow water was silenced: going aground is something new. */
+  /** Merely shallow water is known of: going aground is something new. */
   private groundingOwed = false;
-  /** Since when a pending alarm has seen no touch; -1 while it sees one. */
+  /** Since when a pending alarm has seen no touch, and none of the bare keel; -1 while it sees one. */
   private touchFreeSince = -1;
+  private bareFreeSince = -1;
   private newsAt = 0;
   private soundingSinceWall = 0;
   /** The host told nothing else. */
@@ -121,7 +125,8 @@ export class DepthEpisode {
   }
 
   private take(c: StepClock, judgement: DepthJudgement): void {
-    if (judgement.clear || this.isTouchFree(c.m, judgement.touch)) {
+    this.followPending(c.m, judgement.touch);
+    if (judgement.clear || lasts(this.touchFreeSince, c.m)) {
       this.clear();
       this.arm = "armed";
     } else if (this.isNews(judgement.touch)) {
@@ -138,10 +143,14 @@ export class DepthEpisode {
     else if (this.agroundSince < 0) this.agroundSince = c.m;
   }
 
-  private isTouchFree(m: number, { sec }: DepthTouch): boolean {
-    if (this.arm !== "pending" || Number.isFinite(sec)) this.touchFreeSince = -1;
-    else if (this.touchFreeSince < 0) this.touchFreeSince = m;
-    return this.touchFreeSince >= 0 && m - this.touchFreeSince >= TOUCH_FREE_MS;
+  private followPending(m: number, { sec, bareSec }: DepthTouch): void {
+    const since = (before: number, touchSec: number) => {
+      if (this.arm !== "pending" || Number.isFinite(touchSec)) return -1;
+      return before < 0 ? m : before;
+    };
+    this.touchFreeSince = since(this.touchFreeSince, sec);
+    this.bareFreeSince = since(this.bareFreeSince, bareSec);
+    if (lasts(this.bareFreeSince, m)) this.groundingOwed = true;
   }
 
   private isNews({ sec, bareSec }: DepthTouch): boolean {
@@ -172,7 +181,8 @@ export class DepthEpisode {
     if (!this.isAudible && this.remaining(m) === 0) this.soundAnew(m);
     const isAgroundLong = this.agroundSince >= 0 && m - this.agroundSince >= DEPTH_SOUND_MS;
     if (isAgroundLong || (this.held && m - this.newsAt >= DEPTH_SOUND_MS)) {
-      this.clear();
+      this.groundingOwed = this.isMerelyShallow;
+      this.startOver();
       this.down = true;
       return true;
     }
@@ -219,13 +229,17 @@ export class DepthEpisode {
   mute(c: StepClock): void {
     if (!this.sounding()) return;
     this.arm = "locked";
-    this.groundingOwed = this.touch?.bareSec === Number.POSITIVE_INFINITY;
+    this.groundingOwed = this.isMerelyShallow;
     this.down = false;
     this.burst = null;
     this.shallow = null;
     this.agroundSince = -1;
     this.lockUntil = c.m + DEPTH_LOCKOUT_MS;
     this.lockWall = c.t + DEPTH_LOCKOUT_MS;
+  }
+
+  private get isMerelyShallow(): boolean {
+    return this.touch?.bareSec === Number.POSITIVE_INFINITY;
   }
 
   /** Back to the start: a Raise, or a watch that is no longer armed. */
@@ -237,6 +251,7 @@ export class DepthEpisode {
   private startOver(): void {
     this.arm = "pending";
     this.touchFreeSince = -1;
+    this.bareFreeSince = -1;
     this.down = false;
     this.held = false;
     this.bareNow = false;
@@ -300,6 +315,9 @@ export class DepthEpisode {
     if (this.touch) this.touch = { ...this.touch, at: m };
   }
 }
+
+/** Whether what began then, or not at all, has gone on for long enough to arm a pending alarm. */
+const lasts = (since: number, m: number): boolean => since >= 0 && m - since >= TOUCH_FREE_MS;
 
 /** A stored episode made fit to restore, or null. */
 export function coerceDepth(value: unknown): DepthEpisodeSnapshot | null {
