@@ -41,10 +41,12 @@ export class ObservationClock {
    */
   step(c: { readonly t: number; readonly m: number }): void {
     this.apartMs = this.apart.since(c);
-    if (this.apartMs === 0) return;
-    this.anchor = undefined;
-    this.sentences.clocksApart();
-    this.receivers.clocksApart();
+    if (this.apartMs !== 0) {
+      this.anchor = undefined;
+      this.sentences.clocksApart();
+      this.receivers.clocksApart(this.apartMs);
+    }
+    this.receivers.step(c.m);
   }
 
   /** GPS time at a monotonic time from the last anchor on: the only reading that is this device's clock to others. */

@@ -39,10 +39,18 @@ test.each<[string, readonly Told[], number | null]>([
   expect(heard(...told).aheadMs).toBe(aheadMs);
 });
 
-test("a clock that was set is right until it is told otherwise", () => {
-  const receivers = heard(...thrice(3 * HOUR));
-  receivers.clocksApart();
-  expect(receivers.aheadMs).toBeNull();
+test.each([
+  ["some seconds", 0, 5000, false],
+  ["some hours", 0, -3 * HOUR, true],
+  ["some seconds, and is hours off", 3 * HOUR, 5000, true],
+])("a clock that was set by %s is right until it is told otherwise", (_, aheadMs, byMs, isInDoubt) => {
+  const receivers = heard(...thrice(aheadMs));
+  receivers.clocksApart(byMs);
+  const seen = [0, 9000, 10_000].map((m) => {
+    receivers.step(m);
+    return receivers.isAwaited;
+  });
+  expect([receivers.aheadMs, ...seen]).toEqual([null, isInDoubt, isInDoubt, false]);
 });
 
 test("a sentence tells the hour with its own date, or on the nearest day", () => {

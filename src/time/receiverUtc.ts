@@ -10,6 +10,8 @@ const SAME_HOUR_MS = 900_000;
 const KEPT = 9;
 /** So many must agree before the computer's clock is found wrong. */
 const ENOUGH = 3;
+/** Who told the hour tells it again within this time. */
+const AWAITED_MS = 10_000;
 
 export interface ToldUtc {
   readonly ms: number;
@@ -20,6 +22,9 @@ export interface ToldUtc {
 export class ReceiverUtc {
   /** How far UTC is ahead of this device's clock; null while no receiver has told it. */
   aheadMs: number | null = null;
+  /** The hour is in doubt, and about to be told again. */
+  isAwaited = false;
+  private awaitedSinceM: number | null = null;
   private told: number[] = [];
   private isDated = false;
 
@@ -36,8 +41,22 @@ export class ReceiverUtc {
     if (!stands && this.told.length >= ENOUGH) this.aheadMs = quantile(this.told, 0.5);
   }
 
-  /** This device slept or its clock was set. */
-  clocksApart(): void {
+  /** First in each step: what is told in the middle of one is not yet known to all of it. */
+  step(m: number): void {
+    if (!this.isAwaited) return;
+    this.awaitedSinceM ??= m;
+    this.isAwaited = this.aheadMs === null && m - this.awaitedSinceM < AWAITED_MS;
+  }
+
+  /** This device's clock may be hours off, and the receivers will soon say. */
+  expect(): void {
+    this.isAwaited = true;
+    this.awaitedSinceM = null;
+  }
+
+  /** This device slept or its clock was set, and went on by so much more than the time that passed. */
+  clocksApart(byMs: number): void {
+    if (this.aheadMs !== null && (this.aheadMs !== 0 || hoursAhead(byMs) !== 0)) this.expect();
     this.aheadMs = null;
     this.told = [];
     this.isDated = false;

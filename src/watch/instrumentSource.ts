@@ -111,6 +111,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   private lastT = 0;
   /** The receiver that the boat's position stays with; empty before there was one. */
   private gps: string;
+  /** The receivers found this device's clock some hours wrong. */
+  private isHourOff: boolean;
   private spot: AnchoredSpot | null = null;
 
   /** `saved` is what `snapshot` gave before a restart. */
@@ -123,6 +125,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.pretendNone = record.pretendNone === true;
     this.savedAis = record.ais;
     this.gps = (asText(record.gps) ?? "").slice(0, GPS_NAME_MAX);
+    this.isHourOff = record.isHourOff === true;
+    if (this.isHourOff) clock.receivers.expect();
     this.ais = new LocalAisTargetStore({ onObservation: this.onObservation });
   }
 
@@ -149,6 +153,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     const changed = this.local !== before;
     if (LINK_KINDS.has(input.kind) || (news && changed)) this.heardAt = t;
     if (changed) this.noteGps();
+    this.noteHour();
     const ais = this.aisNews;
     this.aisNews = [];
     if (!SHARED_KINDS.has(input.kind) && !changed && ais.length === 0 && !news) return input;
@@ -165,6 +170,14 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     const { home = this.gps } = this.local._receivers ?? {};
     if (home === this.gps) return;
     this.gps = home;
+    this.dirty = true;
+  }
+
+  /** After a restart nobody must take the tide by such a clock. */
+  private noteHour(): void {
+    const { aheadMs } = this.clock.receivers;
+    if (aheadMs === null || (aheadMs !== 0) === this.isHourOff) return;
+    this.isHourOff = aheadMs !== 0;
     this.dirty = true;
   }
 
@@ -430,6 +443,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       ais: this.savedAis ?? this.ais.staticSnapshot(this.lastT),
       ...(this.pretendNone && { pretendNone: true }),
       ...(this.gps !== "" && { gps: this.gps }),
+      ...(this.isHourOff && { isHourOff: true }),
     };
   }
 

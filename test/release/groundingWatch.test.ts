@@ -1,5 +1,5 @@
 // What the crew is told when the grounding watch cannot judge, on the sample release.
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { DataService } from "../../standin/data/service.ts";
 import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
@@ -32,4 +32,36 @@ it("water without depths on the chart is told as that, once, and the watch has n
     "There are no depths on the chart here, so the grounding alarm cannot watch.",
   );
   expect(boat.device.out.watchLine).toBe("");
+});
+
+describe("a clock that is hours off makes nobody aground at high water, whose GPS tells the hour", () => {
+  const HOUR_MS = 3_600_000;
+  const { highAt } = lyingOnTheLedge(START_MS).tide ?? { highAt: Number.NaN };
+
+  /** The boat's GPS tells her place, this device's clock so far ahead of it. */
+  function lyingOnTheLedge(startMs: number, clockAheadMs = 0): ReleaseBoat {
+    const boat = new ReleaseBoat(service, OBJECTS.theLedge, startMs + clockAheadMs);
+    Object.assign(boat, { hasGps: false, clockAheadMs });
+    boat.pass(30);
+    return boat;
+  }
+
+  const set = (byMs: number) => (boat: ReleaseBoat) => {
+    boat.clock.wallAheadMs += byMs;
+    boat.clockAheadMs = (boat.clockAheadMs ?? 0) + byMs;
+  };
+
+  it.each<[string, number, (boat: ReleaseBoat) => void]>([
+    ["set six hours back", 0, set(-6 * HOUR_MS)],
+    ["set six hours on", 0, set(6 * HOUR_MS)],
+    ["six hours off, and set right", 6 * HOUR_MS, set(-6 * HOUR_MS)],
+    ["six hours off, and the core begins anew", 6 * HOUR_MS, (boat) => boat.restart()],
+  ])("%s", (_, clockAheadMs, happens) => {
+    const boat = lyingOnTheLedge(highAt, clockAheadMs);
+    expect(boat.depth?.grounding.arm).toBe("armed");
+    happens(boat);
+    boat.pass(20);
+    expect(boat.device.alarms).toEqual([]);
+    expect(boat.shownM).toBeGreaterThan(2);
+  });
 });

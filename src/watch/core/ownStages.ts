@@ -20,9 +20,11 @@ export const ownStages = {
     release.budget = input.kind === "wake" && input.bulk === true ? BULK_SLICE_BYTES : 0;
   }),
 
-  clocks: clocked([], ({ clock }, { logs }, _, c) => {
+  clocks: clocked([], ({ clock, depth }, { logs }, _, c) => {
     clock.step(c);
-    if (clock.apartMs !== 0) logs.push({ kind: "clocks-apart", byMs: clock.apartMs });
+    if (clock.apartMs === 0) return;
+    logs.push({ kind: "clocks-apart", byMs: clock.apartMs });
+    depth.clocksApart(clock.apartMs);
   }),
 
   discipline: always([], ({ clock }, { input }) => {

@@ -171,6 +171,12 @@ export class DepthFeed {
     return this.fix && !this.fix.resting ? this.fix : null;
   }
 
+  /** This device's clock went on by so much more than the time that passed: what is held goes on with it. */
+  clocksApart(byMs: number): void {
+    if (this.fix) this.fix = { ...this.fix, time: this.fix.time + byMs };
+    if (this.sample) this.sample = { ...this.sample, time: this.sample.time + byMs };
+  }
+
   /** Whether the boat is inside the anchor's ring: told before everything else of a step. */
   anchorRing(inside: boolean): void {
     this.insideRing = inside;

@@ -7,6 +7,7 @@ import { recordOf, stationBlend } from "../../tide/stations/stationBlend.ts";
 import { stations } from "../../tide/stations/stationTable.ts";
 import { excessField, fieldHeld, keepFields } from "../../tide/stations/waterDistance.ts";
 import type { TideModel, TideState } from "../../tide/tideModel.ts";
+import { ObservationClock } from "../../time/observationClock.ts";
 import type { CoreHost, PartContext } from "../context.ts";
 import { tileName } from "../coreBlocks/blockUse.ts";
 import type { CoreLogRow } from "../request.ts";
@@ -68,7 +69,7 @@ function stationsTile({ lon, lat }: typeof BAY): string {
   return JSON.stringify(file);
 }
 
-const clock = { utcAheadMs: () => 0 };
+const clock = new ObservationClock();
 let blocks: MadeBlocks;
 let store: Map<string, string>;
 let logs: CoreLogRow[];

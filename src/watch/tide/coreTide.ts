@@ -31,11 +31,11 @@ export class CoreTide {
   private readonly own: OwnTide;
   private fact: TideFact | null;
   private memo: Answer | null = null;
-  private readonly clock: Pick<ObservationClock, "utcAheadMs">;
+  private readonly clock: Pick<ObservationClock, "utcAheadMs" | "receivers">;
   /** The tide follows the sun and the moon, not a computer's clock that is some hours wrong. */
   utcAheadMs = 0;
 
-  constructor(store: Store, blocks: TideBlocks, clock: Pick<ObservationClock, "utcAheadMs">) {
+  constructor(store: Store, blocks: TideBlocks, clock: Pick<ObservationClock, "utcAheadMs" | "receivers">) {
     this.store = store;
     this.clock = clock;
     this.fact = tideFactFrom(storedJson(store, TIDE_KV));
@@ -66,6 +66,8 @@ export class CoreTide {
 
   /** The tide at a place and a wall-clock moment. */
   at(lon: number, lat: number, wallMs: number): TideState {
+    // Six hours off, a clock that was just set would have her aground at high water.
+    if (this.clock.receivers.isAwaited) return PENDING;
     const ms = wallMs + this.utcAheadMs;
     const { fact, memo } = this;
     const own = this.own.held;
