@@ -73,6 +73,17 @@ describe("a new velocity", () => {
     expect(filter.velocity.ve).toBeCloseTo(5, 6);
   });
 
+  it.each([3, 4, 5])("proves itself also where one fix of %d is lost, from the start and after a rest", (lost) => {
+    const isHeard = (s: number) => s % lost > 0;
+    expect(sail(upTo(13).filter(isHeard), 2.5).velocity.ve).toBeCloseTo(2.5, 1);
+    const rested = new CourseFilter();
+    for (const s of upTo(33).filter(isHeard)) {
+      const sailedS = Math.max(0, s - 20);
+      rested.update({ ...fixAt(sailedS, 2.5, { speed: sailedS > 0 ? 2.5 : 0 }), time: s * 1000 }, s * 1000);
+    }
+    expect(rested.velocity.ve).toBeCloseTo(2.5, 1);
+  });
+
   it("is smoothed into the held one once there is no gap", () => {
     const filter = sail(upTo(8), 2);
     filter.update(fixAt(9, 2, { speed: 3 }), 9000);

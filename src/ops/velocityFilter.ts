@@ -139,9 +139,18 @@ export function stepVelocityFilter(
 ): VelocityState {
   const earlier = state.track.filter((held) => held.time < fix.time && fix.time - held.time <= COG_GAP_S * 1000);
   const missed = previous
-    ? fix.time - previous.time >= Math.max(MISSED_MIN_MS, 2 * (cadenceMs(state.track) ?? Number.POSITIVE_INFINITY))
+    ? !isProving(state, fix) &&
+      fix.time - previous.time >= Math.max(MISSED_MIN_MS, 2 * (cadenceMs(state.track) ?? Number.POSITIVE_INFINITY))
     : state.filt !== null;
   return { ...stepFilter(state, previous, fix, velocity, speed, earlier, missed), track: [...earlier, fix] };
+}
+
+/**
+ * A proof goes on over a pause: where a line loses every third sentence, one that began anew with each would never end, and
+ * a boat that makes way would count as lying still. What she did meanwhile shows in the chords all the same.
+ */
+function isProving({ since }: VelocityState, { time }: FilterFix): boolean {
+  return since !== null && Math.abs(time - since) <= COG_GAP_S * 1000;
 }
 
 /** The usual time between fixes. */
