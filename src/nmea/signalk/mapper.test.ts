@@ -163,6 +163,22 @@ describe("the own boat", () => {
     expect(snapshot.position).toBeUndefined();
   });
 
+  test("a receiver that rounds its position otherwise in each sentence tells that of one, until it is silent", () => {
+    const mapper = new SignalKMapper();
+    const take = (sentence: string, latitude: number, afterMs: number) => {
+      const at = T + afterMs;
+      const { context, updates } = delta({ [N.position]: { ...place, latitude } }, { at });
+      const told = { context, updates: updates.map((update) => ({ ...update, source: { sentence } })) };
+      return mapper.accept(told, at).readings.map(({ position }) => position?.lat);
+    };
+    expect([take("RMC", 60.1234, 0), take("GLL", 60.12, 500), take("RMC", 60.1234, 1000)]).toEqual([
+      [60.1234],
+      [],
+      [60.1234],
+    ]);
+    expect(take("GLL", 60.12, 4000)).toEqual([60.12]);
+  });
+
   test("a value counts for five seconds, and none replaces a newer one", () => {
     const mapper = new SignalKMapper();
     const speeds = (at: number, receivedAt: number, sog: number) =>

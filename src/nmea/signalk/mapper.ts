@@ -39,6 +39,16 @@ const SENSOR_PATHS: ReadonlySet<string> = new Set([
 const OWN_HELD: ReadonlySet<string> = new Set(["mmsi", ...Object.values(BOAT_PATHS)]);
 const VESSEL_HELD: ReadonlySet<string> = new Set(Object.values(VESSEL_PATHS));
 
+/** After this silence the position of another kind of sentence stands in. */
+const SENTENCE_SILENT_MS = 3000;
+
+/** A GPS receiver or a sounder. */
+interface Sensor {
+  readonly table: TimedTable;
+  /** The kind of sentence that its position comes from, and when that last told one. */
+  readonly position: { sentence: string; heardMs: number };
+}
+
 export interface MappedDelta {
   readonly readings: readonly SentenceReading[];
   readonly ais: readonly SignalKTarget[];
@@ -56,7 +66,7 @@ export class SignalKMapper {
   /** What all of her instruments tell together. */
   readonly self: TimedTable = new Map();
   /** By source, what each GPS receiver and each sounder tells of its own: two of them never mix. */
-  readonly sensors = new Map<string, TimedTable>();
+  readonly sensors = new Map<string, Sensor>();
   /** By MMSI. */
   readonly vessels = new Map<number, TimedTable>();
   readonly clocks = new SignalKClocks();
@@ -121,7 +131,7 @@ export class SignalKMapper {
       const own = this.selfContexts.has(context);
       const time = localTime(update, context, values, receivedAt, own ? this.clocks : this.vesselClocks);
       if (own) {
-        readings.push(...this.#takeOwn(sourceKey(update), values, time, receivedAt));
+        readings.push(...this.#takeOwn(update, values, time, receivedAt));
         const mmsi = this.#ownMmsi(context);
         if (mmsi !== undefined && plausibleTime(time, receivedAt)) ais.push({ mmsi, own: true, t: time / 1000 });
       } else {
@@ -132,29 +142,35 @@ export class SignalKMapper {
     return { readings, ais };
   }
 
-  #takeOwn(source: string, values: readonly PathValue[], time: number, receivedAt: number): SentenceReading[] {
+  #takeOwn(update: JsonRecord, values: readonly PathValue[], time: number, receivedAt: number): SentenceReading[] {
+    const source = sourceKey(update);
+    const sentence = sentenceOf(update);
     const sensor = this.#sensor(source, values);
     const stored = new Set<string>();
     for (const { path, value } of values) {
       if (path === "self") this.setSelfContext(value);
       if (path === UTC_PATH) this.#noteUtc(value);
       if (!OWN_HELD.has(path)) continue;
-      const table = sensor && OWN_PATHS.has(path) ? sensor : this.self;
-      if (storeTimed(table, path, value, time, receivedAt)) stored.add(path);
+      const isPosition = path === BOAT_PATHS.position;
+      if (sensor && isPosition && isRoundedOtherwise(sensor, sentence, receivedAt)) continue;
+      const table = sensor && OWN_PATHS.has(path) ? sensor.table : this.self;
+      if (!storeTimed(table, path, value, time, receivedAt)) continue;
+      stored.add(path);
+      if (sensor && isPosition && value !== null) Object.assign(sensor.position, { sentence, heardMs: receivedAt });
     }
     const readings = boatReadings(this.self, stored, receivedAt);
     // What it does not tell itself another source may: a computed depth below the keel, or a speed.
-    const told = sensor ? new Map([...this.self, ...sensor]) : this.self;
+    const told = sensor ? new Map([...this.self, ...sensor.table]) : this.self;
     return [...readings, ...sensorReadings(told, stored, receivedAt, sensor ? source : undefined)];
   }
 
   /** The values of one GPS receiver or sounder; nothing for a source that is neither. */
-  #sensor(source: string, values: readonly PathValue[]): TimedTable | undefined {
+  #sensor(source: string, values: readonly PathValue[]): Sensor | undefined {
     const held = this.sensors.get(source);
     if (held || !values.some(({ path }) => SENSOR_PATHS.has(path))) return held;
-    const table: TimedTable = new Map();
-    keepRecent(this.sensors, source, table, SENSORS_MAX);
-    return table;
+    const sensor = { table: new Map(), position: { sentence: "", heardMs: Number.NEGATIVE_INFINITY } };
+    keepRecent(this.sensors, source, sensor, SENSORS_MAX);
+    return sensor;
   }
 
   #ownMmsi(context: string): number | undefined {
@@ -212,6 +228,10 @@ export class SignalKMapper {
 function ofNoVessel(context: unknown): boolean {
   return typeof context === "string" && /^\s*(?!vessels\.)\w+\./.test(context);
 }
+
+/** A receiver may round its position otherwise in each kind of sentence: taken in turns, a frozen one seems to move. */
+const isRoundedOtherwise = ({ position }: Sensor, sentence: string, receivedAt: number): boolean =>
+  sentence !== position.sentence && receivedAt - position.heardMs < SENTENCE_SILENT_MS;
 
 /** The update's time on this device's clock. Its stamp teaches that clock's offset on the way. */
 function localTime(
