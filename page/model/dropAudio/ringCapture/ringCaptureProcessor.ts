@@ -6,6 +6,12 @@ declare abstract class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void;
 
+export interface CapturedBatch {
+  readonly samples: Float32Array;
+  /** Wall ms of their end, as this thread knows it: the page's own may be busy for seconds. */
+  readonly endMs: number;
+}
+
 const BATCH_SAMPLES = 1600;
 
 class RingCaptureProcessor extends AudioWorkletProcessor {
@@ -20,7 +26,8 @@ class RingCaptureProcessor extends AudioWorkletProcessor {
       this.filled += piece.length;
       from += piece.length;
       if (this.filled < BATCH_SAMPLES) continue;
-      this.port.postMessage(this.batch, [this.batch.buffer]);
+      const captured: CapturedBatch = { samples: this.batch, endMs: Date.now() };
+      this.port.postMessage(captured, [this.batch.buffer]);
       // The memory went with the message.
       this.batch = new Float32Array(BATCH_SAMPLES);
       this.filled = 0;

@@ -1,4 +1,5 @@
 // Records the microphone into the ring in which the moment of the anchor's drop is looked for.
+import type { CapturedBatch } from "./ringCaptureProcessor.ts";
 import processorUrl from "./ringCaptureProcessor.ts?worker&url";
 
 /** Takes mono samples of 16 bits. */
@@ -10,6 +11,9 @@ export interface CaptureRing {
   /** `atMs`: wall time of the first sample. */
   write(samples: Int16Array, atMs: number): void;
 }
+
+/** Samples come in bursts. What is further from the clock was not recorded without a gap: the device has slept. */
+const APART_MS = 500;
 
 interface Running {
   readonly context: AudioContext;
@@ -50,7 +54,7 @@ export class WebRingCapture {
       this.beganMs = null;
       this.samples = 0;
       this.ring.beginRun();
-      node.port.onmessage = ({ data }) => this.take(data as Float32Array);
+      node.port.onmessage = ({ data }) => this.take(data as CapturedBatch);
       for (const track of stream.getAudioTracks()) track.addEventListener("ended", () => this.lost(stream));
     } catch (error) {
       release(context, stream);
@@ -74,14 +78,24 @@ export class WebRingCapture {
     this.ended();
   }
 
-  private take(batch: Float32Array): void {
-    const { rate } = this.ring;
-    this.beganMs ??= Date.now() - (batch.length * 1000) / rate;
-    this.ring.write(
-      Int16Array.from(batch, (sample) => Math.max(-32_768, Math.min(32_767, Math.round(sample * 32_767)))),
-      this.beganMs + (this.samples * 1000) / rate,
+  private take({ samples, endMs }: CapturedBatch): void {
+    const { ring } = this;
+    const msOf = (count: number) => (count * 1000) / ring.rate;
+    const heardMs = endMs - msOf(samples.length);
+    if (this.beganMs !== null && Math.abs(heardMs - this.beganMs - msOf(this.samples)) > APART_MS) {
+      ring.endRun();
+      ring.beginRun();
+      this.beganMs = null;
+    }
+    if (this.beganMs === null) {
+      this.beganMs = heardMs;
+      this.samples = 0;
+    }
+    ring.write(
+      Int16Array.from(samples, (sample) => Math.max(-32_768, Math.min(32_767, Math.round(sample * 32_767)))),
+      this.beganMs + msOf(this.samples),
     );
-    this.samples += batch.length;
+    this.samples += samples.length;
   }
 }
 
