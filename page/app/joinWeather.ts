@@ -4,6 +4,7 @@ import { fetchWithDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
 import { type ShownStorms, WeatherRadar } from "../chart/overlays/weatherRadar.ts";
 import { WindParticles } from "../chart/wind/windParticles.ts";
 import { reworded } from "../elements/view.ts";
+import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { clockHere } from "../model/timeHere.ts";
 import { RadarPicture, type StormPicture } from "../model/weather/radarPicture.ts";
 import type { ChartScreen } from "./pageParts.ts";
@@ -28,9 +29,11 @@ function joinWind({ boat, chart, settings }: ChartScreen): void {
   });
 }
 
-function joinRadar({ chart, settings, status }: ChartScreen): void {
+function joinRadar({ chart, settings, status, watch }: ChartScreen): void {
   const layer = chart.add(new WeatherRadar());
+  const trueTime = tideTimeOf(watch.core);
   const radar = new RadarPicture({
+    now: () => trueTime(Date.now()),
     text: async (url, range) => {
       const {
         ok,

@@ -7,9 +7,13 @@ import { RadarPicture } from "./radarPicture.ts";
 const START = Date.UTC(2026, 5, 1);
 const { lat, lon } = OBJECTS.westBay;
 
-function reads(text = (path: string) => new MadeSquall(START).document(path, START)) {
+const VIEW = [lon - 1, lat - 0.5, lon + 0.5, lat + 0.5] as const;
+const documentAt = (path: string) => new MadeSquall(START).document(path, START);
+
+function reads(text = documentAt, now = START) {
   const asked: string[] = [];
   const picture = new RadarPicture({
+    now: () => now,
     text: async (url, range) => {
       const path = url.replace(/^.*\/weather\/v1\//, "");
       asked.push(path);
@@ -24,7 +28,7 @@ function reads(text = (path: string) => new MadeSquall(START).document(path, STA
 
 test("a squall in two tiles stands once, with its way east and the time at its end", async () => {
   const { asked, picture } = reads();
-  const answer = await picture.read([lon - 1, lat - 0.5, lon + 0.5, lat + 0.5]);
+  const answer = await picture.read(VIEW);
   if (answer.kind !== "read") throw new Error(answer.kind);
   const { cores, paths } = answer.picture;
   expect(cores).toHaveLength(3);
@@ -32,7 +36,7 @@ test("a squall in two tiles stands once, with its way east and the time at its e
   const lons = paths[0]?.points.map((point) => point.lon) ?? [];
   expect(lons).toEqual([...lons].sort((a, b) => a - b));
   const count = asked.length;
-  await picture.read([lon - 1, lat - 0.5, lon + 0.5, lat + 0.5]);
+  await picture.read(VIEW);
   // The tiles that it holds are not read again.
   expect(asked.slice(count)).toEqual(["feed/standin.json"]);
 });
@@ -40,4 +44,17 @@ test("a squall in two tiles stands once, with its way east and the time at its e
 test("no feed there, and a service that answers nonsense, are told apart", async () => {
   expect(await reads().picture.read([10, 10, 11, 11])).toEqual({ kind: "none" });
   expect(await reads(() => "[]").picture.read([lon, lat, lon, lat])).toEqual({ kind: "failed" });
+});
+
+test("storms of a frame that has stopped an hour ago are not shown as those of now", async () => {
+  expect(await reads(documentAt, START + 3_600_000).picture.read(VIEW)).toEqual({ kind: "failed" });
+});
+
+test("a view of the whole world reads the tiles there are, however small a service says that they are", async () => {
+  const tiny = (path: string) => documentAt(path)?.replace('"tileDeg":2', '"tileDeg":1e-9');
+  const world = [-180, -85, 180, 85] as const;
+  for (const text of [documentAt, tiny]) {
+    const answer = await reads(text).picture.read(world);
+    expect(answer.kind === "read" && answer.picture.cores.length).toBe(3);
+  }
 });

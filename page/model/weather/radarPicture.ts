@@ -1,9 +1,10 @@
 // The storm cells of a view, where they go and when: from the tiles by which the watch judges squalls.
 
 import { API_ROOT } from "../../../src/data/bathymetry/dataRoots.ts";
-import { type Bbox, distanceM, type LatLon } from "../../../src/geo.ts";
+import { type Bbox, bboxIntersects, distanceM, type LatLon } from "../../../src/geo.ts";
 import { isRecord } from "../../../src/json.ts";
-import { parseIndex, tileRef, type WeatherIndex } from "../../../src/watch/weather/feedPointer.ts";
+import { parseIndex, tileRef, type WeatherIndex, type WeatherTileRef } from "../../../src/watch/weather/feedPointer.ts";
+import { WATCH_WEATHER_THRESHOLDS } from "../../../src/watch/weather/thresholds.ts";
 import { FEEDS_URL, feedUrl, parseFeeds, type WeatherFeed } from "../../../src/watch/weather/weatherFeeds.ts";
 import {
   type NowcastCell,
@@ -83,6 +84,8 @@ function pathOf(
 export interface RadarReads {
   /** The text of a document of the weather service; throws where it cannot be had. */
   readonly text: (url: string, range?: string) => Promise<string>;
+  /** Ms since 1970. */
+  readonly now: () => number;
 }
 
 export class RadarPicture {
@@ -103,6 +106,9 @@ export class RadarPicture {
       if (!feed) return { kind: "none" };
       const pointer: unknown = JSON.parse(await this.reads.text(feedUrl(feed.id)));
       const index = parseIndex(isRecord(pointer) ? pointer : {});
+      // Its storms have gone on, and the watch does not judge by it either.
+      const ageMs = this.reads.now() - index.radarMs;
+      if (ageMs > WATCH_WEATHER_THRESHOLDS.warningStaleAgeMs) return { kind: "failed" };
       return { kind: "read", picture: stormPicture(await this.tilesIn(index, view), index.radarMs) };
     } catch (error) {
       console.warn("weather radar: not read", error);
@@ -112,24 +118,27 @@ export class RadarPicture {
     }
   }
 
-  private async tilesIn(index: WeatherIndex, [west, south, east, north]: Bbox): Promise<readonly WeatherTile[]> {
+  private async tilesIn(index: WeatherIndex, view: Bbox): Promise<readonly WeatherTile[]> {
     const { tileDeg } = index;
-    const refs = new Map<string, { readonly path: string; readonly range: string }>();
-    const first = (at: number) => Math.floor(at / tileDeg) * tileDeg;
-    for (let lat = first(south); lat <= north && refs.size < TILES_MAX; lat += tileDeg) {
-      for (let lon = first(west); lon <= east && refs.size < TILES_MAX; lon += tileDeg) {
-        const ref = tileRef(index, { lat: lat + tileDeg / 2, lon: lon + tileDeg / 2 });
-        if (ref) refs.set(ref.key, ref);
-      }
-    }
-    const read = async ([key, { path, range }]: readonly [
-      string,
-      { readonly path: string; readonly range: string },
-    ]) => {
+    const [west, south, east, north] = view;
+    const middle = middleOf([
+      { lat: south, lon: west },
+      { lat: north, lon: east },
+    ]);
+    // By those that the frame has, however small it says that its tiles are. A wide view shows what lies in its middle.
+    const inView = Object.keys(index.spans).flatMap((key) => {
+      const [column = Number.NaN, row = Number.NaN] = key.split("_").map(Number);
+      const [lon, lat] = [column * tileDeg, row * tileDeg];
+      const isInView = bboxIntersects([lon, lat, lon + tileDeg, lat + tileDeg], view);
+      return isInView ? [{ lat: lat + tileDeg / 2, lon: lon + tileDeg / 2 }] : [];
+    });
+    const nearest = inView.sort((a, b) => distanceM(middle, a) - distanceM(middle, b)).slice(0, TILES_MAX);
+    const refs = nearest.flatMap((place) => tileRef(index, place) ?? []);
+    const read = async ({ key, path, range }: WeatherTileRef) => {
       const tile = this.tiles.get(key) ?? parseTile(await this.reads.text(API_ROOT + path, range));
       return [key, tile] as const;
     };
-    this.tiles = new Map(await Promise.all([...refs].map(read)));
+    this.tiles = new Map(await Promise.all(refs.map(read)));
     return [...this.tiles.values()];
   }
 }
