@@ -31,6 +31,10 @@ export class VesselPhotos {
   /** For whom they were asked last, and whose those are that are held. */
   private asker: string | null = null;
   private reader: string | null = null;
+  /** Those that the user has reported: the backend may still list them for a while. */
+  private readonly hidden = new Set<string>();
+  /** The last answer was none: there may be photos that nobody knows of. */
+  hasFailed = false;
 
   constructor(options: VesselPhotosOptions) {
     this.options = options;
@@ -38,7 +42,18 @@ export class VesselPhotos {
 
   /** None for another account than the one that was told. */
   of(mmsi: number): readonly VesselPhoto[] {
-    return this.reader === this.options.account() ? (this.known.get(mmsi) ?? []) : [];
+    if (this.reader !== this.options.account()) return [];
+    return (this.known.get(mmsi) ?? []).filter(({ id }) => !this.hidden.has(id));
+  }
+
+  hide(id: string): void {
+    this.hidden.add(id);
+  }
+
+  /** They are asked for with the next `load`. */
+  retry(): void {
+    this.hasFailed = false;
+    this.lookedAt = Number.NEGATIVE_INFINITY;
   }
 
   async load(mmsis: () => Iterable<number>): Promise<void> {
@@ -58,7 +73,9 @@ export class VesselPhotos {
     const { data, error } = await rpc("ais_photos", { p_mmsis: asked });
     this.isLoading = false;
     // What another account may see is nothing to this one.
-    if (account() !== reader || error || !Array.isArray(data)) return;
+    if (account() !== reader) return;
+    this.hasFailed = error !== null || !Array.isArray(data);
+    if (error || !Array.isArray(data)) return;
     const known = new Map<number, VesselPhoto[]>();
     for (const row of data) {
       if (!isRecord(row) || !mmsiOf(row.mmsi) || typeof row.photo_id !== "string") continue;

@@ -153,8 +153,10 @@ test("photos are asked again for another vessel, after a failure, and after a wh
   expect(await later(60, 2)).toEqual([]);
   error = new BackendError("", 500);
   expect(await later(60, 2, 3)).toEqual([[2, 3]]);
+  expect(photos.hasFailed).toBe(true);
   error = null;
-  expect(await later(60, 2, 3)).toEqual([[2, 3]]);
+  photos.retry();
+  expect([await later(1, 2, 3), photos.hasFailed]).toEqual([[[2, 3]], false]);
   expect(await later(540, 2, 3)).toEqual([]);
   expect(await later(60, 2, 3)).toEqual([[2, 3]]);
 });
@@ -177,6 +179,8 @@ test("photos that come for an account that has gone are nobody's", async () => {
   answer(rows);
   await second;
   expect(photos.of(1)).toEqual([{ id: "p", isMine: true }]);
+  photos.hide("p");
+  expect(photos.of(1)).toEqual([]);
   account = "ada";
   expect(photos.of(1)).toEqual([]);
 });

@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import type { AisTarget } from "../../../src/data/ais/aisTarget.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { confirmDialog } from "../../elements/dialogs.ts";
+import { confirmDialog, type Dialog } from "../../elements/dialogs.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { openPhotoViewer, type ViewedPhoto } from "../../elements/photos/photoViewer.ts";
 import { PICTURES, pickFile } from "../../elements/pickFile.ts";
@@ -39,7 +39,7 @@ async function add({ mmsi, name }: AisTarget): Promise<void> {
 
 /** Nothing is added while she is a danger: then the card has to be read. */
 export function vesselPhotoRow(
-  photos: Pick<VesselPhotos, "of">,
+  photos: Pick<VesselPhotos, "of" | "hide" | "hasFailed" | "retry">,
   target: AisTarget,
   { account, isDanger }: { readonly account: string | null; readonly isDanger: boolean },
 ): unknown {
@@ -53,19 +53,33 @@ export function vesselPhotoRow(
   const foot = (id: ViewedPhoto) => {
     if (typeof id !== "string") return nothing;
     const photo = known().find((one) => one.id === id);
-    const report = () => void reportContent("photo", id, t("posts.photos.thisPhoto"), { photo: true });
+    const report = async () => {
+      if (!(await reportContent("photo", id, t("posts.photos.thisPhoto"), { photo: true }))) return;
+      photos.hide(id);
+      viewer?.view.draw();
+    };
     // What this device has still to send, the backend does not know.
     const isMine = !photo || photo.isMine;
-    return html`<button type="button" class="qm-link" @click=${isMine ? () => void remove(id) : report}>
+    return html`<button type="button" class="qm-link" @click=${isMine ? () => void remove(id) : () => void report()}>
       ${t(isMine ? "posts.photos.delete" : "posts.photos.report")}
     </button>`;
   };
-  const open = (start: number) => void openPhotoViewer({ title: vesselTitle(target), photos: ids, start, foot });
+  let viewer: Dialog | null = null;
+  const open = (start: number) => {
+    viewer = openPhotoViewer({ title: vesselTitle(target), photos: ids, start, foot });
+  };
   return html`${photoStrip(ids(), open)}
   ${
     isDanger
       ? nothing
       : html`<div>
+          ${
+            photos.hasFailed
+              ? html`<button type="button" class="qm-link" @click=${() => photos.retry()}>
+                  ${t("posts.photos.listFailed")}
+                </button>`
+              : nothing
+          }
           <button type="button" class="qm-button" @click=${() => void add(target)}>${t("posts.ais.add")}</button>
         </div>`
   }`;
