@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
+import type { SpeechCheck } from "../../../src/ops/sternTo/sternToReadiness.ts";
 import { SimulatedBoat } from "../../../standin/boat/simulatedBoat.ts";
 import { MadeAnchoringPage, SPOT } from "../../../test/made/madeAnchoringPage.ts";
 import type { SternToCallbacks, SternToFacts } from "./sternToPanel.ts";
@@ -39,6 +40,7 @@ let said: { readonly words: string; readonly at: number; readonly bow: LatLon }[
 let chart: { imagery: string; isHidden: boolean; probes: number };
 /** What the chart says of the anchor's place. */
 let chartedM: number | null;
+let speech: SpeechCheck;
 
 beforeEach(() => {
   useEnglish(Object.values(NAMESPACES));
@@ -51,6 +53,7 @@ beforeEach(() => {
   said = [];
   chart = { imagery: "land", isHidden: false, probes: 0 };
   chartedM = 6;
+  speech = { state: "ready", why: "" };
   const host: SternToHost = {
     placedLine: () => null,
     imagery: () => "land",
@@ -67,7 +70,7 @@ beforeEach(() => {
     chartDepthM: () => 6,
     headingDeg: () => boat.at(Date.now()).headingDeg,
     speak: (words) => said.push({ words, at: Date.now(), bow: bow() }),
-    speechCheck: async () => ({ state: "ready", why: "" }),
+    speechCheck: async () => speech,
     keepAwake: () => {},
     help: () => {},
   };
@@ -132,6 +135,21 @@ test("a boat that is nearer than the drop already is told to go ahead", async ()
   panel.press.onChainM(40);
   await pass(10);
   expect([said, panel.shown?.call?.value]).toEqual([[], "Past the drop"]);
+});
+
+test("a phone call that begins on the way takes the voice, which is told until it is over", async () => {
+  boat.backTo(SPOT, 90, 200, SPEED);
+  await pass(1);
+  tool.start();
+  for (const at of QUAY) tool.tap(at);
+  await pass(6);
+  expect(panel.shown?.ready.ready).toBe(true);
+  speech = { state: "blocked", why: "Speech waits for the call" };
+  await pass(6);
+  expect(panel.shown?.ready).toMatchObject({ ready: false, text: expect.stringContaining(speech.why) });
+  speech = { state: "ready", why: "" };
+  await pass(6);
+  expect(panel.shown?.ready.ready).toBe(true);
 });
 
 test("what is missing for the call is told, and nothing is called", async () => {

@@ -31,6 +31,8 @@ const TICK_MS = 250;
 const CELLS_PER_DEG = 20_000;
 const DEPTH_HELD_MS = 60_000;
 const RETRY_MS = 3000;
+/** A call that begins meanwhile takes the voice away, and gives it back. */
+const SPEECH_CHECK_MS = 5000;
 const FRAME_MARGIN_PX = 40;
 const MOST_ZOOM = 19;
 /** Metres a second: she lies still. */
@@ -123,6 +125,7 @@ export class SternToTool extends ChartBarScreen<SternToPanel> {
   private called = { words: "", at: 0 };
   private refusal: string | null = null;
   private speech: SpeechCheck = { state: "ready", why: "" };
+  private speechAskedAt = 0;
 
   constructor(flow: FlowContext, host: SternToHost) {
     const panel = new SternToPanel({
@@ -288,6 +291,7 @@ export class SternToTool extends ChartBarScreen<SternToPanel> {
     if (!this.isOpen) return;
     const now = Date.now();
     const { flow, host, dropDepth, taps } = this;
+    if (now - this.speechAskedAt >= SPEECH_CHECK_MS) void this.checkSpeech();
     this.boatSide ??= flow.boatPlace();
     const plan = this.plan;
     if (!plan) {
@@ -416,6 +420,7 @@ export class SternToTool extends ChartBarScreen<SternToPanel> {
   // Speech -------------------------------------------------------------------------------------------------------------
 
   private async checkSpeech(): Promise<void> {
+    this.speechAskedAt = Date.now();
     const speech = await this.host.speechCheck();
     if (this.isOpen) this.change(() => (this.speech = speech));
   }
