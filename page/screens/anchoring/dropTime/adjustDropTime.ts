@@ -50,6 +50,8 @@ export class AdjustDropTime extends ChartBarScreen<DropTimePicker> {
   private state: DropTimeState | null = null;
   /** What the watch tells meanwhile comes of it. */
   private isSending = false;
+  /** The chain that the watch showed last, and its circle. */
+  private shownChain = "";
 
   constructor(flow: FlowContext, sound: DropSound) {
     const picker = new DropTimePicker({
@@ -99,6 +101,7 @@ export class AdjustDropTime extends ChartBarScreen<DropTimePicker> {
     flow.enterReview(false);
     const { dropT } = from.set;
     const placed = { from, chain, radiusM: swingRadius, dropPoint: flow.dropPoint };
+    this.shownChain = JSON.stringify([chain, swingRadius]);
     const playback = new Playback(timeline, bar, (at) => {
       bar.setCursor(at);
       this.pick(at, false);
@@ -243,9 +246,20 @@ export class AdjustDropTime extends ChartBarScreen<DropTimePicker> {
 
   // The flow -----------------------------------------------------------------------------------------------------------
 
-  watchChanged({ anchor }: DragView): void {
+  watchChanged({ anchor, chain, swingRadius: radiusM }: DragView): void {
+    const { state, flow } = this;
+    const { armedFrom: from } = flow;
+    const shown = JSON.stringify([chain, radiusM]);
+    const isSame = shown === this.shownChain;
+    this.shownChain = shown;
+    if (!state || this.isSending) return;
     // Raised, or moved by somebody else: nothing of this holds any more.
-    if (this.state && !this.isSending && (!anchor || !this.flow.armedFrom)) this.close();
+    if (!anchor || !from) this.close();
+    else if (!isSame) {
+      // Somebody said how much chain is out: the next drop time must not take that back.
+      this.state = { ...state, placed: { ...state.placed, from, chain, radiusM } };
+      this.render();
+    }
   }
 
   refresh(): void {

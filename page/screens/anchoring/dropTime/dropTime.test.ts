@@ -128,6 +128,17 @@ test("an earlier drop moves the anchor, and Undo brings it back", async () => {
   expect([held(), bar.shown.applied]).toEqual([before, null]);
 });
 
+test("a chain that another device tells meanwhile is not taken back by the next drop time", async () => {
+  await adjusting();
+  const told = { m: 60, given: true, depthM: 4, rollerM: 1 };
+  page.watch.setChain(told, 75);
+  bar.press.onCursor((bar.shown.cursor ?? 0) - 6000);
+  bar.press.onUse();
+  expect(held().chain).toMatchObject(told);
+  bar.press.onUndo();
+  expect(held()).toMatchObject({ chain: told, swingRadius: 75 });
+});
+
 test("any number of new drop times and as many Undos leave the anchor as it was; a refused one changes nothing", async () => {
   await adjusting();
   const first = held();
