@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import { AT_ONCE } from "../../../src/workRunner.ts";
 import { dayPieces, PlotHistory } from "./plotHistory.ts";
+import { PlotHistoryReads } from "./plotHistoryReads.ts";
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -73,4 +74,23 @@ test("an unreadable day keeps those after it; without any, nothing is shown", as
   const lost = made(() => true);
   await lost.history.show({ kind: "recent" });
   expect(lost.history.state).toEqual({ kind: "failed" });
+});
+
+test("a week aboard a shared boat has her newest readings too, though one answer holds some thousands", async () => {
+  const ANSWER_MAX = 5000;
+  const MINUTE = 60_000;
+  const rpc = async (_: string, { p_from, p_to }: { readonly p_from: number; readonly p_to: number }) => {
+    const first = Math.ceil(p_from / MINUTE);
+    const count = Math.min(ANSWER_MAX, Math.floor(p_to / MINUTE) - first + 1);
+    const rows = Array.from({ length: count }, (_, i) => {
+      const sample_at = new Date((first + i) * MINUTE).toISOString();
+      return { vessel_id: "a", sample_at, heel_deg: 1 };
+    });
+    return { data: rows, error: null, status: 200 };
+  };
+  const reads = new PlotHistoryReads({ client: { rpc }, runner: AT_ONCE } as never);
+  const to = MONDAY + 7 * DAY;
+  const { observations } = await reads.read({ kind: "boat", id: "a", title: "" }, MONDAY, to, false);
+  const times = observations.frames.map(({ t }) => t);
+  expect([times.length, new Set(times).size, times[0], times.at(-1)]).toEqual([10_081, 10_081, MONDAY, to]);
 });

@@ -1,5 +1,5 @@
 // Reads what the instruments said in the recent past, along a track, or aboard a boat that shares it.
-import { parseBoatSampleRow } from "../../../src/social/boatSample.ts";
+import { type BoatSample, parseBoatSampleRow } from "../../../src/social/boatSample.ts";
 import { boatSamplesToObservations, type SampleHistory } from "../../../src/social/boatSampleHistory.ts";
 import { readObservationChunk } from "../../../src/track/observationChunk.ts";
 import {
@@ -32,6 +32,7 @@ export interface PlotHistoryReadsParts {
 }
 
 const MINUTE_MS = 60_000;
+const DAY_MS = 86_400_000;
 
 export class PlotHistoryReads {
   private readonly parts: PlotHistoryReadsParts;
@@ -78,11 +79,17 @@ export class PlotHistoryReads {
   }
 
   private async boat(id: string, from: number, to: number): Promise<HistoryRead> {
+    const days = Array.from({ length: Math.floor((to - from) / DAY_MS) + 1 }, (_, i) => from + i * DAY_MS);
+    const read = await Promise.all(days.map((day) => this.boatDay(id, day, Math.min(to, day + DAY_MS - 1))));
+    return boatSamplesToObservations(read.flat());
+  }
+
+  /** One answer holds some thousands of samples: of a whole week the newest would be missing. */
+  private async boatDay(id: string, from: number, to: number): Promise<readonly BoatSample[]> {
     const args = { p_vessel: id, p_from: Math.floor(from), p_to: Math.ceil(to) };
     const { data, error } = await this.parts.client.rpc("boat_instrument_history", args);
     if (error) throw new Error(error.message);
     if (!Array.isArray(data)) throw new Error("boat_instrument_history returned no list");
-    const samples = data.flatMap((row) => parseBoatSampleRow(row) ?? []);
-    return boatSamplesToObservations(samples);
+    return data.flatMap((row) => parseBoatSampleRow(row) ?? []);
   }
 }

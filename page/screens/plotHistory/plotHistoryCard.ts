@@ -145,7 +145,7 @@ export class PlotHistoryCard {
           ? t("cards.wind.slowEarlier", { time: dateTimeHere(state.from) })
           : "";
     return html`
-      ${target.kind === "recent" ? segments(t("cards.wind.range"), ranges, rangeH, choose) : nothing}
+      ${target.kind === "track" ? nothing : segments(t("cards.wind.range"), ranges, rangeH, choose)}
       ${buckets.length > 0 ? this.stats() : nothing}
       <p class="qm-line" role="status" ?hidden=${note === ""}>${note}</p>
       <p class="qm-hint" role="status" ?hidden=${more === ""}>${more}</p>
@@ -157,9 +157,9 @@ export class PlotHistoryCard {
     const { state, target, rangeH } = this.history;
     if (state.kind === "reading" || state.kind === "earlier") return t("cards.wind.reading");
     if (state.kind === "failed") return t("cards.wind.readFailed");
-    return target.kind === "recent"
-      ? t("cards.wind.noHistoryLast", { range: rangeWords(rangeH) })
-      : t("cards.wind.noHistoryTrack");
+    return target.kind === "track"
+      ? t("cards.wind.noHistoryTrack")
+      : t("cards.wind.noHistoryLast", { range: rangeWords(rangeH) });
   }
 
   private stats(): TemplateResult {
@@ -182,7 +182,7 @@ export class PlotHistoryCard {
 
   private panes(): readonly Pane[] {
     const { buckets, charts, target, rangeH } = this.history;
-    const span = target.kind === "recent" ? rangeWords(rangeH) : target.title;
+    const span = target.kind === "track" ? target.title : rangeWords(rangeH);
     const { peak } = windStats(buckets, Date.now());
     const wind: readonly Pane[] = [
       {
