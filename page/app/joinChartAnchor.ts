@@ -88,7 +88,15 @@ export function joinChartAnchor(screen: ChartScreen): void {
 
   const isWanted = () => flow.mode === "anchoring" && !flow.isPlacing;
   screen.frameSteps.push(
-    new DropPreview({ chart, boat, tell: (facts) => console.show(facts), params: () => settings.params, isWanted }),
+    new DropPreview({
+      ...{ chart, boat, isWanted },
+      tell: (facts) => console.show(facts),
+      params: () => settings.params,
+      soundedM: (at) => {
+        const depth = flow.host.dropDepth(at);
+        return depth?.from === "sounder" ? depth.depthM : null;
+      },
+    }),
   );
   const isOnBoat = (at: LatLon) => screen.vessel.isAt(chart.map.project([at.lon, at.lat]));
   screen.menuEntries.push((at) => placing.anchorMenuItems(at, isOnBoat(at)));

@@ -46,10 +46,4 @@ export class ShownBoat {
     const { known = false, water = false, currentDepth = 0 } = this.answer ?? {};
     return known && water && currentDepth > 0 ? currentDepth : null;
   }
-
-  /** The radius that she would swing on where she is; null where she can't lie, or nobody can tell. */
-  get stayRadiusM(): number | null {
-    const { feasible = false, sternRadius = 0 } = (this.isHeard && this.answer) || {};
-    return feasible && sternRadius > 0 ? sternRadius : null;
-  }
 }
