@@ -1,14 +1,16 @@
 import { expect, test } from "vitest";
 import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { OfficialSpot } from "../../../src/data/charts/officialSpot.ts";
+import { deData } from "../../../src/i18n/de/data.ts";
 import { chart } from "../../../src/i18n/en/chart.ts";
 import { compute } from "../../../src/i18n/en/compute.ts";
 import { data } from "../../../src/i18n/en/data.ts";
 import { format } from "../../../src/i18n/en/format.ts";
 import { map } from "../../../src/i18n/en/map.ts";
 import { readout } from "../../../src/i18n/en/readout.ts";
-import { useEnglish } from "../../../src/i18n/index.ts";
+import { setLang, useEnglish } from "../../../src/i18n/index.ts";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
+import { GLOBAL_TIDE_LABEL } from "../../../src/tide/globalModel.ts";
 import type { TideInfo } from "../../../src/tide/tideModel.ts";
 import type { SpotStatus } from "../../model/spot/spotStatus.ts";
 import { chartedWords } from "./chartedWords.ts";
@@ -153,6 +155,10 @@ test("the verdict tells when the water of the stay is lowest, and what the tide 
   const words = verdictWords(answer({ underKeel: 0.49 }), DEFAULT_PARAMS, { previewAt: null, tide });
   expect(words.figures[1]).toMatchObject({ label: "Shallowest in your stay", note: "at 03:00 low", isBad: true });
   expect(words.tideLine).toBe("Tide now 1.0 m · over 24 h: low 0.4 m (03:00) · high 3.6 m (09:00) · Port");
+  setLang("de", deData);
+  const worldwide = { previewAt: null, tide: { ...tide, label: GLOBAL_TIDE_LABEL } };
+  expect(verdictWords(answer({}), DEFAULT_PARAMS, worldwide).tideLine).toContain("weltweites Gezeitenmodell");
+  setLang("en");
   const shallow = verdictWords(refused("Dries", { shortfall: 0.4 }), DEFAULT_PARAMS, { previewAt: null, tide });
   expect(shallow.head).toBe("Charted bottom 0.4 m too shallow at 03:00 low");
 });

@@ -4,6 +4,7 @@ import { ENC_LABEL, SURVEY_LABEL } from "../../../src/data/bathymetry/registryRo
 import { clockFromNow } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { type BoatParams, keelDraftM } from "../../../src/settings/boatParams.ts";
+import { GLOBAL_TIDE_LABEL } from "../../../src/tide/globalModel.ts";
 import type { TideInfo } from "../../../src/tide/tideModel.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
@@ -232,7 +233,8 @@ function tideWords(tide: TideInfo, previewAt: number | null): string {
       ? t("format.hours", { n: STAY_DEFAULT_H })
       : t("format.days", { n: Math.round(STAY_DEFAULT_H / 24) });
   const facts = {
-    ...{ now: fmtLen(tide.now), span, low, high, label: tide.label },
+    ...{ now: fmtLen(tide.now), span, low, high },
+    label: tide.label === GLOBAL_TIDE_LABEL ? t("data.tide.globalModel") : tide.label,
     lowAt: timeOf(tide.lowAt, previewAt),
     highAt: timeOf(tide.highAt, previewAt),
   };

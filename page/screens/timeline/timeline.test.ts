@@ -1,7 +1,10 @@
 import { beforeEach, describe, expect, it } from "vitest";
+import { deCards } from "../../../src/i18n/de/cards.ts";
+import { setLang } from "../../../src/i18n/index.ts";
+import { GLOBAL_TIDE_LABEL } from "../../../src/tide/globalModel.ts";
 import { setUnits } from "../../../src/units.ts";
 import { levelAt, type TimelineCurve, type TimeRange } from "../../model/tide/timelineData.ts";
-import { staleWords } from "./tideTimeline.ts";
+import { sourceWords, staleWords } from "./tideTimeline.ts";
 import { TIDE_FLAVOR } from "./timelineFlavor.ts";
 import { keyedTime, pickedTime } from "./timeScrub.ts";
 
@@ -54,6 +57,15 @@ describe("a tide in words", () => {
     [[2.4, 2.2, 2], "2.20 m ↓ falling"],
   ])("%j reads %s", (levels, words) => {
     expect(TIDE_FLAVOR.reading(curveOf(levels), MIDNIGHT + 10 * MINUTE)).toBe(words);
+  });
+
+  it("from the global model says in any language that it may be inaccurate", () => {
+    setLang("de", deCards);
+    expect([sourceWords(GLOBAL_TIDE_LABEL), sourceWords("Hollin")]).toEqual([
+      deCards["cards.tide.globalModel"],
+      "Hollin",
+    ]);
+    setLang("en");
   });
 
   it("stays beyond the ends of its curve as it was there", () => {
