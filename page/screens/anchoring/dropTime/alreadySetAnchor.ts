@@ -40,6 +40,8 @@ const MOST_ZOOM = 19;
 const MARGIN_PX = 48;
 /** A boat that lies no further back has not backed down. */
 const LEAST_BACK_M = 1;
+/** While the anchor still sinks, the track is read again so often. */
+const SINKING_MS = 2000;
 
 export interface RecentAnchorHost {
   /** What this device and the boat's bow did in the last minutes. */
@@ -75,7 +77,8 @@ interface AlreadySetState {
 type Placed = ReachedAnchor<SetAnchor>;
 type Found =
   | { readonly ok: true; readonly set: SetRecord; readonly placed: Placed; readonly landed: TimedFix }
-  | { readonly ok: false; readonly why: string };
+  /** `isSinking`: she has been heard, but not yet since the anchor landed. */
+  | { readonly ok: false; readonly why: string; readonly isSinking?: boolean };
 
 export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
   readonly name = "already-set";
@@ -88,6 +91,7 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
   private state: AlreadySetState | null = null;
   /** The last asking to open. */
   private opening = 0;
+  private sinking: ReturnType<typeof setTimeout> | undefined;
 
   constructor(flow: FlowContext, host: RecentAnchorHost) {
     const picker = new DropTimePicker({
@@ -142,9 +146,8 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     const all = [...own, ...boat.fixes].sort((a, b) => a.t - b.t);
     const window = recentAudioWindow(timeline.spans, all, now) ?? { t0: all[0]?.t ?? now, t1: all.at(-1)?.t ?? now };
     const { t0, t1 } = window;
-    const isWithin = ({ t: at, accuracy }: TimedFix) => at >= t0 && at <= t1 && (accuracy ?? 0) <= MEASURE_MAX_M;
-    const ownFixes = own.filter(isWithin);
-    const boatTrack = { ...boat, fixes: boat.fixes.filter(isWithin) };
+    const ownFixes = fineFixes(own, t0, t1);
+    const boatTrack = { ...boat, fixes: fineFixes(boat.fixes, t0, t1) };
     const measure = this.bestMeasure(ownFixes, boatTrack.fixes);
     if (measure === null) return false;
     flow.source = flow.heardSource();
@@ -188,6 +191,24 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
   private suggested(fixes: readonly TimedFix[], measure: Measure, boat: BowTrack, now: number): number {
     const fromBowM = measure === "boat" ? boat.fromBowM : this.flow.fromBowM(SELF_SOURCE, "drop");
     return suggestDropBack(fixes, now, { fromBowM, maxRodeM: this.flow.host.params().maxRode }).dropT;
+  }
+
+  /** The moments to choose from stay: what is new is where she was when the anchor landed. */
+  private readOn(): void {
+    if (this.sinking !== undefined) return;
+    this.sinking = setTimeout(async () => {
+      const now = Date.now();
+      const tracks = await this.host.tracks(now - RECENT_MS, now).catch(() => null);
+      this.sinking = undefined;
+      const { state } = this;
+      if (!state) return;
+      if (tracks) {
+        const { own, boat } = tracks;
+        const boatTrack = { ...boat, fixes: fineFixes(boat.fixes, state.t0, now) };
+        this.state = { ...state, ownFixes: fineFixes(own, state.t0, now), boat: boatTrack };
+      }
+      this.render();
+    }, SINKING_MS);
   }
 
   private async readDepths(playback: Playback, t0: number, t1: number): Promise<void> {
@@ -319,7 +340,9 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
       ...{ a: measured(drop), b: measured(back), fromBowA: fromBowM("drop"), fromBowB: fromBowM("set") },
     };
     const { landing, result } = placeFromSet({ set, fixes, gapMs: FIX_GAP_MS }, dropT, params, null);
-    if (!landing.ok || !result) return { ok: false, why: t("anchorSetup.noFixAtLanding") };
+    if (!landing.ok || !result) {
+      return { ok: false, why: t("anchorSetup.noFixAtLanding"), isSinking: landing.pastLastFix };
+    }
     return { ok: true, set: result.set, placed: result, landed: landing.landed };
   }
 
@@ -328,6 +351,7 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     if (!state) return;
     const at = fixAt(fixes, cursor);
     const found = this.find();
+    if (!found.ok && found.isSinking) this.readOn();
     const isBack = state.phase === "backdown";
     const placed = isBack && found.ok ? found.placed : null;
     flow.overlay.setAnchorMoveViz({
@@ -491,6 +515,9 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     follow.giveBack();
   }
 }
+
+const fineFixes = (fixes: readonly TimedFix[], t0: number, t1: number): readonly TimedFix[] =>
+  fixes.filter(({ t: at, accuracy }) => at >= t0 && at <= t1 && (accuracy ?? 0) <= MEASURE_MAX_M);
 
 const measured = ({ lat, lon, accuracy }: TimedFix) => ({ lat, lon, accuracy });
 

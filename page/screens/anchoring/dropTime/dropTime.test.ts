@@ -211,3 +211,25 @@ test("an anchor that is down already is found on the last minutes' track and wat
   await screen.enter();
   expect([screen.isOpen, placed]).toEqual([false, [null]]);
 });
+
+test("an anchor that still sinks while it is looked for can be set once it has landed", async () => {
+  const track = recentTrack(Date.now() + 180_000);
+  const heard = () => track.filter(({ t }) => t <= Date.now());
+  page.lie(2, 0);
+  const screen = new AlreadySetAnchor(page.flow, {
+    tracks: async () => ({ own: heard(), boat: bowTrack([], [], page.params) }),
+    depths: async () => [],
+    chartDepthAt: (_, hear) => hear(10),
+    sound: () => NO_SOUND,
+    recordsSound: () => false,
+    whyNoSound: () => "",
+    fromBow: { values: () => page.fromBow, boatLengthM: () => 10, set: () => {} },
+    placeOnChart: () => {},
+  });
+  await screen.enter();
+  bar.press.onCursor(heard().at(-1)?.t ?? 0);
+  bar.press.onUse();
+  expect(bar.shown.info).toMatchObject({ outcome: "No GPS fix at landing", canUse: false });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(bar.shown.info?.canUse).toBe(true);
+});
