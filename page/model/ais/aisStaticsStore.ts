@@ -84,7 +84,7 @@ export class AisStaticsStore {
     for (const record of identities) {
       if (!checked.includes(record.mmsi)) continue;
       const before = this.known.get(record.mmsi);
-      const merged = mergeAisStatic(before, record);
+      const merged = mergeAisStatic(before, this.dated(record));
       if (before && before.time === merged.time && saysSame(before, merged)) continue;
       this.known.set(record.mmsi, merged);
       hasChanged = true;
@@ -116,7 +116,7 @@ export class AisStaticsStore {
     let hasChanged = false;
     for (const target of targets) {
       if (target.source !== "local" || target.staticAt === undefined) continue;
-      const record = aisStaticOf(target);
+      const record = this.dated(aisStaticOf(target));
       const before = this.known.get(target.mmsi);
       const merged = mergeAisStatic(before, record);
       if (before && saysSame(before, merged) && record.time - before.time < REFRESH_MS) continue;
@@ -145,6 +145,11 @@ export class AisStaticsStore {
     if (isSent) this.saveSoon();
   }
 
+  /** What was said tomorrow would count as the newest for ever: somebody's clock was ahead. */
+  private dated(record: AisStaticRecord): AisStaticRecord {
+    return { ...record, time: Math.min(record.time, this.now) };
+  }
+
   private get now(): number {
     return (this.options.now ?? Date.now)();
   }
@@ -157,7 +162,7 @@ export class AisStaticsStore {
     ] as const) {
       for (const value of listOf(records)) {
         const record = parseAisStaticRecord(value);
-        if (record) map.set(record.mmsi, mergeAisStatic(record, map.get(record.mmsi)));
+        if (record) map.set(record.mmsi, mergeAisStatic(this.dated(record), map.get(record.mmsi)));
       }
     }
     const since = [...this.askedAt];

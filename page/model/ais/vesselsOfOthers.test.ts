@@ -61,6 +61,19 @@ test("vessels are read around the boat; after nonsense anew, and after failures 
   warned.mockRestore();
 });
 
+test("a name that is dated years ahead gives way to what the vessel says herself", async () => {
+  const ahead = { mmsi: 3, name: "OLD", callsign: null, type: null, dim: null, time: NOW + 1e12 };
+  const store = new AisStaticsStore({
+    ...{ load: async () => ({ vessels: [ahead] }), save: async () => true, account: () => true },
+    ...{ read: async () => null, send: async () => true },
+  });
+  await vi.advanceTimersByTimeAsync(1000);
+  store.accept([4], [{ ...ahead, mmsi: 4 }]);
+  await vi.advanceTimersByTimeAsync(1000);
+  store.heard([3, 4].map((mmsi) => ship(mmsi, { staticAt: Date.now() })));
+  expect([3, 4].map((mmsi) => store.get(mmsi)?.name)).toEqual(["SHIP 3", "SHIP 4"]);
+});
+
 test("what a vessel says is told once, again when it failed, and again after a day", async () => {
   const sent: number[][] = [];
   let isTaken = false;
