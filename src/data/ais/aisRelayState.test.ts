@@ -65,6 +65,11 @@ test("an answer to an older request is none, and neither is 'the same' for who h
   expect(() => state.accept(state.request("here", true), same)).toThrow(AisRelayError);
 });
 
+test("nothing was said later than now", () => {
+  const targets = [{ mmsi: 1, lat: 0, lon: 0, t: 90, name: "ADA", st: 9e9 }];
+  expect(parseAisRelayResponse({ now: 100, targets }, 0).targets).toMatchObject([{ staticAt: 100_000 }]);
+});
+
 test("of too many the nearest are kept, else the newest", () => {
   const targets = Array.from({ length: 600 }, (_, i) => ({ mmsi: i + 1, lat: i / 10, lon: 0, t: i }));
   const newest = parseAisRelayResponse({ now: 1, targets }, 0);

@@ -184,18 +184,19 @@ export function parseAisRelayResponse(body: unknown, receivedAt: number, near: L
   if (!isRecord(body) || !isFiniteNumber(body.now) || !Array.isArray(body.targets)) {
     throw new Error("Malformed AIS response.");
   }
-  const targets = body.targets.flatMap((raw) => targetOf(raw) ?? []);
+  const { now } = body;
+  const targets = body.targets.flatMap((raw) => targetOf(raw, now) ?? []);
   targets.sort((a, b) => b.t - a.t || accurateFirst(a, b));
   if (near && targets.length > AIS_MAX_TARGETS) {
     const away = new Map(targets.map((target) => [target, distanceM(near, target)]));
     targets.sort((a, b) => (away.get(a) ?? 0) - (away.get(b) ?? 0));
   }
-  return { now: body.now, receivedAt, targets: targets.slice(0, AIS_MAX_TARGETS), own: [] };
+  return { now, receivedAt, targets: targets.slice(0, AIS_MAX_TARGETS), own: [] };
 }
 
 const MOTION = ["sog", "cog", "hdg", "rot"] as const;
 
-function targetOf(raw: unknown): AisTarget | null {
+function targetOf(raw: unknown, now: number): AisTarget | null {
   if (!isRecord(raw)) return null;
   const { lat, lon, t, cls, nav, acc, st } = raw;
   const said = parseAisStaticRecord({ ...raw, time: 0 });
@@ -213,6 +214,7 @@ function targetOf(raw: unknown): AisTarget | null {
   }
   if (nav === null || (isFiniteNumber(nav) && Number.isInteger(nav) && nav >= 0 && nav <= 14)) target.status = nav;
   if (typeof acc === "boolean") target.accurate = acc;
-  if (isFiniteNumber(st)) target.staticAt = st * 1000;
+  // Said later than now, it would count more than what the boat's own receiver hears.
+  if (isFiniteNumber(st)) target.staticAt = Math.min(st, now) * 1000;
   return target;
 }
