@@ -52,6 +52,17 @@ test("what the chart does not tell is no shore, and far blocks are not read once
   expect(field.counts.sampled).toBeLessThan(5000);
 });
 
+test("no shore is told no further than the picture reaches", () => {
+  const field = fieldWith(() => false);
+  const isSeen = (y: number) => y >= 180;
+  const values = (xs: readonly number[], ys: readonly number[]) =>
+    Int32Array.from(ys.flatMap((y) => xs.map(() => (isSeen(y) ? FREE_MIN + 300 : SENTINEL - 1))));
+  const found = nearestShore({ ...field, grid: values }, at, 1, 512);
+  if (found?.kind !== "miss") throw new Error("found a shore");
+  expect(found.radiusPx).toBeGreaterThan(80);
+  expect(found.radiusPx).toBeLessThanOrEqual(120);
+});
+
 test.each([
   ["slanting", [100, 100, 200, 200], [10, 10, 290, 290]],
   ["upright", [50, 100, 50, 200], [50, 10, 50, 290]],

@@ -27,6 +27,9 @@ const BLOCK_CELLS = 4 * PART_CELLS;
 /** A sixteenth halving of the largest search lies far below a pixel. */
 const REFINEMENTS = 16;
 
+/** Where no shore is found, so many places on each side are asked whether the chart tells of them at all. */
+const SEEN_STEPS = 16;
+
 const isLand = (value: number) => value >= SENTINEL && value <= 0;
 
 const byDistance = (a: CellBox, b: CellBox) => a.d2 - b.d2;
@@ -77,9 +80,26 @@ export function nearestShore(
   if (here < SENTINEL) return null;
   if (isLand(here)) return { kind: "hit", point: { x, y }, distPx: 0, inside: true };
   const cell = nearestLandCell(field, { x, y }, step, radius);
-  return cell
-    ? refined(field, { x, y }, { x: x + cell.i * step, y: y + cell.j * step }, step)
-    : { kind: "miss", radiusPx: radius * step };
+  if (cell) return refined(field, { x, y }, { x: x + cell.i * step, y: y + cell.j * step }, step);
+  const radiusPx = seenCells(field, { x, y }, step, radius) * step;
+  return radiusPx > 0 ? { kind: "miss", radiusPx } : null;
+}
+
+/** How far about the point nothing lies beyond the picture's edge, or in a gap of it: there may be a shore. */
+function seenCells(field: FrameField, { x, y }: ScreenPoint, step: number, radius: number): number {
+  const apart = radius / SEEN_STEPS;
+  const offsets = Array.from({ length: 2 * SEEN_STEPS + 1 }, (_, n) => (n - SEEN_STEPS) * apart);
+  const values = field.grid(
+    offsets.map((i) => x + i * step),
+    offsets.map((j) => y + j * step),
+  );
+  const unseen = offsets.flatMap((j, row) =>
+    offsets.flatMap((i, column) => {
+      const value = values[row * offsets.length + column] ?? SENTINEL - 1;
+      return value < SENTINEL ? [Math.hypot(i, j) - apart] : [];
+    }),
+  );
+  return Math.min(radius, ...unseen);
 }
 
 interface Cell {
