@@ -21,11 +21,11 @@ async function madeAreas(freeBytes: number) {
   const command = (one: BlocksCommand) => commands.push(one);
   const areas = new SavedAreas({ client, command, estimate: async () => ({ quota: freeBytes + 5, usage: 5 }) });
   waters.open.push(areas);
-  return { client, areas, commands, command };
+  return { client, areas, commands, command, join };
 }
 
 test("an area is saved for the page and the core, and removed from both", async () => {
-  const { client, areas, commands, command } = await madeAreas(1e9);
+  const { client, areas, commands, command, join } = await madeAreas(1e9);
   areas.save("bay", BAY);
   await vi.waitFor(() => expect(areas.list[0]?.progress?.held).toBeGreaterThan(0), 10_000);
   await vi.waitFor(
@@ -33,6 +33,15 @@ test("an area is saved for the page and the core, and removed from both", async 
     10_000,
   );
   expect(commands).toEqual([{ type: "land.prefetch", id: "bay", bbox: BAY }]);
+
+  // Another tab, whose page asks for its areas a little after it has joined.
+  const tab = join();
+  await tab.release();
+  await vi.waitFor(() => expect(tab.pins).toHaveLength(1));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const there = new SavedAreas({ client: tab, command: () => {} });
+  waters.open.push(there);
+  expect(there.list[0]?.progress).toEqual(areas.list[0]?.progress);
 
   const answers = new CoreBlockAnswers(command, client);
   waters.open.push(answers);

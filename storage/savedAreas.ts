@@ -32,7 +32,7 @@ export class SavedAreas {
   private readonly estimate: () => Promise<StorageEstimate>;
   private readonly persist: () => Promise<unknown>;
   private readonly ends: readonly (() => void)[];
-  private readonly progress = new Map<string, AreaProgress>();
+  private readonly progress: Map<string, AreaProgress>;
   /** Areas given up for want of room, with the words for it. */
   private readonly refused = new Map<string, SavedArea>();
   /** Those whose room is still to be checked. */
@@ -42,6 +42,7 @@ export class SavedAreas {
 
   constructor({ client = blockClient(), command, ...device }: SavedAreasOptions) {
     this.client = client;
+    this.progress = new Map(client.areaProgress);
     this.command = command;
     this.estimate = device.estimate ?? (() => navigator.storage.estimate());
     this.persist = device.persist ?? (async () => false);

@@ -112,6 +112,8 @@ export class BlockClient {
   readonly updateAsked = new Listeners<string | null>();
 
   pins: readonly Pin[] = [];
+  /** How far each saved area is, also for whoever asks later than it was told. */
+  readonly areaProgress = new Map<string, AreaProgress>();
   update: string | null = null;
   private readonly id = Math.random().toString(36).slice(2);
   private readonly channelName: string;
@@ -329,6 +331,7 @@ export class BlockClient {
         this.setPins(message.pins);
         break;
       case "area":
+        this.areaProgress.set(message.id, message.progress);
         this.areas.tell(message);
         break;
       case "turn":
@@ -355,6 +358,8 @@ export class BlockClient {
 
   private setPins(pins: readonly Pin[]): void {
     this.pins = pins;
+    const ids = new Set(pins.map(({ id }) => id));
+    for (const id of this.areaProgress.keys()) if (!ids.has(id)) this.areaProgress.delete(id);
     this.pinsChanged.tell(pins);
   }
 

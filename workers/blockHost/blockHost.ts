@@ -131,6 +131,7 @@ export class BlockHost {
       update: this.update,
     };
     this.say(host, reply);
+    for (const [id, progress] of this.areas.progress) this.say({ t: "area", id, progress }, reply);
     if (this.noManifest) this.say({ t: "no-manifest", ...this.noManifest }, reply);
   }
 

@@ -39,9 +39,21 @@ export class SavedAreaPins {
   private readonly unplanned = new Set<string>();
   /** Grows with each new plan of an area: an older plan that ends late counts for nothing. */
   private readonly generations = new Map<string, number>();
+  /** What was told of each last. */
+  private readonly told = new Map<string, AreaProgress>();
 
   constructor(options: SavedAreaOptions) {
     this.options = options;
+  }
+
+  /** For a page that comes later. */
+  get progress(): ReadonlyMap<string, AreaProgress> {
+    return this.told;
+  }
+
+  private say(id: string, progress: AreaProgress): void {
+    this.told.set(id, progress);
+    this.options.progress(id, progress);
   }
 
   private pinOf(id: string): Pin | undefined {
@@ -54,7 +66,7 @@ export class SavedAreaPins {
   }
 
   async pin(id: string, bbox: Bbox): Promise<void> {
-    const { release, readIndex, readable, progress, failure } = this.options;
+    const { release, readIndex, readable, failure } = this.options;
     const generation = (this.generations.get(id) ?? 0) + 1;
     this.generations.set(id, generation);
     const isCurrent = () => this.generations.get(id) === generation;
@@ -68,7 +80,7 @@ export class SavedAreaPins {
     } catch (error) {
       if (!isCurrent()) return;
       this.unplanned.add(id);
-      progress(id, { ...NOTHING, failed: failedAs(failure(error)) });
+      this.say(id, { ...NOTHING, failed: failedAs(failure(error)) });
       return;
     }
     if (!isCurrent()) return;
@@ -101,6 +113,7 @@ export class SavedAreaPins {
     this.generations.set(id, (this.generations.get(id) ?? 0) + 1);
     this.areas.delete(id);
     this.unplanned.delete(id);
+    this.told.delete(id);
     if (!this.options.store.dropPin(id)) return false;
     this.options.pinsChanged();
     return true;
@@ -135,7 +148,7 @@ export class SavedAreaPins {
       return bytes;
     };
     const totalBytes = weigh(sizes.keys());
-    this.options.progress(id, {
+    this.say(id, {
       held: sizes.size - missing.size,
       total: sizes.size,
       heldBytes: totalBytes - weigh(missing),
