@@ -16,6 +16,7 @@ export function joinMeasure(screen: ChartScreen): void {
     new MeasureOverlay(
       (end, at, how) => void measure.moveMeasureEnd(end, at, how),
       () => layout.openChartPadding(),
+      () => layout.openRoom().blocks,
     ),
   );
   const measure = new MeasureTool({

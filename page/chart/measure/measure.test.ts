@@ -157,3 +157,13 @@ test.each<[string, x: number, y: number, offset: [number, number]]>([
   const covered = { top: 100, left: 0, bottom: 70, right: 60 };
   expect(labelOffset({ x, y }, { width: 100, height: 24 }, { width: 660, height: 375 }, covered)).toEqual(offset);
 });
+
+test("the figure of a measure stands beside what lies on the chart, as near to its point as that allows", () => {
+  const covered = { top: 0, left: 0, bottom: 70, right: 60 };
+  const position = { left: 40, top: 260, right: 268, bottom: 284 };
+  const place = (x: number, y: number) =>
+    labelOffset({ x, y }, { width: 100, height: 24 }, { width: 740, height: 360 }, covered, [position]);
+  expect(place(300, 290)).toEqual([22, -18]);
+  expect(place(150, 250)).toEqual([0, -18]);
+  expect(place(150, 246 + 50)).toEqual([172, -18]);
+});

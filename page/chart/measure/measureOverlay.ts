@@ -4,6 +4,7 @@ import type { Feature } from "geojson";
 import { Marker } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
+import { type Box, overlaps } from "../../layout/box.ts";
 import type { Insets } from "../../model/insets.ts";
 import { guardMarkerDrag } from "../anchor/markerDrag.ts";
 import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
@@ -29,21 +30,52 @@ type EndMoved = (end: MeasureEnd, at: LatLon, how: "drag" | "dragend") => void;
 const SOURCE = "measure-src";
 /** The figure stands beside its point, so that a finger on the point leaves it in sight. */
 const BESIDE_PX = 18;
+/** Between the figure and what stands beside it. */
+const CLEAR_PX = 4;
 
 interface Size {
   readonly width: number;
   readonly height: number;
 }
 
-/** How far the middle of the label's lower edge lies from its point: above it where the chart is open, else below. */
-export function labelOffset(point: ScreenPoint, label: Size, view: Size, covered: Insets): [x: number, y: number] {
+/**
+ * How far the middle of the label's lower edge lies from its point: above it where the chart is open, else below, and
+ * beside what lies on the chart there. `blocks`: in pixels of the view.
+ */
+export function labelOffset(
+  point: ScreenPoint,
+  label: Size,
+  view: Size,
+  covered: Insets,
+  blocks: readonly Box[] = [],
+): [x: number, y: number] {
   const isSeen = point.x >= 0 && point.y >= 0 && point.x <= view.width && point.y <= view.height;
   if (!isSeen) return [0, -BESIDE_PX];
   const half = label.width / 2;
   const [least, most] = [covered.left + half, view.width - covered.right - half];
   const x = least > most ? 0 : clamp(point.x, least, most) - point.x;
+  const [above, below] = [-BESIDE_PX, Math.max(BESIDE_PX, covered.top - point.y) + label.height];
   const hasRoom = point.y - BESIDE_PX - label.height >= covered.top;
-  return [x, hasRoom ? -BESIDE_PX : Math.max(BESIDE_PX, covered.top - point.y) + label.height];
+  const boxAt = ([byX, byY]: readonly [number, number]): Box => {
+    const [middle, bottom] = [point.x + byX, point.y + byY];
+    return { left: middle - half, right: middle + half, top: bottom - label.height, bottom };
+  };
+  const isFree = (offset: readonly [number, number]) => !blocks.some((block) => overlaps(block, boxAt(offset)));
+  const usual = [x, hasRoom ? above : below] as [number, number];
+  if (isFree(usual)) return usual;
+  const others = [above, below].flatMap((byY) => {
+    const sides = blocks.flatMap(({ left, right }) => [left - half - CLEAR_PX, right + half + CLEAR_PX]);
+    const middles = [point.x + x, ...sides.filter((middle) => middle >= least && middle <= most)];
+    return middles.map((middle): [number, number] => [middle - point.x, byY]);
+  });
+  const isInView = (offset: readonly [number, number]) => {
+    const { top, bottom } = boxAt(offset);
+    return top >= covered.top && bottom <= view.height - covered.bottom;
+  };
+  const [best] = others
+    .filter((offset) => isInView(offset) && isFree(offset))
+    .sort((one, other) => Math.abs(one[0]) - Math.abs(other[0]));
+  return best ?? usual;
 }
 
 export class MeasureOverlay implements ChartGroup {
@@ -51,14 +83,16 @@ export class MeasureOverlay implements ChartGroup {
   private host: ChartHost | undefined;
   private readonly moved: EndMoved;
   private readonly covered: () => Insets;
+  private readonly blocks: () => readonly Box[];
   private readonly ends = new Map<MeasureEnd, Marker>();
   private label: Marker | undefined;
   private held: MeasureEnd | null = null;
 
-  /** `covered`: what panels take of the chart. */
-  constructor(moved: EndMoved, covered: () => Insets) {
+  /** `covered`: what panels take of the chart; `blocks`: all that lies on it, in the window. */
+  constructor(moved: EndMoved, covered: () => Insets, blocks: () => readonly Box[]) {
     this.moved = moved;
     this.covered = covered;
+    this.blocks = blocks;
   }
 
   addLayers(host: ChartHost): void {
@@ -150,10 +184,15 @@ export class MeasureOverlay implements ChartGroup {
     if (element.textContent !== words) element.textContent = words;
     const map = this.host?.map;
     if (!at || !map) return;
-    const { clientWidth: width, clientHeight: height } = map.getContainer();
+    const chart = map.getContainer();
+    const { clientWidth: width, clientHeight: height } = chart;
     const size = { width: element.offsetWidth, height: element.offsetHeight };
     const point = map.project([at.lon, at.lat]);
-    this.label.setOffset(labelOffset(point, size, { width, height }, this.covered()));
+    const { left: x, top: y } = chart.getBoundingClientRect();
+    const blocks = this.blocks().map(({ left, top, right, bottom }) => {
+      return { left: left - x, top: top - y, right: right - x, bottom: bottom - y };
+    });
+    this.label.setOffset(labelOffset(point, size, { width, height }, this.covered(), blocks));
     this.label.setLngLat([at.lon, at.lat]);
   }
 
