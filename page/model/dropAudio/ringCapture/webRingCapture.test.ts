@@ -12,6 +12,7 @@ let track: EventTarget;
 let stream: MediaStream;
 let written: [number[], number][];
 let ring: CaptureRing;
+let context: { state: string; onstatechange?: () => void };
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000 });
@@ -29,7 +30,8 @@ beforeEach(() => {
   });
   vi.stubGlobal("AudioContext", function Context() {
     const createMediaStreamSource = () => ({ connect: () => {} });
-    return { ...{ audioWorklet: { addModule: async () => {} }, createMediaStreamSource }, state: "running", close };
+    context = { ...{ audioWorklet: { addModule: async () => {} }, createMediaStreamSource, close }, state: "running" };
+    return context;
   });
 });
 afterEach(() => {
@@ -63,6 +65,16 @@ test("sound after a device has slept stands at its own time, in a run of its own
   for (const endMs of [1_000_000, 1_000_100, 1_600_000, 1_600_100]) port.onmessage?.({ data: { samples, endMs } });
   expect(written.map(([, atMs]) => atMs)).toEqual([999_900, 1_000_000, 1_599_900, 1_600_000]);
   expect([ring.beginRun, ring.endRun].map((called) => vi.mocked(called).mock.calls.length)).toEqual([2, 1]);
+});
+
+test("a phone call that takes the sound away ends the capture, which then can begin again", async () => {
+  const ended = vi.fn();
+  await new WebRingCapture(ring, ended).start(stream);
+  context.state = "interrupted";
+  context.onstatechange?.();
+  context.state = "closed";
+  context.onstatechange?.();
+  expect([ended, stopped, close].map((called) => called.mock.calls.length)).toEqual([1, 1, 1]);
 });
 
 test("a capture that cannot begin leaves no microphone on", async () => {

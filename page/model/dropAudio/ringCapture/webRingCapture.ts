@@ -56,6 +56,11 @@ export class WebRingCapture {
       this.ring.beginRun();
       node.port.onmessage = ({ data }) => this.take(data as CapturedBatch);
       for (const track of stream.getAudioTracks()) track.addEventListener("ended", () => this.lost(stream));
+      const opened = context;
+      // A phone call takes the sound away, and some systems never give it back by themselves.
+      opened.onstatechange = () => {
+        if (opened.state !== "running") this.lost(stream);
+      };
     } catch (error) {
       release(context, stream);
       throw error;
