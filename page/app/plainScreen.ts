@@ -105,9 +105,13 @@ export class PlainScreen {
   private alarmStrip(): unknown {
     const { alarm } = this;
     if (!alarm || (this.hasConsole && alarm.kind === "drag")) return nothing;
-    const buttons = alarm.actions.map(
-      (action) => html`<button class="qm-button" @click=${() => this.answer(action)}>${action.label}</button>`,
-    );
+    const buttons = alarm.actions.map((action) => {
+      const press = () => this.answer(action);
+      // Silence counts at once. What takes its place is not meant by who still presses that.
+      return action.op === "silence"
+        ? html`<button class="qm-button" @click=${press}>${action.label}</button>`
+        : html`<button class="qm-button" ${steadyPress(action.label, press)}>${action.label}</button>`;
+    });
     return html`<div class="qm-plain-alarm-words" role="alert"><strong>${alarm.title}</strong> <span>${alarm.body}</span></div>${buttons}`;
   }
 

@@ -388,3 +388,23 @@ test("a held key agrees to no danger, a third way may ask the next question, and
   await expect.poll(answers).toEqual([false, null, true, null, null]);
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
+
+test("Silence counts at once, and pressed once more it does not answer the weather warning that took its place", async () => {
+  const page = await opened([740, 360]);
+  await page.evaluate(() => {
+    window.stage.watchAlarms();
+    window.stage.sound("grounding");
+  });
+  await settled(page);
+  const { x, y, width, height } = (await page.getByRole("button", { name: "Silence" }).boundingBox()) ?? {
+    ...{ x: 0, y: 0, width: 0, height: 0 },
+  };
+  const told = () => page.evaluate(() => window.stage.commands.map(({ type }) => type));
+  const press = () => page.mouse.click(x + width / 2, y + height / 2);
+  await press();
+  await page.evaluate(() => window.stage.sound("weather"));
+  for (let again = 0; again < 2; again += 1) await press();
+  expect(await told()).toEqual(["anchor.silence"]);
+  await page.getByRole("button", { name: "Silence 1 hr" }).click();
+  expect(await told()).toEqual(["anchor.silence", "weather.action"]);
+});

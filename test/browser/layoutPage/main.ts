@@ -1,6 +1,8 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
 import "./chart.css";
 import { html, render } from "lit-html";
+import type { ScreenParts } from "../../../page/app/pageParts.ts";
+import { PlainScreen } from "../../../page/app/plainScreen.ts";
 import { confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
@@ -8,10 +10,15 @@ import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanelFrame.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
+import { core } from "../../../src/i18n/en/core.ts";
 import { places } from "../../../src/i18n/en/places.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
+import type { PageCommand } from "../../../src/watch/pageCommand.ts";
+import { type AlarmKind, made } from "../../../src/watch/present/alarmKinds.ts";
+import type { CoreOutput } from "../../../src/watch/watchState.ts";
+import { QUIET_OUTPUT } from "../../made/quietCore.ts";
 
-useEnglish([chrome, places]);
+useEnglish([chrome, core, places]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
@@ -48,10 +55,15 @@ const tool = (icon: string, label: string, goes = "") => html`
 
 const answers: (boolean | null)[] = [];
 
+/** What the watch was told, and how it presents an alarm. */
+const commands: PageCommand[] = [];
+let present = (_output: CoreOutput): void => {};
+
 const stage = {
   layout,
   tasks: new TaskPanel(layout),
   answers,
+  commands,
   task,
   taskEvents,
 
@@ -115,6 +127,29 @@ const stage = {
       "display:flex;align-items:center;padding:.75rem 1rem;background:var(--qm-alarm);color:var(--qm-on-alarm)";
     layout.mount("alert", alarm, "alarm");
     layout.setAlarmFocus(true);
+  },
+
+  /** The strip of the watch's alarms, over a core that only listens. */
+  watchAlarms(): void {
+    const nobody = () => () => {};
+    const core = {
+      ...{ standing: { state: "running" }, isKept: true, onWatchState: nobody, onStanding: nobody },
+      command: (command: PageCommand) => commands.push(command),
+      onHost: (hear: typeof present) => {
+        present = hear;
+      },
+    };
+    const parts = {
+      layout,
+      status: new StatusStack(layout),
+      watch: { core },
+      theme: { mode: "auto", onChange: nobody },
+    };
+    new PlainScreen(parts as unknown as ScreenParts).yieldToChart();
+  },
+
+  sound(kind: AlarmKind): void {
+    present({ ...QUIET_OUTPUT, alarm: made(kind, "Made alarm", "It sounds.") });
   },
 
   openTask(surface: "task" | "sheet", fullscreen = false): void {
