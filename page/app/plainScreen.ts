@@ -138,7 +138,8 @@ export class PlainScreen {
 
   private showStatus(): void {
     this.status.show("core", standingWords(this.core.standing), "error");
-    const isLostByReload = !this.core.isKept && isWatching(this.core);
+    // The depth alarms are armed anew by the settings.
+    const isLostByReload = !this.core.isKept && this.core.watchState?.armed?.anchor === true;
     this.status.show("storage", isLostByReload ? t("native.core.storageFull") : null, "error");
     const { presentation, lowBattery } = this.core.watchState ?? {};
     // What the alarm above says already is not said twice.
