@@ -408,3 +408,16 @@ test("Silence counts at once, and pressed once more it does not answer the weath
   await page.getByRole("button", { name: "Silence 1 hr" }).click();
   expect(await told()).toEqual(["anchor.silence", "weather.action"]);
 });
+
+test("a full disk is told, and that a reload ends the anchor watch only where an anchor is down", async () => {
+  const page = await opened([740, 360]);
+  await page.evaluate(() => window.stage.watchAlarms());
+  const told = async (anchor: boolean) => {
+    await page.evaluate((isDown) => window.stage.fullDisk(isDown), anchor);
+    return page.locator(".qm-status-box").innerText();
+  };
+  expect([await told(true), await told(false)]).toEqual([
+    "This device’s storage is full: a reload ends the anchor watch",
+    "The background process could not save its state.",
+  ]);
+});

@@ -10,15 +10,16 @@ import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanelFrame.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
-import { core } from "../../../src/i18n/en/core.ts";
+import { core as coreWords } from "../../../src/i18n/en/core.ts";
+import { native } from "../../../src/i18n/en/native.ts";
 import { places } from "../../../src/i18n/en/places.ts";
-import { useEnglish } from "../../../src/i18n/index.ts";
+import { t, useEnglish } from "../../../src/i18n/index.ts";
 import type { PageCommand } from "../../../src/watch/pageCommand.ts";
 import { type AlarmKind, made } from "../../../src/watch/present/alarmKinds.ts";
 import type { CoreOutput } from "../../../src/watch/watchState.ts";
 import { QUIET_OUTPUT } from "../../made/quietCore.ts";
 
-useEnglish([chrome, core, places]);
+useEnglish([chrome, coreWords, native, places]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
@@ -58,6 +59,14 @@ const answers: (boolean | null)[] = [];
 /** What the watch was told, and how it presents an alarm. */
 const commands: PageCommand[] = [];
 let present = (_output: CoreOutput): void => {};
+const nobody = () => () => {};
+const core = {
+  ...{ standing: { state: "running" }, isKept: true, onWatchState: nobody, onStanding: nobody },
+  command: (command: PageCommand) => commands.push(command),
+  onHost: (hear: typeof present) => {
+    present = hear;
+  },
+};
 
 const stage = {
   layout,
@@ -129,16 +138,8 @@ const stage = {
     layout.setAlarmFocus(true);
   },
 
-  /** The strip of the watch's alarms, over a core that only listens. */
+  /** The strip of the watch's alarms and its status lines, over a core that only listens. */
   watchAlarms(): void {
-    const nobody = () => () => {};
-    const core = {
-      ...{ standing: { state: "running" }, isKept: true, onWatchState: nobody, onStanding: nobody },
-      command: (command: PageCommand) => commands.push(command),
-      onHost: (hear: typeof present) => {
-        present = hear;
-      },
-    };
     const parts = {
       layout,
       status: new StatusStack(layout),
@@ -150,6 +151,14 @@ const stage = {
 
   sound(kind: AlarmKind): void {
     present({ ...QUIET_OUTPUT, alarm: made(kind, "Made alarm", "It sounds.") });
+  },
+
+  /** The depth alarms are on, and an anchor is down or not. */
+  fullDisk(anchor: boolean): void {
+    const presentation = { notes: [t("core.storageFailureLine")] };
+    const watchState = { armed: { anchor, grounding: true, sounder: false }, presentation };
+    Object.assign(core, { isKept: false, watchState });
+    present(QUIET_OUTPUT);
   },
 
   openTask(surface: "task" | "sheet", fullscreen = false): void {
