@@ -98,6 +98,14 @@ test.each([403, 503])("the error page of a gateway signs nobody out: %i", async 
   expect([client.session, client.storedSession()]).not.toContain(null);
 });
 
+test.each(["<h1>Welcome to the harbour</h1>", '[{"id":'])("what makes no sense is no answer: %s", async (words) => {
+  const { client } = openTab();
+  await signUp(client);
+  const asked = vi.spyOn(globalThis, "fetch").mockImplementation(async () => new Response(words));
+  expect(await client.rpc("notices")).toMatchObject({ data: null, error: { isTransport: true } });
+  asked.mockRestore();
+});
+
 test("a session that comes near its end is renewed again in a while, not at once and for ever", async () => {
   const asked = vi.fn(async () => {
     const session = {

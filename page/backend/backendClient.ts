@@ -274,7 +274,11 @@ export class BackendClient implements SessionKeeper {
       signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
     }).finally(() => clearTimeout(timer));
     const { ok, status } = response;
-    return { ok, status, data: parseJson(await response.text()) ?? null };
+    const text = await response.text();
+    const data = text === "" ? null : parseJson(text);
+    // The page of a harbour's network, or half an answer: nobody knows whether the backend was asked at all.
+    if (ok && data === undefined) throw new BackendError("The answer makes no sense");
+    return { ok, status, data: data ?? null };
   }
 
   private async usableSession(): Promise<BackendSession | null> {
