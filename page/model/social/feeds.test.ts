@@ -107,6 +107,25 @@ it("lays a new first page over the older ones, and begins anew where something m
   expect(ids()).toEqual(["j", "i", "h", "g"]);
 });
 
+it("asks for an older page that did not come again in a while, not whenever the list's end is in sight", async () => {
+  let nowMs = 0;
+  const asked: (string | null)[] = [];
+  const feed = new FollowingFeed({
+    ask: async ({ before }) => {
+      asked.push(before);
+      if (before !== null) throw new Error("too many");
+      return { items: [post("b")], before: "b", more: true };
+    },
+    ...{ copy: copyOf(), changed: () => {}, monotonicMs: () => nowMs },
+  });
+  await feed.first();
+  for (; nowMs < 60_000; nowMs += 1000) await feed.loadMore();
+  expect(asked).toEqual([null, "b", "b"]);
+  feed.stale();
+  await feed.loadMore();
+  expect(asked).toHaveLength(4);
+});
+
 it("reads only what it understands of a page", () => {
   const aboard = { post_kind: "boat", vessel_id: "b", lon: -30, lat: 46.8, fixed_at: 5, live: 1, people: [{ id: 3 }] };
   const items = [post("a"), post("b", { title: "" }), aboard, { ...aboard, lat: "46" }, { post_kind: "song" }, null];

@@ -25,6 +25,8 @@ export interface FollowingPage extends OlderPage {
 }
 
 const OLD_MS = 300_000;
+/** Somebody rests at the list's end: an older page that did not come is asked for again so much later. */
+const OLDER_AGAIN_MS = 30_000;
 const KEPT_ROWS = 50;
 const NEVER = Number.NEGATIVE_INFINITY;
 const FIRST_PAGE: OlderPage = { before: null, beforeId: null };
@@ -45,6 +47,7 @@ export class FollowingFeed {
   private hasOlder = false;
   private isLoaded = false;
   private readMs = NEVER;
+  private olderFailedMs = NEVER;
   private reading: object | null = null;
   answered = false;
   failed = false;
@@ -70,6 +73,7 @@ export class FollowingFeed {
 
   stale(): void {
     this.readMs = NEVER;
+    this.olderFailedMs = NEVER;
   }
 
   retry(): void {
@@ -96,8 +100,9 @@ export class FollowingFeed {
 
   /** A failure changes nothing. */
   async loadMore(): Promise<void> {
-    if (this.reading || !this.page.more) return;
+    if (this.reading || !this.page.more || this.monotonicMs() - this.olderFailedMs < OLDER_AGAIN_MS) return;
     const answer = await this.read(this.page);
+    if (answer === null) this.olderFailedMs = this.monotonicMs();
     if (!answer) return;
     const { rows, ...next } = parseFollowingPage(answer);
     this.page = { ...next, rows: [...this.rows, ...without(rows, this.rows)] };

@@ -83,10 +83,11 @@ export class FeedList {
 
   private more(): void {
     const isCut = this.shown > this.count;
-    if (isCut) this.count += ROWS;
-    else if (this.mode === "following") this.host.olderFollowing();
+    if (isCut) {
+      this.count += ROWS;
+      this.changed();
+    } else if (this.mode === "following") this.host.olderFollowing();
     else return;
-    this.changed();
     // Where the new rows leave the end in sight, it is told once more.
     this.watcher.unobserve(this.end);
     if (isCut) this.watcher.observe(this.end);
