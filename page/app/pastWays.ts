@@ -68,8 +68,14 @@ export function joinPersonLinks(
       return problem ? { ok: false, message: problemWords(problem) } : { ok: true };
     },
   });
+  let wanted = {};
   openers.trip = async (id, way) => {
+    const asked = {};
+    wanted = asked;
+    const [own, task] = [account(), tasks.current];
     const { data, problem } = await callBackend("trip", { p_trip: id });
+    // Whoever has gone on meanwhile is not taken away from there; and it was this account's to see.
+    if (wanted !== asked || account() !== own || tasks.current !== task) return;
     const trip = parsePastTrip(data);
     if (trip) card.open(id, trip, way);
     else toaster.show(problem ? problemWords(problem) : t("sharing.track.gone"), { tone: "warn" });
