@@ -4,6 +4,7 @@ import { asText } from "../../../src/json.ts";
 import { LatestRead } from "../../../src/latestRead.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { problemWords } from "../../backend/backendProblem.ts";
 import type { Outcome } from "../outcome.ts";
 
 const HANDLE = /^[a-z][a-z0-9-]{2,29}$/;
@@ -47,11 +48,12 @@ export class ProfileHandle {
 
   async set(handle: string): Promise<Outcome> {
     const account = this.account();
+    if (account === null) return { ok: false, message: t("social.error.signInAgain") };
     if (!HANDLE.test(handle)) return { ok: false, message: t("account.profile.linkInvalid") };
     const { data, problem } = await this.call("set_handle", { p_handle: handle });
     if (problem) {
-      const key = [...REFUSED].find(([hint]) => hint === problem.hint)?.[1] ?? "account.profile.linkFailed";
-      return { ok: false, message: t(key) };
+      const key = [...REFUSED].find(([hint]) => hint === problem.hint)?.[1];
+      return { ok: false, message: key ? t(key) : problemWords(problem, t("account.profile.linkFailed")) };
     }
     if (account === this.account()) {
       this.readFor = account;
