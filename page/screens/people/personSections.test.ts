@@ -1,5 +1,7 @@
 import "../../../test/made/pageGlobals.ts";
+import type { TemplateResult } from "lit-html";
 import { expect, test, vi } from "vitest";
+import type { PersonVoyages } from "../../../src/social/personVoyages.ts";
 import { said } from "../../../test/made/said.ts";
 import { logReads } from "../../model/social/logReads.ts";
 import { voyageReads } from "../../model/social/voyageReads.ts";
@@ -23,6 +25,18 @@ function pageOf(isOwn: boolean): string {
   return `${said(sections.map(person))} ${said(sections.template(person))}`;
 }
 
+/** What the buttons of a template run, in their order. */
+function pressesOf(part: unknown): readonly (() => void)[] {
+  if (Array.isArray(part)) return part.flatMap(pressesOf);
+  const { strings, values } = (part ?? {}) as Partial<TemplateResult>;
+  if (strings)
+    return (
+      values?.flatMap((value, i) => (strings[i]?.endsWith("@click=") ? [value as () => void] : pressesOf(value))) ?? []
+    );
+  const [rows, , template] = values ?? [];
+  return Array.isArray(rows) && typeof template === "function" ? rows.flatMap((row) => pressesOf(template(row))) : [];
+}
+
 test("others see what somebody shows, who in turn sees what is hidden", () => {
   voyageReads.of("ben").set(voyages);
   expect(pageOf(false)).toContain("Solveig");
@@ -31,6 +45,22 @@ test("others see what somebody shows, who in turn sees what is hidden", () => {
     expect(pageOf(true)).toContain(words);
   }
   expect(pageOf(true)).toContain("Hidden from your profile Show");
+});
+
+test.each([
+  [[{ id: "t", vessel: "v" }], "trip t"],
+  [[], "boat v"],
+])("a boat that is not on the chart shows a voyage aboard her, or what she tells of herself: %o", (trips, shown) => {
+  voyageReads.of("ben").set({ ...voyages, boats: [boat], trips } as unknown as PersonVoyages);
+  const opened: string[] = [];
+  const host = {
+    ...{ ...HOST, showBoat: () => false },
+    openTrip: (id: string) => void opened.push(`trip ${id}`),
+    openBoat: (id: string) => void opened.push(`boat ${id}`),
+  };
+  const [open] = pressesOf(new PersonSections(host, () => {}).template({ id: "ben", name: "Ben", isOwn: false }));
+  open?.();
+  expect(opened).toEqual([shown]);
 });
 
 test("who shows it to friends only shows a stranger nothing of it", () => {

@@ -121,8 +121,10 @@ export class PersonSections {
     const shown = isOwn ? boats : boats.filter(({ hidden }) => !hidden);
     if (shown.length === 0) return nothing;
     const open = ({ vessel, name }: SailedBoat) => {
+      if (this.host.showBoat(vessel, name)) return;
       const trip = trips.find((one) => one.vessel === vessel);
-      if (!this.host.showBoat(vessel, name) && trip) this.host.openTrip(trip.id);
+      if (trip) this.host.openTrip(trip.id);
+      else this.host.openBoat(vessel, name);
     };
     return html`<section>
       <h3>${t("posts.person.boatsSailed")}</h3>
