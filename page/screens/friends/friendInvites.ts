@@ -11,7 +11,7 @@ import type { FriendInvite } from "../../model/friends/friend.ts";
 import type { FriendLinks } from "../../model/friends/friendLinks.ts";
 import type { Outcome } from "../../model/outcome.ts";
 import { dateHere } from "../../model/timeHere.ts";
-import { shareLink } from "../../platform/linkShare.ts";
+import { hasShareSheet, shareLink } from "../../platform/linkShare.ts";
 import { CodeScannerView } from "../crew/joining/codeScannerView.ts";
 
 export interface FriendInvitesParts {
@@ -81,7 +81,9 @@ export class FriendInvites {
         <span class="qm-hint">${t("social.link.made", { made: dateHere(createdMs), expires: dateHere(expiresMs) })}</span>
       </span>
       <div class="qm-friend-buttons">
-        <button type="button" class="qm-button" ?disabled=${status.busy} @click=${share}>${t("social.link.share")}</button>
+        <button type="button" class="qm-button" ?disabled=${status.busy} @click=${share}>
+          ${t(hasShareSheet() ? "social.link.share" : "social.link.copy")}
+        </button>
         <button type="button" class="qm-button" aria-expanded=${code !== undefined} @click=${toggle}>
           ${code ? t("social.link.hideQr") : t("social.link.showQr")}
         </button>

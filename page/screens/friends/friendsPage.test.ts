@@ -9,6 +9,8 @@ import { FriendsService } from "../../model/friends/friendsService.ts";
 import { FriendsPage } from "./friendsPage.ts";
 import { RelationControls } from "./relationControls.ts";
 
+vi.stubGlobal("matchMedia", () => ({ matches: false }));
+
 const AT = Date.parse("2026-05-01T12:00:00Z");
 
 async function friendsWith(rows: { readonly [name: string]: unknown }): Promise<FriendsService> {
@@ -47,7 +49,7 @@ test.each<[string, { readonly [name: string]: unknown }, says: readonly string[]
   [
     "an open link",
     { friend_invites: [{ token: "t", created_at: "2026-05-01T12:00:00Z", expires_at: "2026-05-08T12:00:00Z" }] },
-    ["Open friend links (1)", "Made 1 May", "Show QR", "Cancel link"],
+    ["Open friend links (1)", "Made 1 May", "Copy link", "Show QR", "Cancel link"],
     "Hide QR",
   ],
 ])("the page shows %s", async (_, rows, says, never) => {
