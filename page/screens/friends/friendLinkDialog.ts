@@ -20,8 +20,10 @@ export interface FriendLinkHost {
  */
 export async function openFriendLink(token: string, host: FriendLinkHost, known?: FriendLinkCheck): Promise<boolean> {
   const { friends } = host;
-  const check = known ?? (await whileWaiting(() => friends.links.check(token)));
-  if (!check) return true;
+  const { check, isLeft } = known
+    ? { check: known, isLeft: false }
+    : await whileWaiting(() => friends.links.check(token));
+  if (isLeft) return !mayDoLater(check);
   if (check.status !== "valid") return tellEnd(check, host);
   const { name } = check;
   const isSure = await confirmDialog({
@@ -35,11 +37,13 @@ export async function openFriendLink(token: string, host: FriendLinkHost, known?
   });
   if (!isSure) return true;
   const end = await whileWaiting(() => friends.acceptLink(token));
-  return !end || tellEnd({ ...end, name: end.name ?? name }, host);
+  return end.isLeft ? !mayDoLater(end.check) : tellEnd({ ...end.check, name: end.check.name ?? name }, host);
 }
 
-/** Null when the user did not wait for it. */
-async function whileWaiting(ask: () => Promise<FriendLinkCheck>): Promise<FriendLinkCheck | null> {
+/** `isLeft`: the user did not wait for it. */
+async function whileWaiting(
+  ask: () => Promise<FriendLinkCheck>,
+): Promise<{ readonly check: FriendLinkCheck; readonly isLeft: boolean }> {
   let isLeft = false;
   const dialog = openDialog({
     title: t("social.prompt.requestTitle"),
@@ -49,9 +53,9 @@ async function whileWaiting(ask: () => Promise<FriendLinkCheck>): Promise<Friend
     },
   });
   const check = await ask();
-  if (isLeft) return null;
+  if (isLeft) return { check, isLeft };
   dialog.close();
-  return check;
+  return { check, isLeft: false };
 }
 
 async function tellEnd(check: FriendLinkCheck, { boat, openSharing }: FriendLinkHost): Promise<boolean> {
