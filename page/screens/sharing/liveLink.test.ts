@@ -94,3 +94,20 @@ it("says who may share, that a day has not begun, and what to try again", async 
   expect(said(section.template())).toContain("Choose a day that has begun.");
   expect(asked).toEqual(["live_share_list", "live_share_create"]);
 });
+
+it("offers no second try for another boat than the one that it failed for", async () => {
+  let vessel = "v1";
+  const section = new LiveLinkSection(
+    async (name) => {
+      if (name === "live_share_list") return { data: [], problem: null };
+      vessel = "v2";
+      await section.shown();
+      return { data: null, problem: new BackendError("gone") };
+    },
+    () => ({ account: ann.id, vessel, name: vessel, start: null }),
+    () => {},
+  );
+  await section.shown();
+  await section.turnOn();
+  expect(said(section.template())).not.toContain("Retry");
+});

@@ -233,8 +233,13 @@ export class LiveLinkSection {
   }
 
   private keep(target: LinkTarget, links: readonly LiveLink[]): void {
+    if (this.isAbout(target)) this.kept = { key: keyOf(target), links };
+  }
+
+  /** The section still shows that boat, to the same account. */
+  private isAbout(target: LinkTarget): boolean {
     const now = this.target();
-    if (now && keyOf(now) === keyOf(target)) this.kept = { key: keyOf(target), links };
+    return now !== null && keyOf(now) === keyOf(target);
   }
 
   private begin(work: "switch" | "start", doing: string): void {
@@ -264,10 +269,7 @@ export class LiveLinkSection {
       return false;
     }
     const { epoch } = this;
-    const isCurrent = () => {
-      const now = this.target();
-      return epoch === this.epoch && now !== null && keyOf(now) === keyOf(target);
-    };
+    const isCurrent = () => epoch === this.epoch && this.isAbout(target);
     const task = { failed: t("sharing.link.checkFailed"), retry, isCurrent };
     const answer = await this.ask("live_share_list", { p_vessel: target.vessel }, Array.isArray, task);
     if (!answer || !isCurrent()) return false;
@@ -300,9 +302,11 @@ export class LiveLinkSection {
     isGood: (data: unknown) => boolean,
     { offline = t("sharing.offline"), failed, retry, isCurrent = () => true }: Task & { isCurrent?: () => boolean },
   ): Promise<{ readonly data: unknown } | null> {
+    const target = this.target();
     const { data, problem } = await this.call(name, args);
     if (!problem && isGood(data)) return { data };
-    if (!isCurrent()) return null;
+    // A retry would be about the boat that shows by then.
+    if (!isCurrent() || !target || !this.isAbout(target)) return null;
     const again = [{ words: t("sharing.retry"), run: retry }];
     if (problem?.isTransport) this.status.fail(offline, again);
     else if (problem?.code === "42501") {
