@@ -227,7 +227,10 @@ function feedsOf({ boat, boats, posts, publicBoats, settings, social }: ChartScr
             return { items: placeFollowingRows(rows, here()), failed, answered, anyone };
           }
         : null,
-    retryNearby: stale,
+    retryNearby: () => {
+      social.invalidate();
+      stale();
+    },
     retryFollowing: () => following.retry(),
     olderFollowing: () => void following.loadMore(),
     rangeNm,

@@ -73,6 +73,11 @@ export class SocialCache {
     return this.read !== null;
   }
 
+  /** The last question had no answer. What was read before stays. */
+  get hasFailed(): boolean {
+    return this.retryMs !== undefined;
+  }
+
   /** The accounts of the people whom this one follows. */
   get follows(): readonly string[] {
     return this.people;

@@ -1,8 +1,14 @@
+import "../../../test/made/pageGlobals.ts";
 import { expect, it } from "vitest";
 import type { LiveBoat } from "../../../src/social/liveBoat.ts";
+import type { CallBackend } from "../../backend/backendCall.ts";
+import { BackendError } from "../../backend/backendError.ts";
 import type { AccountCopy } from "../../platform/accountCopy.ts";
+import { LiveBoatsOnChart } from "../boats/liveBoatsOnChart.ts";
+import { SocialCache } from "../boats/socialCache.ts";
 import { mergeNearbyFeed, placeFollowingRows } from "./feedOrder.ts";
 import { FollowingFeed, type OlderPage, parseFollowingPage } from "./followingFeed.ts";
+import { NearbyFeed } from "./nearbyFeed.ts";
 import { NearbyReader } from "./nearbyReader.ts";
 import { peopleAfloat } from "./peopleAfloat.ts";
 
@@ -68,6 +74,22 @@ it("reads what is nearby for each square and range, and no more often than it mu
     ...{ copy, changed: () => {} },
   });
   expect(later.get(HERE, 25)).toEqual(["within 50"]);
+});
+
+it("says that the boats nearby could not be read, also where what was written there could", async () => {
+  const call: CallBackend = async (name) =>
+    name === "social_sync" ? { data: null, problem: new BackendError("") } : { data: [], problem: null };
+  const social = new SocialCache(call);
+  social.start(() => "", "run");
+  const feed = new NearbyFeed({
+    ...{ social, publicBoats: new LiveBoatsOnChart(social), call, account: () => "ann", here: () => HERE },
+    ...{ rangeNm: () => 10, isOwnBoat: () => false, changed: () => {} },
+  });
+  feed.state(0);
+  await settled();
+  expect(feed.state(0)).toMatchObject({ answered: false, failed: false });
+  await social.tick(true);
+  expect(feed.state(0)).toMatchObject({ answered: false, failed: true });
 });
 
 /** A backend whose feed holds these ids, the newest first, in pages of two. */

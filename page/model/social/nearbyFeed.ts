@@ -23,7 +23,7 @@ export interface NearbyFeedParts {
   /** This device; null while nobody knows. */
   readonly here: () => LatLon | null;
   readonly rangeNm: () => number;
-  readonly social: Pick<SocialCache, "select">;
+  readonly social: Pick<SocialCache, "select" | "hasFailed">;
   readonly publicBoats: Pick<LiveBoatsOnChart, "near" | "followed" | "nearAnswered">;
   readonly isOwnBoat: (id: string) => boolean;
   readonly changed: () => void;
@@ -72,7 +72,7 @@ export class NearbyFeed {
 
   /** Reads what is due: to be asked while somebody looks at it. */
   state(nowMs: number): NearbyState {
-    const { here: hereNow, rangeNm, publicBoats } = this.parts;
+    const { here: hereNow, rangeNm, publicBoats, social } = this.parts;
     const here = hereNow();
     if (!here) return NO_FIX;
     const nm = rangeNm();
@@ -83,11 +83,13 @@ export class NearbyFeed {
       posts: (posts ?? []).filter((post) => isUp(post, nowMs)),
       entries: entries ?? [],
     });
+    const areBoatsRead = publicBoats.nearAnswered(boxAround(here, nm));
+    const haveBoatsFailed = !areBoatsRead && social.hasFailed;
     return {
       items,
       noFix: false,
-      failed: this.posts.failed(here, nm) || this.entries.failed(here, nm),
-      answered: posts !== null && entries !== null && publicBoats.nearAnswered(boxAround(here, nm)),
+      failed: haveBoatsFailed || this.posts.failed(here, nm) || this.entries.failed(here, nm),
+      answered: posts !== null && entries !== null && areBoatsRead,
     };
   }
 
