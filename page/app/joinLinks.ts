@@ -1,21 +1,30 @@
 // Follows the link that the application was opened with, once there is an application.
-import { readLinkFragment } from "../elements/productLinks.ts";
+import { type ProductLinkKind, readLinkFragment } from "../elements/productLinks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { pendingLink } from "../start/pendingLink.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
+/** What they open is for accounts alone. */
+const FOR_ACCOUNTS: ReadonlySet<ProductLinkKind> = new Set(["flotilla", "person", "trip"]);
+
 /** The last step: everybody has joined. */
-export function joinLinks({ crew, linkOpeners }: ChartScreen): void {
+export function joinLinks({ crew, linkOpeners, tasks }: ChartScreen): void {
   const follow = () => {
+    const account = accountStore.snapshot.user?.id;
     // Offline the join page itself cannot open, and the application stands in its place.
-    const fragment = readLinkFragment(location.hash)
-      ? location.hash
-      : pendingLink.pending(accountStore.snapshot.user?.id);
-    const link = fragment === null ? null : readLinkFragment(fragment);
+    const fragment = readLinkFragment(location.hash) ? location.hash : (pendingLink.pending(account) ?? "");
+    const link = readLinkFragment(fragment);
     const open = link && linkOpeners[link.kind];
     if (!open) return;
-    pendingLink.clear();
     if (location.hash === fragment) history.replaceState(history.state, "", location.pathname + location.search);
+    // The watch runs without an account too: whoever has to sign in goes on with the link afterwards.
+    if (account === undefined && FOR_ACCOUNTS.has(link.kind)) {
+      pendingLink.stash(fragment, null);
+      tasks.openPage("account");
+      return;
+    }
+    pendingLink.clear();
     open(link.code, link);
   };
   // Whether this device is of a crew already decides what is asked.
@@ -25,5 +34,6 @@ export function joinLinks({ crew, linkOpeners }: ChartScreen): void {
     isFollowed = true;
     follow();
   });
+  onOtherAccount((account) => account !== null && isFollowed && follow());
   addEventListener("hashchange", follow);
 }
