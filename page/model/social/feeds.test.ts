@@ -67,6 +67,11 @@ it("reads what is nearby for each square and range, and no more often than it mu
   expect([reader.failed(east, 50), reader.failed(HERE, 50)]).toEqual([true, false]);
   expect(await get(50)).toEqual(["within 50"]);
 
+  const asksBefore = asked.length;
+  // The edge of the square lies between.
+  for (const lon of [-29.949, -29.951, -29.949]) expect(await get(50, { lat: 46.8, lon })).toEqual(["within 50"]);
+  expect(asked).toHaveLength(asksBefore);
+
   const later = new NearbyReader<string>({
     oldMs: 120_000,
     ask: () => new Promise(() => {}),

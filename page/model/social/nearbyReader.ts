@@ -6,6 +6,8 @@ import type { AccountCopy } from "../../platform/accountCopy.ts";
 
 /** Squares of a tenth of a degree. */
 const SQUARES_PER_DEG = 10;
+/** From the middle of a square, in squares, what was read for it serves so far: a boat may swing over its edge. */
+const SERVES = 0.6;
 const GAP_MS = 20_000;
 const KEPT_ROWS = 50;
 const NEVER = Number.NEGATIVE_INFINITY;
@@ -45,18 +47,17 @@ export class NearbyReader<Row> {
   /** Null: nothing is known there. Reads when that is due. */
   get(at: LatLon, nm: number): readonly Row[] | null {
     this.loadCopy();
-    const square = squareOf(at);
     const hasRangeChanged = nm !== this.lastNm;
     this.lastNm = nm;
-    const covered = this.covers(square, nm);
+    const covered = this.covers(at, nm);
     const ageMs = this.monotonicMs() - this.readMs;
     const isDue = covered === null || this.hasFailed || ageMs >= this.parts.oldMs;
-    if (isDue && this.reading === null && (hasRangeChanged || ageMs >= GAP_MS)) void this.read(at, square, nm);
+    if (isDue && this.reading === null && (hasRangeChanged || ageMs >= GAP_MS)) void this.read(at, nm);
     return covered?.rows ?? null;
   }
 
   failed(at: LatLon, nm: number): boolean {
-    return this.hasFailed && this.covers(squareOf(at), nm) === null;
+    return this.hasFailed && this.covers(at, nm) === null;
   }
 
   /** The next question may read at once. */
@@ -73,13 +74,17 @@ export class NearbyReader<Row> {
     this.stale();
   }
 
-  private covers(square: string, nm: number): Held<Row> | null {
+  private covers({ lon, lat }: LatLon, nm: number): Held<Row> | null {
     const { held } = this;
-    return held && held.square === square && held.nm >= nm ? held : null;
+    if (!held || held.nm < nm) return null;
+    const [x = Number.NaN, y = Number.NaN] = held.square.split(",").map(Number);
+    const isServed = Math.max(Math.abs(lon * SQUARES_PER_DEG - x), Math.abs(lat * SQUARES_PER_DEG - y)) <= SERVES;
+    return isServed ? held : null;
   }
 
-  private async read(at: LatLon, square: string, nm: number): Promise<void> {
+  private async read(at: LatLon, nm: number): Promise<void> {
     const { ask, changed, copy } = this.parts;
+    const square = squareOf(at);
     const run = {};
     this.reading = run;
     this.readMs = this.monotonicMs();
