@@ -7,7 +7,7 @@ import { Listeners } from "../../../../storage/listeners.ts";
 import { readLine } from "../../../elements/readLine.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
-import { type BlockedPerson, readBlocked, unblockPerson } from "../../../model/account/blockedPeople.ts";
+import { type BlockedPerson, blocksChanged, readBlocked, unblockPerson } from "../../../model/account/blockedPeople.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
 
 export class BlockedPeoplePage {
@@ -19,6 +19,8 @@ export class BlockedPeoplePage {
     const take = () => this.people.setAccount(account.snapshot.user?.id ?? null);
     account.subscribe(take);
     take();
+    // The menu tells how many there are.
+    blocksChanged.add(() => void this.people.read());
   }
 
   get menuPage(): MenuPage {
