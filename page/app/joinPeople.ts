@@ -76,6 +76,14 @@ export function joinPeople(parts: PageParts): void {
     edit: () => openFrom(tasks.wayHere, "edit-profile"),
   });
   menu.add(profile.menuPage);
+  // The page bears the user's name, and so does the way back from those that it leads to.
+  let named: string | null = null;
+  accountStore.subscribe(({ profile: now }) => {
+    const name = now?.display_name ?? null;
+    if (name === named) return;
+    named = name;
+    menu.retitle();
+  });
   openers.person = (id, way, name = "") => {
     const from = way ?? tasks.wayHere;
     if (id !== account()) return page.open(id, name, from);

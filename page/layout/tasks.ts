@@ -50,6 +50,11 @@ export class TaskPanel {
     return this.openName;
   }
 
+  /** The name of what the open task's back button leads to. */
+  get backFrom(): string | undefined {
+    return this.options.backFrom;
+  }
+
   /** Leads back to what is open now, and from there where that led. */
   get wayHere(): WayBack | undefined {
     const { openName, options, panel } = this;

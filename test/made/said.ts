@@ -1,5 +1,5 @@
 // What a screen's template says, for tests of its words without a browser.
-import { nothing } from "lit-html";
+import { nothing, type TemplateResult } from "lit-html";
 
 /** Without its elements. */
 export function said(part: unknown): string {
@@ -19,4 +19,15 @@ export function said(part: unknown): string {
   return flat(part)
     .replaceAll(/<[^>]*>/g, " ")
     .replaceAll(/\s+/g, " ");
+}
+
+/** What its buttons run, in their order. */
+export function pressesIn(part: unknown): readonly (() => void)[] {
+  if (Array.isArray(part)) return part.flatMap(pressesIn);
+  const { strings, values = [] } = (part ?? {}) as Partial<TemplateResult>;
+  if (strings) {
+    return values.flatMap((value, i) => (strings[i]?.endsWith("@click=") ? [value as () => void] : pressesIn(value)));
+  }
+  const [rows, , template] = values;
+  return Array.isArray(rows) && typeof template === "function" ? rows.flatMap((row) => pressesIn(template(row))) : [];
 }

@@ -1,8 +1,7 @@
 import "../../../test/made/pageGlobals.ts";
-import type { TemplateResult } from "lit-html";
 import { expect, test, vi } from "vitest";
 import type { PersonVoyages } from "../../../src/social/personVoyages.ts";
-import { said } from "../../../test/made/said.ts";
+import { pressesIn, said } from "../../../test/made/said.ts";
 import { logReads } from "../../model/social/logReads.ts";
 import { voyageReads } from "../../model/social/voyageReads.ts";
 import { PersonSections } from "./personSections.ts";
@@ -23,18 +22,6 @@ function pageOf(isOwn: boolean): string {
   const sections = new PersonSections(HOST, () => {});
   const person = { id: "ben", name: "Ben", isOwn };
   return `${said(sections.map(person))} ${said(sections.template(person))}`;
-}
-
-/** What the buttons of a template run, in their order. */
-function pressesOf(part: unknown): readonly (() => void)[] {
-  if (Array.isArray(part)) return part.flatMap(pressesOf);
-  const { strings, values } = (part ?? {}) as Partial<TemplateResult>;
-  if (strings)
-    return (
-      values?.flatMap((value, i) => (strings[i]?.endsWith("@click=") ? [value as () => void] : pressesOf(value))) ?? []
-    );
-  const [rows, , template] = values ?? [];
-  return Array.isArray(rows) && typeof template === "function" ? rows.flatMap((row) => pressesOf(template(row))) : [];
 }
 
 test("others see what somebody shows, who in turn sees what is hidden", () => {
@@ -58,7 +45,7 @@ test.each([
     openTrip: (id: string) => void opened.push(`trip ${id}`),
     openBoat: (id: string) => void opened.push(`boat ${id}`),
   };
-  const [open] = pressesOf(new PersonSections(host, () => {}).template({ id: "ben", name: "Ben", isOwn: false }));
+  const [open] = pressesIn(new PersonSections(host, () => {}).template({ id: "ben", name: "Ben", isOwn: false }));
   open?.();
   expect(opened).toEqual([shown]);
 });

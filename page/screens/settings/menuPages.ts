@@ -42,6 +42,8 @@ export class MenuPages {
   private readonly pages: MenuPage[] = [];
   private shown: View | null = null;
   private head: (() => Head) | null = null;
+  /** As it was worded last. */
+  private worded: Head = ["", undefined];
 
   constructor(tasks: TaskPanel) {
     this.tasks = tasks;
@@ -96,20 +98,31 @@ export class MenuPages {
     view.root.className = "qm-settings";
     const above = this.pages.find(({ name }) => name === page.under);
     const way = isLed ? this.tasks.wayHere : undefined;
+    const leading = isLed ? this.head : null;
     const back = way?.back ?? (above ? () => this.open(above) : () => this.openList());
     const head = (): Head => [
       page.title?.() ?? wordsOf(page.titleKey),
-      way?.backFrom ?? (page.hasOwnButton ? undefined : above ? wordsOf(above.titleKey) : t("menu.title")),
+      leading?.()[0] ??
+        way?.backFrom ??
+        (page.hasOwnButton ? undefined : above ? wordsOf(above.titleKey) : t("menu.title")),
     ];
-    const [title, backFrom] = head();
+    const worded = head();
+    const [title, backFrom] = worded;
     this.show(page.name, title, view, backFrom === undefined ? {} : { back, backFrom });
     this.head = head;
+    this.worded = worded;
     page.opened?.();
   }
 
-  /** For the page on which the language is chosen: a head is worded when its page opens. */
+  /** A head is worded when its page opens. By now the language may be another one, or the user. */
   retitle(): void {
-    if (this.shown && this.head) this.tasks.retitle(...this.head());
+    if (!this.shown || !this.head) return;
+    const [, before] = this.worded;
+    const { backFrom } = this.tasks;
+    this.worded = this.head();
+    const [title, from] = this.worded;
+    // Whoever opened the page may have given it a way back of their own.
+    this.tasks.retitle(title, backFrom === before ? from : backFrom);
   }
 
   private pagesUnder(name: string | undefined): readonly MenuPage[] {
