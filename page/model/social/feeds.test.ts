@@ -82,8 +82,11 @@ it("reads what is nearby for each square and range, and no more often than it mu
 });
 
 it("says that the boats nearby could not be read, also where what was written there could", async () => {
-  const call: CallBackend = async (name) =>
-    name === "social_sync" ? { data: null, problem: new BackendError("") } : { data: [], problem: null };
+  let chart: object[] | null = null;
+  const call: CallBackend = async (name) => {
+    if (name !== "social_sync") return { data: [], problem: null };
+    return chart ? { data: { chart }, problem: null } : { data: null, problem: new BackendError("") };
+  };
   const social = new SocialCache(call);
   social.start(() => "", "run");
   const feed = new NearbyFeed({
@@ -95,6 +98,11 @@ it("says that the boats nearby could not be read, also where what was written th
   expect(feed.state(0)).toMatchObject({ answered: false, failed: false });
   await social.tick(true);
   expect(feed.state(0)).toMatchObject({ answered: false, failed: true });
+  // One that the chart shows stands in the list at once.
+  chart = [{ vessel_id: "tern", name: "Tern", lon: -30, lat: 46.8, fixed_at: 1 }];
+  social.invalidate();
+  await social.tick(true);
+  expect(feed.state(0).items).toMatchObject([{ id: "tern" }]);
 });
 
 /** A backend whose feed holds these ids, the newest first, in pages of two. */

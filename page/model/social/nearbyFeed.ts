@@ -24,7 +24,7 @@ export interface NearbyFeedParts {
   readonly here: () => LatLon | null;
   readonly rangeNm: () => number;
   readonly social: Pick<SocialCache, "select" | "hasFailed">;
-  readonly publicBoats: Pick<LiveBoatsOnChart, "near" | "followed" | "nearAnswered">;
+  readonly publicBoats: Pick<LiveBoatsOnChart, "list" | "near" | "followed" | "nearAnswered">;
   readonly isOwnBoat: (id: string) => boolean;
   readonly changed: () => void;
   readonly call?: CallBackend;
@@ -113,7 +113,8 @@ export class NearbyFeed {
       return boat ? [{ ...boat, friend: has(row.friend_ids), flotilla: has(row.flotilla_ids) }] : [];
     });
     return nearbyBoatList(here, nm, {
-      public: publicBoats.near.filter(isOther),
+      // Those on the chart are known before anybody is asked, and also without a connection.
+      public: [...publicBoats.list, ...publicBoats.near].filter(isOther),
       followed: publicBoats.followed.filter(isOther),
       shared: shared.filter(isOther),
     });
