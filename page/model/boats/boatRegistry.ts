@@ -194,8 +194,10 @@ export class BoatRegistry {
     const rows = this.social.select("shared");
     const ids = new Set(rows.map(({ vessel_id: id }) => id));
     for (const id of this.tracks.keys()) if (!ids.has(id)) this.tracks.delete(id);
+    const aboard = this.vesselId;
     const wanted = rows.flatMap(({ vessel_id: id, track_at: at }) => {
-      if (typeof id !== "string") return [];
+      // Where this device itself went is known here; under way all of it would come back twice a minute.
+      if (typeof id !== "string" || id === aboard) return [];
       const known = this.tracks.get(id);
       return known && known.at === timeOf(at) ? [] : [id];
     });

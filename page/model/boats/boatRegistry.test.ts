@@ -1,0 +1,22 @@
+import "../../../test/made/pageGlobals.ts";
+import { expect, test, vi } from "vitest";
+import { backendClient } from "../../backend/backendClient.ts";
+import { BoatRegistry, type BoatsHost } from "./boatRegistry.ts";
+import { SocialCache } from "./socialCache.ts";
+
+test("the ways of others' boats are read, not that of the boat that this device is aboard", async () => {
+  const row = (id: string) => ({ vessel_id: id, lon: -30, lat: 46.8, fixed_at: 1, track_at: 2 });
+  const social = new SocialCache(async () => ({ data: { shared: [row("own"), row("tern")] }, problem: null }));
+  vi.spyOn(backendClient, "rpc").mockResolvedValue({ data: null, error: null, status: 200 });
+  const select = vi.spyOn(backendClient, "select").mockResolvedValue({ data: [], error: null, status: 200 });
+  const host = {
+    ...{ account: () => "ann", deviceId: () => "", crewId: () => null, trackStart: () => null, publish() {} },
+    identity: () => ({ vesselId: "own", name: "Gannet", proof: "", captain: true }),
+  } as unknown as BoatsHost;
+  const boats = new BoatRegistry(host, social);
+  social.start(() => "", "run");
+  boats.start();
+  await expect.poll(() => boats.list).toHaveLength(2);
+  boats.stop();
+  expect(select.mock.calls.map(([, { where }]) => where)).toEqual([[["vessel_id", "in", ["tern"]]]]);
+});
