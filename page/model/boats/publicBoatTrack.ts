@@ -6,10 +6,9 @@ import type { TrackPoint } from "../../../src/social/liveBoat.ts";
 import { SharedTrackReader, type TrackPages, type TrackRead } from "../../../src/social/sharedTrack.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
-import { isRateLimit, RATE_LIMIT_MS } from "./boatSharingState.ts";
+import { isRateLimit, RATE_LIMIT_MS, SHARING_POLL_MS } from "./boatSharingState.ts";
 import { trackPagesCache } from "./trackPagesCache.ts";
 
-const POLL_MS = 30_000;
 const AGAIN_MS = 100;
 
 export interface PublicBoatTrackParts {
@@ -55,7 +54,7 @@ export class PublicBoatTrack {
     this.watched = null;
     if (vessel !== null && this.account !== null) {
       const reader = new SharedTrackReader(this.pagesOf(`shared:${this.account}:${vessel}`));
-      const timer = setInterval(() => void this.read("poll"), POLL_MS);
+      const timer = setInterval(() => void this.read("poll"), SHARING_POLL_MS);
       const watched: Watched = { vessel, reader, timer, isReading: false, pending: null, isRestarted: false };
       this.watched = watched;
       void reader.restore().then(() => {

@@ -29,7 +29,8 @@ export interface FriendsPageHost {
   readonly onFriendLink: (token: string) => void;
 }
 
-const READ_MS = 60_000;
+/** Four questions each time. Whoever asks or answers is in the news before. */
+const READ_MS = 300_000;
 
 export class FriendsPage {
   private readonly host: FriendsPageHost;
