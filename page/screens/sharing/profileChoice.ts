@@ -117,6 +117,8 @@ export class ProfileChoice {
       if (account === this.host.account()) isShown.set(data === true);
       return undefined;
     });
+    // Whoever signed in meanwhile was not asked about while this one's choice was sent.
+    if (account !== this.host.account()) this.shown();
   }
 }
 
