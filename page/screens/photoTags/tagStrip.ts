@@ -23,9 +23,15 @@ export class TagStrip {
   private readonly options: TagStripOptions;
   private readonly lines = new Map<string, StatusLine>();
   private changed = () => {};
+  /** The viewer may be closed, or show another photo. */
+  private shown: string | null = null;
   private readonly follow: Follow = (changed) => {
     this.changed = changed;
-    return photoTags.onChange(changed);
+    const release = photoTags.onChange(changed);
+    return () => {
+      release();
+      this.shown = null;
+    };
   };
 
   constructor(options: TagStripOptions = {}) {
@@ -39,6 +45,7 @@ export class TagStrip {
 
   private template(photo: string): unknown {
     const { choices } = this.options;
+    this.shown = photo;
     const status = this.lines.get(photo) ?? new StatusLine(() => this.changed());
     this.lines.set(photo, status);
     const tags = photoTags.of(photo) ?? [];
@@ -48,12 +55,24 @@ export class TagStrip {
     const act = (run: () => Promise<Outcome>) =>
       void runAction(status, { failed: t("boatPage.tags.answerFailed") }, run);
     const tag = async () => {
-      const found = await choices?.().catch(() => ({ people: [], boats: [] }));
-      if (found) await pickTagTarget(found, photo);
+      let found: TagChoices = { people: [], boats: [] };
+      // All that the page knows of people is looked up, with their faces: over a slow connection that takes a while.
+      const words = { doing: t("social.following.reading"), failed: "" };
+      await runAction(status, words, async () => {
+        found = (await choices?.().catch(() => found)) ?? found;
+        return undefined;
+      });
+      if (this.shown === photo) await pickTagTarget(found, photo);
     };
     return html`<div class="qm-tags">
       ${shown.map((one) => chip(one, () => act(() => photoTags.remove(one.id))))}
-      ${choices ? html`<button type="button" class="qm-button" @click=${tag}>${t("boatPage.tags.tag")}</button>` : nothing}
+      ${
+        choices
+          ? html`<button type="button" class="qm-button" ?disabled=${status.busy} @click=${tag}>
+              ${t("boatPage.tags.tag")}
+            </button>`
+          : nothing
+      }
       ${asked ? question(asked, (show) => act(() => answer(asked, show))) : nothing}
       ${
         about
