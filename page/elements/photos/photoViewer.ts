@@ -1,6 +1,7 @@
 // One photo as large as the page has room for, with the next and the one before.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { onOtherAccount } from "../../model/account/otherAccount.ts";
 import { type Dialog, openDialog } from "../dialogs.ts";
 import { icon } from "../icon.ts";
 import "./photos.css";
@@ -21,6 +22,12 @@ export interface PhotoViewer {
 
 /** A finger moved so far across means the next one. */
 const SWIPE_PX = 40;
+
+const open = new Set<Dialog>();
+// Who may see a photo is not the next one to sign in.
+onOtherAccount(() => {
+  for (const viewer of open) viewer.close();
+});
 
 /** It closes by itself when no photo is left. */
 export function openPhotoViewer({ title, photos, start = 0, foot, closed }: PhotoViewer): Dialog {
@@ -78,7 +85,14 @@ export function openPhotoViewer({ title, photos, start = 0, foot, closed }: Phot
       </div>
     `;
   };
-  const dialog = openDialog({ title, content, className: "qm-viewer", ...(closed && { closed }) });
+  const dialog = openDialog({
+    ...{ title, content, className: "qm-viewer" },
+    closed: () => {
+      open.delete(dialog);
+      closed?.();
+    },
+  });
+  open.add(dialog);
   dialog.view.root.addEventListener("keydown", keys);
   return dialog;
 }
