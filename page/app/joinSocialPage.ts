@@ -3,6 +3,7 @@ import { andList, t } from "../../src/i18n/index.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import { callBackend } from "../backend/backendCall.ts";
 import { featureOn } from "../backend/buildSettings.ts";
+import { closeDialogs } from "../elements/dialogs.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
 import { onOtherAccount } from "../model/account/otherAccount.ts";
@@ -41,10 +42,15 @@ export function joinSocialPage(screen: ChartScreen): void {
   const feeds = feedsOf(screen, changed);
 
   let known = account();
+  let last = known;
   onOtherAccount((now) => {
     // Who signs in goes on with what they were writing.
     if (known !== null && ACCOUNT_TASKS.has(tasks.current)) tasks.close();
     known = now;
+    if (now === null) return;
+    // "Block Mara?" was asked of somebody else.
+    if (last !== null && last !== now) closeDialogs();
+    last = now;
   });
 
   // Who comes back from a row of a long list goes on there. Heard before the page is emptied.

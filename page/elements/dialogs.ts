@@ -20,6 +20,12 @@ export interface Dialog {
 }
 
 let layer: HTMLElement | null = null;
+const open = new Set<() => void>();
+
+/** Whoever they were put to is not there any more. A question stays unanswered. */
+export function closeDialogs(): void {
+  for (const close of [...open]) close();
+}
 
 /** Where dialogs stand; the page's layout says it once. */
 export function setDialogLayer(element: HTMLElement): void {
@@ -51,6 +57,7 @@ export function openDialog({ title, name, content, closed, className = "" }: Dia
   function close(): void {
     if (!isOpen) return;
     isOpen = false;
+    open.delete(close);
     releaseBack();
     host.removeEventListener("pointerdown", beside);
     view.close();
@@ -58,6 +65,7 @@ export function openDialog({ title, name, content, closed, className = "" }: Dia
     if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
     closed?.();
   }
+  open.add(close);
   const releaseBack = pushBack(close);
   host.addEventListener("pointerdown", beside);
   root.addEventListener("keydown", keepFocus);
