@@ -34,6 +34,8 @@ it("lays fine pieces over the coarse line, asks for each piece once, and begins 
   const first = new SharedTrackReader(pages);
   expect([await read(first), hours(first)]).toEqual([true, [0, 1, 2, 5, 12]]);
   expect([await read(first), hours(first, [point(13), point(12)])]).toEqual([true, [0, 1, 2, 5, 12, 13]]);
+  // Nothing is new: the pieces are not asked about.
+  expect(asked).toEqual(["overview", "manifest", "detail", "overview"]);
   const second = new SharedTrackReader(pages);
   await second.restore();
   expect(hours(second)).toEqual([0, 5, 12]);

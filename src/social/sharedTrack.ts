@@ -58,6 +58,8 @@ export class SharedTrackReader {
   private readonly pages: TrackPages;
   private overview: Overview | null = null;
   private readonly pieces = new Map<string, Piece>();
+  /** Of these bounds every piece is there, up to that time. */
+  private whole: string | null = null;
 
   constructor(pages: TrackPages) {
     this.pages = pages;
@@ -85,7 +87,8 @@ export class SharedTrackReader {
       changed();
     }
     const bounds = view();
-    if (!bounds || !isWanted()) return true;
+    const sought = `${bounds} ${this.overview?.start} ${this.overview?.since}`;
+    if (!bounds || !isWanted() || sought === this.whole) return true;
     const manifest = await ask({ mode: "manifest", bounds });
     if (!isWanted()) return true;
     if (manifest.start !== this.overview?.start) {
@@ -94,6 +97,7 @@ export class SharedTrackReader {
       return false;
     }
     await this.readPieces(recordsOf(manifest.chunks), { ask, changed, isWanted });
+    if (isWanted()) this.whole = sought;
     return true;
   }
 
@@ -110,6 +114,7 @@ export class SharedTrackReader {
   async clear(): Promise<void> {
     this.overview = null;
     this.pieces.clear();
+    this.whole = null;
     await this.pages.clear();
   }
 

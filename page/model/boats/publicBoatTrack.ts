@@ -1,5 +1,5 @@
 // The track of one chosen boat that all sailors see, followed while somebody looks at her.
-import type { Bbox } from "../../../src/geo.ts";
+import { type Bbox, bboxCovers, normalizeBbox } from "../../../src/geo.ts";
 import { recordOf } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { TrackPoint } from "../../../src/social/liveBoat.ts";
@@ -7,9 +7,12 @@ import { SharedTrackReader, type TrackPages, type TrackRead } from "../../../src
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { isRateLimit, RATE_LIMIT_MS, SHARING_POLL_MS } from "./boatSharingState.ts";
+import { scopeBox } from "./liveBoatsOnChart.ts";
 import { trackPagesCache } from "./trackPagesCache.ts";
 
 const AGAIN_MS = 100;
+/** In a box so much wider than the view, what one looks at now may not be among the pieces. */
+const WIDER_MAX = 8;
 
 export interface PublicBoatTrackParts {
   readonly view: () => Bbox | null;
@@ -21,6 +24,8 @@ interface Watched {
   readonly vessel: string;
   readonly reader: SharedTrackReader;
   readonly timer: ReturnType<typeof setInterval>;
+  /** Around the view: what was asked for it serves while the chart, which goes along with the boat, stays within. */
+  box: Bbox | null;
   isReading: boolean;
   pending: TrackRead["why"] | null;
   /** The track was another one. Where that goes on, the next poll is soon enough. */
@@ -55,7 +60,10 @@ export class PublicBoatTrack {
     if (vessel !== null && this.account !== null) {
       const reader = new SharedTrackReader(this.pagesOf(`shared:${this.account}:${vessel}`));
       const timer = setInterval(() => void this.read("poll"), SHARING_POLL_MS);
-      const watched: Watched = { vessel, reader, timer, isReading: false, pending: null, isRestarted: false };
+      const watched: Watched = {
+        ...{ vessel, reader, timer, box: null },
+        ...{ isReading: false, pending: null, isRestarted: false },
+      };
       this.watched = watched;
       void reader.restore().then(() => {
         if (this.watched !== watched) return;
@@ -72,8 +80,9 @@ export class PublicBoatTrack {
   }
 
   viewChanged(): void {
-    if (!this.watched) return;
-    this.watched.pending ??= "view";
+    const { watched } = this;
+    if (!watched || (watched.box && this.boxOf(watched) === watched.box)) return;
+    watched.pending ??= "view";
     void this.read("view");
   }
 
@@ -90,7 +99,7 @@ export class PublicBoatTrack {
     const isWatched = () => this.watched === watched;
     try {
       const isDone = await watched.reader.read({
-        ...{ why, view: this.view, changed: () => isWatched() && this.listeners.tell() },
+        ...{ why, view: () => this.asked(watched), changed: () => isWatched() && this.listeners.tell() },
         ask: (request) => this.ask(watched, request),
         isWanted: () => isWatched() && document.visibilityState === "visible",
       });
@@ -98,10 +107,26 @@ export class PublicBoatTrack {
       watched.isRestarted = !isDone;
     } catch {
       // The next poll, or the next view, asks again.
+      watched.box = null;
     }
     watched.isReading = false;
     const { pending } = watched;
     if (isWatched() && pending) setTimeout(() => isWatched() && void this.read(pending), AGAIN_MS);
+  }
+
+  private asked(watched: Watched): Bbox | null {
+    watched.box = this.boxOf(watched);
+    return watched.box;
+  }
+
+  /** The one that was asked for, as long as it serves. */
+  private boxOf({ box }: Watched): Bbox | null {
+    const view = this.view();
+    if (!view) return null;
+    const [west, , east] = normalizeBbox(view);
+    const isServed =
+      box !== null && bboxCovers(box, normalizeBbox(view)) && box[2] - box[0] <= WIDER_MAX * (east - west);
+    return isServed ? box : scopeBox(view);
   }
 
   private async ask(watched: Watched, p_request: object): ReturnType<TrackRead["ask"]> {
