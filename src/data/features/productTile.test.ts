@@ -13,6 +13,7 @@ test.each([
   ["a long one that breaks off", [0xe2, 0x82], "\ufffd"],
   ["a byte that begins none", [0xe5, 0x41], "\ufffdA"],
   ["a stray end", [0x80], "\ufffd"],
+  ["a wrong byte that makes a quote of a letter", [0xe0, 0x80, 0xa2], "\ufffd\ufffd\ufffd"],
   ["nothing wrong", [0xe2, 0x82, 0xac], "€"],
 ])("a text tile with %s is read, and what follows is itself", (_, bytes, text) => {
   expect(decodeTile(named(...bytes), isName, "json").features).toEqual([`Fårö ${text}`, "next"]);

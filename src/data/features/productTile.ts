@@ -47,7 +47,7 @@ function mended(bytes: Uint8Array): Uint8Array {
   const pieces: Uint8Array[] = [];
   let wholeFrom = 0;
   for (let at = 0; at < bytes.length; ) {
-    const more = followersOf(bytes[at] as number);
+    const more = followersOf(bytes[at] as number, bytes[at + 1] ?? 0);
     let end = at + 1;
     while (end <= at + more && ((bytes[end] ?? 0) & 0xc0) === 0x80) end += 1;
     if (end !== at + 1 + more) {
@@ -59,9 +59,10 @@ function mended(bytes: Uint8Array): Uint8Array {
   return pieces.length === 0 ? bytes : joinedBytes([...pieces, bytes.subarray(wholeFrom)]);
 }
 
-/** How many bytes follow the first of a character; -1 for a byte that begins none. */
-function followersOf(lead: number): number {
+/** How many bytes follow the first of a character; -1 for one that begins none, or spells out a quote at length. */
+function followersOf(lead: number, second: number): number {
   if (lead < 0x80) return 0;
   if (lead < 0xc2 || lead > 0xf4) return -1;
+  if ((lead === 0xe0 && second < 0xa0) || (lead === 0xf0 && second < 0x90)) return -1;
   return lead < 0xe0 ? 1 : lead < 0xf0 ? 2 : 3;
 }
