@@ -92,8 +92,10 @@ describe("a tile's depths come from", () => {
   });
 });
 
-test("a survey across 180° counts on both of its sides", () => {
-  const bounds = [177, -20, 183, -15] as const;
+test.each([
+  ["beyond it", [177, -20, 183, -15]],
+  ["before it", [-183, -20, -177, -15]],
+] as const)("a survey across 180° counts on both of its sides, also where its bounds lie %s", (_, bounds) => {
   const fiji = { ...registry, regions: [{ ...AREA, bounds }], refused: [{ id: "old bank", bounds }] };
   const at = (x: number) => [tileSource(fiji, 9, x, 281).row?.id, refusedRowAt(fiji, 9, x, 281)];
   expect([509, 0, 3, 10].map(at)).toEqual([

@@ -37,18 +37,19 @@ export const REFUSED_URL = "refused:";
 // Rows over a tile
 
 // Both run over every row for every tile of a composed frame: indices are several times faster than destructuring. A row
-// that crosses 180° ends beyond it, where the tiles east of it lie one turn on.
+// that crosses 180° ends or begins beyond it, where the tiles of that side lie one turn on or back.
 
 /** Whether the row's bounds hold the middle of a tile. */
 function holdsCentre(row: Bbox, tile: Bbox): boolean {
   const lon = (tile[0] + tile[2]) / 2;
   const lat = (tile[1] + tile[3]) / 2;
-  return row[1] <= lat && lat < row[3] && ((row[0] <= lon && lon < row[2]) || lon + 360 < row[2]);
+  if (!(row[1] <= lat && lat < row[3])) return false;
+  return (row[0] <= lon && lon < row[2]) || lon + 360 < row[2] || row[0] <= lon - 360;
 }
 
 function overlaps(row: Bbox, tile: Bbox): boolean {
   if (!(tile[3] > row[1] && tile[1] < row[3])) return false;
-  return (tile[2] > row[0] && tile[0] < row[2]) || tile[0] + 360 < row[2];
+  return (tile[2] > row[0] && tile[0] < row[2]) || tile[0] + 360 < row[2] || row[0] < tile[2] - 360;
 }
 
 /** The row that a tile belongs to: the first that holds its middle, else the first that overlaps it. */
