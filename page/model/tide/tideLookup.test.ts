@@ -50,6 +50,18 @@ test("one lookup serves a place and all about it, for an hour", async () => {
   expect(lookup.lastAnswer()).toEqual({ place: { lon: 0, lat: 50 }, source: known });
 });
 
+test("a tide that is known stays, though a later release has none here", async () => {
+  lookup.at(0, 50);
+  await answer(MODEL);
+  vi.advanceTimersByTime(3_600_000);
+  lookup.at(0, 50);
+  await answer(null);
+  expect([lookup.at(0, 50), asked.length]).toEqual([known, 2]);
+  lookup.at(1, 50);
+  await answer(null);
+  expect(lookup.at(1, 50)).toEqual({ state: "none" });
+});
+
 test("a failed place waits longer each time, and is then tried by itself", async () => {
   lookup.at(0, 50);
   for (const [count, waitMs] of [1000, 2000, 3000].entries()) {

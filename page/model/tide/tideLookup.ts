@@ -101,8 +101,10 @@ export class TideLookup {
 
   private succeed(place: LatLon, model: TideModel | null): void {
     this.running = null;
+    const held = this.resolved?.source.state === "known" && isAbout(this.resolved.place, place) ? this.resolved : null;
     const source: TideSource = model ? { state: "known", model } : { state: "none" };
-    this.resolved = { place, source, at: this.now() };
+    // A tide that is known here stays, whatever a later release lacks.
+    this.resolved = { ...(model || !held ? { place, source } : held), at: this.now() };
     if (this.failed && isAbout(this.failed.place, place)) this.failed = null;
     this.options.settled(true);
   }

@@ -289,8 +289,15 @@ describe("the page's word", () => {
     expect(range(at(tide, SEA))).toBeCloseTo(3, 0);
     tide.take(said(SEA), log);
     expect(range(at(tide, SEA))).toBeCloseTo(2, 0);
+  });
+
+  it("that there is no tide counts only where the own model knows none: its release may lack it", () => {
+    const tide = new CoreTide(host, blocks, clock);
     tide.take(said(SEA, { source: { state: "none" } }), log);
     expect(at(tide, SEA)).toEqual({ state: "none" });
+    blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1.5)));
+    step(tide, SEA);
+    expect(range(at(tide, SEA))).toBeCloseTo(3, 0);
   });
 
   it.each([

@@ -82,8 +82,10 @@ export class CoreTide {
     const word = (from: TideFact | ResolvedTide | null): TideState | null =>
       from && modelReaches(latLonOf(from.place), lon, lat) ? this.told(from.source, ms) : null;
     const page = word(this.fact);
-    if (page && page.state !== "unknown") return page;
-    return word(this.own.held) ?? page ?? PENDING;
+    if (page?.state === "known") return page;
+    const own = word(this.own.held);
+    // A page that finds no tide may read a release that lacks it.
+    return page?.state === "none" && own?.state !== "known" ? page : (own ?? page ?? PENDING);
   }
 
   private told(source: TideSource, ms: number): TideState {
