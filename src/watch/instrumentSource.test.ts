@@ -114,6 +114,18 @@ describe("readings reach every consumer", () => {
     expect(boat.instruments.position?.lat).toBeCloseTo(50.5, 6);
   });
 
+  it.each([
+    ["the GPS", 5, -6],
+    ["a device without a fix", 6, null],
+  ])("the hour out of the system time of %s, where no position tells it", (_, src, aheadH) => {
+    const time = { SID: 1, Source: "GPS", Date: "2026.06.01", Time: "06:00:00" };
+    const place = { Latitude: 50.5, Longitude: -1.25 };
+    const say = (pgn: number, from: number, fields: object) => raw({ pgn, prio: 3, src: from, dst: 255, fields });
+    for (let m = 0; m < 5000; m += 1000) boat.lines(m, ...say(129025, 5, place), ...say(126992, src, time));
+    const { aheadMs } = boat.clock.receivers;
+    expect(aheadMs && Math.round(aheadMs / 3_600_000)).toBe(aheadH);
+  });
+
   it("out of binary chunks, a packet never joining two streams", () => {
     const packet = ngtPacket(128267, [1, 210, 4, 0, 0, 0, 0, 255]);
     const bytes = (m: number, stream: number, data: readonly number[]) =>

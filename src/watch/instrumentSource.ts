@@ -292,17 +292,23 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   }
 
   private takeFrame(frame: N2kFrame, now: StepClock): void {
+    const sender = busSender(frame.source, frame.src);
     const result = ingestInstrument({ kind: "n2k", ...frame });
-    if (!result.ok) return;
-    if ("reading" in result) {
-      const sender = busSender(frame.source, frame.src);
+    if (!result.ok) {
+      // Some receivers tell the hour apart from their positions. One without a fix may tell any.
+      if (this.local.position?.sender === sender) this.hearBusUtc(frame);
+    } else if ("reading" in result) {
       this.apply(saidBy(this.lostFixes.checked(result.reading, frame.pgn, sender), sender), now);
-      const ms = result.reading.position && gnssUtcMs(frame);
-      if (ms !== undefined) this.hearUtc({ ms, dated: true }, frame.t);
-      return;
+      if (result.reading.position) this.hearBusUtc(frame);
+    } else {
+      const { observedAt, uncertaintyMs } = this.aisStamp(frame.t, now);
+      this.ais.ingestDecoded(result.ais, observedAt, uncertaintyMs);
     }
-    const { observedAt, uncertaintyMs } = this.aisStamp(frame.t, now);
-    this.ais.ingestDecoded(result.ais, observedAt, uncertaintyMs);
+  }
+
+  private hearBusUtc(frame: N2kFrame): void {
+    const ms = gnssUtcMs(frame);
+    if (ms !== undefined) this.hearUtc({ ms, dated: true }, frame.t);
   }
 
   private hearUtc(utc: ToldUtc | undefined, receivedMs: number): void {

@@ -263,10 +263,12 @@ test("who sent an AIS report, and where from, must be told", () => {
   expect(decodeN2kFrame(frame(129809, "D8 C167B70D 4040404040FFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"))).toEqual({ ais: null });
 });
 
-test("a GNSS position tells UTC, where it has one", () => {
+test("a GNSS position tells UTC, where it has one, and so does a system time that comes from satellites", () => {
   expect(gnssUtcMs(frame(129029, "01 FE4F 00CCBF19"))).toBe(Date.UTC(2026, 0, 25, 12));
   expect(gnssUtcMs(gnss(1))).toBeUndefined();
   expect(gnssUtcMs(frame(129025, "01 FE4F 00CCBF19"))).toBeUndefined();
+  expect(gnssUtcMs(frame(126992, "01 F0 FE4F 00CCBF19"))).toBe(Date.UTC(2026, 0, 25, 12));
+  expect(gnssUtcMs(frame(126992, "01 F5 FE4F 00CCBF19"))).toBeUndefined();
 });
 
 test("one entry for both buses", () => {

@@ -56,6 +56,7 @@ type Made = readonly [type: string, values: Partial<InstrumentValues>] | null;
 type Stamp = (source: string) => InstrumentReading;
 
 const GNSS_POSITION = 129029;
+const SYSTEM_TIME = 126992;
 const DAY_MS = 86_400_000;
 
 const READERS = new Map<number, (bits: N2kBits, stamp: Stamp) => Made>([
@@ -137,12 +138,17 @@ function rapidMotion(bits: N2kBits, stamp: Stamp): Made {
 const LAST_FIX_METHOD = 5;
 const LAST_METHOD = 12;
 
-/** UTC as a GNSS position tells it, ms since 1970. */
+/** Sources of a system time up to here are satellites; the rest are clocks that somebody set. */
+const LAST_SATELLITES = 1;
+
+/** UTC as a GNSS position or the satellites' system time tells it, ms since 1970. */
 export function gnssUtcMs({ pgn, data }: Pick<N2kFrame, "pgn" | "data">): number | undefined {
-  if (pgn !== GNSS_POSITION) return undefined;
+  if (pgn !== GNSS_POSITION && pgn !== SYSTEM_TIME) return undefined;
   const bits = new N2kBits(data);
-  const days = bits.u(8, 16);
-  const tenthMs = bits.u(24, 32);
+  if (pgn === SYSTEM_TIME && (bits.u(8, 4) ?? LAST_SATELLITES + 1) > LAST_SATELLITES) return undefined;
+  const start = pgn === SYSTEM_TIME ? 16 : 8;
+  const days = bits.u(start, 16);
+  const tenthMs = bits.u(start + 16, 32);
   return days === undefined || tenthMs === undefined ? undefined : days * DAY_MS + tenthMs / 10;
 }
 
