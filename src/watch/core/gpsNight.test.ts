@@ -299,6 +299,18 @@ describe("the sounder alarm", () => {
     expect(night.device.alarms.filter((alarm) => alarm.startsWith("sounder")).length).toBeLessThan(4);
   });
 
+  it("does not begin anew between the words of a good sounder that is heard seldom, beside one that is stuck", () => {
+    const night = new Night();
+    night.device.command("anchor.settings", { hullM: 12, draft: 2, alarmUkc: 1, groundAlarmMode: "sounder" });
+    night.everySecond(() => gps("GP")(night));
+    night.everySecond(() => dpt(night, "II", 9));
+    night.everySecond(() => {
+      if (Math.round(night.clock.m / 1000) % 8 === 0) dpt(night, "SD", fallingM(night));
+    }, 200);
+    night.clock.pass(400_000);
+    expect(night.device.alarms).toEqual(["sounder: SHALLOW — sounder", "sounder: AGROUND — sounder"]);
+  });
+
   it("that one stuck sounder keeps from arming says so", () => {
     const night = new Night();
     night.device.command("anchor.settings", { hullM: 12, draft: 2, alarmUkc: 1, groundAlarmMode: "sounder" });

@@ -31,6 +31,7 @@ import {
   leastSounding,
   nextFix,
   nextSample,
+  seesDeeper,
 } from "./depthReadings.ts";
 
 /** The core's tide. */
@@ -101,6 +102,8 @@ export type DepthJudge = (typeof DEPTH_JUDGES)[number];
 const AT_REST = { speed: 0, heading: null };
 /** Then an alarm on a boat that floats has had time to arm. */
 const DIFFER_TOLD_MS = 120_000;
+/** A sounder that is heard seldom speaks again within this time. */
+const SELDOM_MS = 30_000;
 /** A resting boat is judged again once the tide has moved by so many metres, or metres an hour. */
 const TIDE_REJUDGE_M = 0.005;
 
@@ -141,6 +144,8 @@ export class DepthFeed {
   private beatUnproven = false;
   private sample: DepthSample | null = null;
   private sampleAt = 0;
+  /** What the last sample was read from. */
+  private sounding: DepthReading | null = null;
   private depthKey = "";
   private window: DepthWindowFact | null = null;
   /** The tide that the ground was last judged on. */
@@ -257,15 +262,22 @@ export class DepthFeed {
       if (!noBoat) this.hub.boatKnown(c.m);
     }
     const { depth, differ } = leastSounding(snapshot, this.params);
-    const isBarred = differ && this.hub.watch.sounder && this.sounder.arm === "pending";
+    const awaitsOther = this.awaitsOther(c, depth);
+    const isBarred = (differ || awaitsOther) && this.hub.watch.sounder && this.sounder.arm === "pending";
     this.differSinceM = isBarred ? (this.differSinceM ?? c.m) : null;
-    this.takeDepth(c, depth);
+    if (!awaitsOther) this.takeDepth(c, depth);
     if (judged) this.takePosition(c, judged, snapshot.motion ?? null);
     else if (this.fix) {
       this.fixKey = "";
       this.fix = null;
       this.judgeBoth(c);
     }
+  }
+
+  /** Between two words of a sounder that sees a shoal, one that is stuck must not end the alarm, or arm it anew. */
+  private awaitsOther({ m }: StepClock, reading: DepthReading | undefined): boolean {
+    if (!reading || !this.sounding || this.sounder.arm === "armed" || m - this.sampleAt >= SELDOM_MS) return false;
+    return seesDeeper(reading, this.sounding, this.params);
   }
 
   private takeDepth(c: StepClock, reading: DepthReading | undefined): void {
@@ -280,6 +292,7 @@ export class DepthFeed {
     const sample = nextSample(reading, c.t, this.sample);
     if (!sample) return;
     this.sample = sample;
+    this.sounding = reading;
     this.sampleAt = c.m - (c.t - sample.time);
     if (this.hub.watch.sounder) this.hub.sounderBeat(this.sampleAt, sample.time);
     this.judgeSounder(c);

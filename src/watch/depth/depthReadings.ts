@@ -2,7 +2,7 @@
 import type { DepthParams } from "../../compute/depthAlarmSettings.ts";
 import { type DepthSounding, sounderClearanceM } from "../../compute/sounderAlarm.ts";
 import type { LatLon } from "../../geo.ts";
-import type { DepthReading, InstrumentSnapshot, MotionReading } from "../../nmea/reading.ts";
+import { type DepthReading, type InstrumentSnapshot, type MotionReading, receiverKey } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import { keelDraftM } from "../../settings/boatParams.ts";
@@ -57,15 +57,24 @@ export function nextFix(position: BoatPosition, t: number, held: DepthFix | null
 /** Clearances of two sounders that differ by more than this are not of one bottom. */
 const DIFFER_M = 1;
 
+const clearanceM = (sounding: DepthReading, { draft, transducerDepth }: DepthParams): number =>
+  sounderClearanceM(sounding, keelDraftM({ draft }), transducerDepth);
+
+/** Whether another sounder than that one sees a bottom far below it. */
+export function seesDeeper(sounding: DepthReading, other: DepthReading, params: DepthParams): boolean {
+  const isSame = receiverKey(sounding.sender, sounding.talker) === receiverKey(other.sender, other.talker);
+  return !isSame && clearanceM(sounding, params) - clearanceM(other, params) > DIFFER_M;
+}
+
 /** The sounding of the least water under the keel, and whether the sounders see different bottoms. */
 export function leastSounding(
   { depth, soundings = [] }: InstrumentSnapshot,
-  { draft, transducerDepth }: DepthParams,
+  params: DepthParams,
 ): { readonly depth: DepthReading | undefined; readonly differ: boolean } {
   let least = { depth: soundings[0] ?? depth, clearM: Number.POSITIVE_INFINITY };
   let mostM = Number.NEGATIVE_INFINITY;
   for (const sounding of soundings) {
-    const clearM = sounderClearanceM(sounding, keelDraftM({ draft }), transducerDepth);
+    const clearM = clearanceM(sounding, params);
     if (clearM < least.clearM) least = { depth: sounding, clearM };
     mostM = Math.max(mostM, clearM);
   }
