@@ -202,10 +202,10 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
 
 /** What is said about the watch itself, and who is told of it. */
 function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
-  const { layout, positions, status, toaster } = screen;
+  const { layout, positions, status } = screen;
   const { core, audio, sound } = screen.watch;
-  const say = (words: string) => void toaster.show(words, { tone: "warn" });
-  const host = nativeHost === null ? pageHostFor(core.where) : new PhonePageHost(nativeHost, core, say);
+  const refused = (words: string | null) => status.show("phone-watch", words, "error");
+  const host = nativeHost === null ? pageHostFor(core.where) : new PhonePageHost(nativeHost, core, refused);
   new WatchGapLine({ host, watch, status, texts: deviceTexts }).follow(core);
   new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
   const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isWatching(core) });

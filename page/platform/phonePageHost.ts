@@ -37,21 +37,34 @@ export function watchBody({ anchor, grounding, sounder }: HeldWatches, isAlarmOn
   return t(isBoth ? "anchorConsole.backgroundBoth" : "anchorConsole.backgroundDepth", { app: "Quillomarn" });
 }
 
+/** A phone that refused is asked again this often: what it lacked may be there by now. */
+const ASK_AGAIN_MS = 15_000;
+
 type Core = Pick<CoreHandle, "onWatchState">;
 
 export class PhonePageHost implements PageHost {
   readonly isBackgroundCapable = true;
   ownsAnchorWatch = false;
   private readonly host: Pick<NativeHost, "call">;
-  private readonly say: (words: string) => void;
+  private readonly say: (words: string | null) => void;
   private readonly confirmed = new Listeners<void>();
+  private state: WatchState | undefined;
   /** What the phone was last asked to hold. */
   private asked = "";
+  private again: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(host: Pick<NativeHost, "call">, core: Core, say: (words: string) => void) {
+  /** `say`: why the phone does not hold the watch that is set, or null. */
+  constructor(host: Pick<NativeHost, "call">, core: Core, say: (words: string | null) => void) {
     this.host = host;
     this.say = say;
-    core.onWatchState((state) => void this.follow(state));
+    core.onWatchState((state) => {
+      this.state = state;
+      void this.follow();
+    });
+    // The user comes back from the phone's settings.
+    document.addEventListener("visibilitychange", () => {
+      if (document.visibilityState === "visible") this.askAgain();
+    });
   }
 
   /** The core's own state tells of every watch, also of those without an anchor. */
@@ -76,7 +89,8 @@ export class PhonePageHost implements PageHost {
     return entries;
   }
 
-  private async follow({ armed, anchorAlarmOn = true }: WatchState): Promise<void> {
+  private async follow(): Promise<void> {
+    const { armed, anchorAlarmOn = true } = this.state ?? {};
     if (armed === undefined) return;
     const { anchor, grounding, sounder, source, sourceKey } = armed;
     const watch: PhoneCalls["watch.arm"] = {
@@ -88,17 +102,36 @@ export class PhonePageHost implements PageHost {
     const text = isWatching ? JSON.stringify(watch) : "";
     if (text === this.asked) return;
     this.asked = text;
+    this.forgetRefusal();
     try {
       await this.host.call(isWatching ? "watch.arm" : "watch.disarm", isWatching ? { ...watch } : {});
     } catch (error) {
       // A newer wish has its own answer.
       if (this.asked !== text) return;
       this.ownsAnchorWatch = false;
-      if (isWatching) this.say(armRefusal(error));
+      if (isWatching) this.refused(armRefusal(error));
       return;
     }
     if (this.asked !== text) return;
+    this.say(null);
     this.ownsAnchorWatch = anchor;
     if (anchor) this.confirmed.tell();
+  }
+
+  private refused(words: string): void {
+    this.say(words);
+    this.again = setTimeout(() => this.askAgain(), ASK_AGAIN_MS);
+  }
+
+  private askAgain(): void {
+    if (this.again === undefined) return;
+    this.forgetRefusal();
+    this.asked = "";
+    void this.follow();
+  }
+
+  private forgetRefusal(): void {
+    clearTimeout(this.again);
+    this.again = undefined;
   }
 }

@@ -47,7 +47,9 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
     const host = open();
     const core = phoneCore(host);
     const refusals: string[] = [];
-    const pageHost = new PhonePageHost(host, core, (words) => refusals.push(words));
+    const pageHost = new PhonePageHost(host, core, (words) => {
+      if (words !== null) refusals.push(words);
+    });
     const position = vi.fn();
     followPhonePosition(host, position);
     await vi.waitFor(() => expect(position).toHaveBeenCalledWith(expect.objectContaining(ANCHOR)), SOON);
