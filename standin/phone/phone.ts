@@ -123,7 +123,7 @@ export class Phone {
       random: (count: number) => randomBytes(count),
     });
     this.logs = new PhoneLogs({ ask: this.askLog, folder: join(folder, "logs"), clock, warn: say });
-    this.track = new PhoneTrack({ ask: this.askLog, folder: join(folder, "track"), now: () => clock.now() });
+    this.track = new PhoneTrack({ ask: this.askLog, folder: join(folder, "track"), now: () => clock.now(), warn: say });
     const receive = (raw: object) => this.tell(raw);
     this.host = this.newHost();
     this.networks = this.newNetworks();

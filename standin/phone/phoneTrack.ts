@@ -1,23 +1,28 @@
 // What a phone records of the track while no page is there: positions and instrument rows, for the page to take over.
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { errorMessage } from "../../src/errorMessage.ts";
 import { type JsonRecord, listOf } from "../../src/json.ts";
 import type { TrackRows } from "../../src/native/phone/phoneMessages.ts";
 import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
 
 /** The most that the page takes at a time. */
 const PART_CHARS = 256 * 1024;
+/** One for each day. They are counted, not aged: a clock that was wrong for a moment must not make them old. */
+const FILES_MAX = LOG_LIMITS.keepMs / 86_400_000 + 1;
 
 export interface PhoneTrackOptions {
   /** The log policy. */
   readonly ask: (request: JsonRecord) => unknown;
   readonly folder: string;
   readonly now: () => number;
+  readonly warn: (words: string) => void;
 }
 
 export class PhoneTrack {
   private readonly options: PhoneTrackOptions;
-  private day = "";
+  /** The one that is written, or the empty text. */
+  private file = "";
 
   constructor(options: PhoneTrackOptions) {
     this.options = options;
@@ -37,35 +42,46 @@ export class PhoneTrack {
 
   /** What was written behind a mark, which an earlier answer gave. */
   rows(mark: string | null): TrackRows {
-    const [markedDay = "", at = "0"] = mark?.split(" ") ?? [];
-    const days = this.days().filter((day) => day >= markedDay);
-    const [day = markedDay] = days;
-    const from = day === markedDay ? Number(at) : 0;
-    const text = days.length === 0 ? "" : readFileSync(join(this.options.folder, day), "utf8");
+    const [marked = "", at = "0"] = mark?.split(" ") ?? [];
+    const all = this.files();
+    // Of a file that is gone, all others are newer.
+    const found = all.indexOf(marked);
+    const [file, next] = all.slice(Math.max(0, found));
+    if (file === undefined) return { lines: [], mark: "", more: false };
+    const from = found < 0 ? 0 : Number(at);
+    const text = readFileSync(join(this.options.folder, file), "utf8");
     const cut = text.lastIndexOf("\n", from + PART_CHARS) + 1;
     const end = Math.max(from, cut);
     const lines = text.slice(from, end).split("\n").slice(0, -1);
-    const isDone = end >= text.length && days.length <= 1;
-    // The next day's file begins at its beginning.
-    const next = end >= text.length ? days[1] : undefined;
-    return { lines, mark: next === undefined ? `${day} ${end}` : `${next} 0`, more: !isDone };
+    const isRead = end >= text.length;
+    const isNext = isRead && next !== undefined;
+    return { lines, mark: isNext ? `${next} 0` : `${file} ${end}`, more: isNext || !isRead };
   }
 
+  /** A track that cannot be written never stops the watch. */
   private append(lines: readonly string[]): void {
     if (lines.length === 0) return;
-    const { folder, now } = this.options;
-    const day = new Date(now()).toISOString().slice(0, 10);
-    if (day !== this.day) this.forgetOld();
-    this.day = day;
-    appendFileSync(join(folder, day), `${lines.join("\n")}\n`, { mode: 0o600 });
+    const { folder, warn } = this.options;
+    try {
+      appendFileSync(join(folder, this.fileOfToday()), `${lines.join("\n")}\n`, { mode: 0o600 });
+    } catch (error) {
+      warn(`the track was not written: ${errorMessage(error)}`);
+    }
   }
 
-  private forgetOld(): void {
-    const oldest = new Date(this.options.now() - LOG_LIMITS.keepMs).toISOString().slice(0, 10);
-    for (const day of this.days()) if (day < oldest) rmSync(join(this.options.folder, day));
+  /** Always the newest one, also after the clock was set back: the page has read the others. */
+  private fileOfToday(): string {
+    const day = new Date(this.options.now()).toISOString().slice(0, 10);
+    if (this.file.endsWith(`-${day}`)) return this.file;
+    const files = this.files();
+    const last = files.at(-1) ?? "";
+    const number = Number.parseInt(last, 10) || 0;
+    this.file = last.endsWith(`-${day}`) ? last : `${String(number + 1).padStart(6, "0")}-${day}`;
+    for (const old of files.slice(0, -FILES_MAX)) rmSync(join(this.options.folder, old));
+    return this.file;
   }
 
-  private days(): string[] {
+  private files(): string[] {
     return readdirSync(this.options.folder).sort();
   }
 }
