@@ -23,7 +23,8 @@ export function openWatch(): PageWatch {
   const speaker = new Speaker();
   const audio = new AlarmAudio(speaker);
   const sound = new WatchSound(core, audio, service);
-  new SpeechBridge(core, speaker);
+  // A phone's host speaks itself, also while no page is there.
+  if (core.where !== "phone") new SpeechBridge(core, speaker);
   void tellBattery(core);
   return { core, service, audio, sound, speaker };
 }

@@ -10,6 +10,7 @@ import type { StreamEvent, StreamRequest } from "../../src/native/streams/stream
 import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
 import { PhoneDevices } from "./phoneDevices.ts";
+import { PhoneVoice } from "./phoneVoice.ts";
 
 export interface PhoneRequestOptions {
   readonly timers: HostTimers;
@@ -39,7 +40,7 @@ const NOT_THE_PHONES: ReadonlySet<unknown> = new Set([
   "crew-silence",
   "notify-clear",
 ]);
-const TOLD: ReadonlySet<unknown> = new Set(["notify", "notice", "ring", "speak", "call-notify"]);
+const TOLD: ReadonlySet<unknown> = new Set(["notify", "notice", "ring", "call-notify"]);
 
 export class PhoneRequests {
   private readonly options: PhoneRequestOptions;
@@ -47,6 +48,7 @@ export class PhoneRequests {
   private readonly streams: NodeStreams;
   private readonly devices: PhoneDevices;
   private readonly crewLine: CrewLineOfCore;
+  private readonly voice: PhoneVoice;
 
   constructor(options: PhoneRequestOptions) {
     this.options = options;
@@ -60,6 +62,7 @@ export class PhoneRequests {
       ...{ http: nodeHttpClient, openSocket: nodeSocketOpener, timers, warn: say },
       crewLine: this.crewLine,
     });
+    this.voice = new PhoneVoice({ timers, say, receive });
     const emit = (event: StreamEvent) => receive({ kind: "stream", ...event });
     this.streams = new NodeStreams(emit, () => false);
     this.devices = new PhoneDevices({ timers, emit, sentences: options.sentences ?? (() => []) });
@@ -71,6 +74,7 @@ export class PhoneRequests {
     const { receive, location, internet } = this.options;
     if (OVER_THE_NETWORK.has(kind)) this.web.perform([request as unknown as CoreRequest], receive);
     else if (kind === "stream") this.stream(request as unknown as StreamRequest);
+    else if (kind === "speak") this.voice.perform(request);
     else if (kind === "location") location(request);
     else if (kind === "internet") internet(request.needed === true);
     else if (kind === "instrument-state") this.tellInstruments(request);
@@ -83,6 +87,7 @@ export class PhoneRequests {
     this.streams.closeAll();
     this.devices.closeAll();
     this.crewLine.close();
+    this.voice.end();
   }
 
   private stream(request: StreamRequest): void {
