@@ -49,8 +49,8 @@ export class PhonePageHost implements PageHost {
   private readonly say: (words: string | null) => void;
   private readonly confirmed = new Listeners<void>();
   private state: WatchState | undefined;
-  /** What the phone was last asked to hold. */
-  private asked = "";
+  /** What the phone was last asked to hold; the empty text for nothing. It may hold more than an earlier page left it. */
+  private asked: string | undefined;
   private again: ReturnType<typeof setTimeout> | undefined;
 
   /** `say`: why the phone does not hold the watch that is set, or null. */
@@ -126,7 +126,7 @@ export class PhonePageHost implements PageHost {
   private askAgain(): void {
     if (this.again === undefined) return;
     this.forgetRefusal();
-    this.asked = "";
+    this.asked = undefined;
     void this.follow();
   }
 

@@ -79,6 +79,22 @@ it("watches with its page closed, and sounds through sick engines", { timeout: 1
   expect(phone.isWatching).toBe(false);
 });
 
+it("says the depth without its page, and not under an alarm", { timeout: 120_000 }, () => {
+  phone.instruments({ transport: "usb" });
+  phone.pageInput({ kind: "command", cmd: { type: "speech.configure", source: "depth" } });
+  seconds(40);
+  expect(heard(/^says/).slice(0, 2)).toEqual(["says: seven point nine", "says: seven point nine"]);
+  const toPage: unknown[] = [];
+  phone.onPage = (_, data) => toPage.push(recordOf(recordOf(recordOf(data).out).sound).tone);
+  metresNorth = 90;
+  seconds(10);
+  heard(/♪/);
+  seconds(30);
+  expect(heard(/^says/)).toEqual([]);
+  // A call on the page gives way to the siren.
+  expect(toPage).toContain("siren");
+});
+
 it("sounds on through a killed engine though its store is full", { timeout: 120_000 }, () => {
   phone.command("full");
   metresNorth = 90;
@@ -178,6 +194,14 @@ it("says what stopped when it may not watch by itself, and its tape holds every 
     expect.stringMatching(/^♪ notice: The anchor watch stopped · Quillomarn was updated/),
   ]);
   expect(phone.isWatching).toBe(false);
+  seconds(10);
+  phone.command("reboot");
+  expect(heard(/notice/)).toEqual([
+    expect.stringMatching(/^♪ notice: The anchor watch stopped · This device restarted/),
+  ]);
+  seconds(10);
+  expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBeNull();
+  expect(heard(/notice/)).toEqual(["the notice is gone"]);
   expect(heard(/a log was not written/)).toEqual([]);
   const [tape = ""] = readdirSync(join(folder, "logs/tape"));
   const reader = new WatchTapeReader();

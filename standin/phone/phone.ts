@@ -98,6 +98,8 @@ export class Phone {
   /** What the core would not ask for again, by kind. */
   private readonly facts = new Map<string, object>();
   private held = NOTHING_HELD;
+  /** The last start could not go on with what was running. Its record stands until the page tells what is watched now. */
+  private hasStopped = false;
   /** What the instruments' stream connects to. */
   private source: JsonRecord | null = null;
   private gps: GpsState = "on";
@@ -213,6 +215,7 @@ export class Phone {
     });
     const refusal = asText(plan.refuse);
     if (refusal !== null) return refusal;
+    this.goOn();
     this.hold({ ...watch, anchor: plan.anchor === true, alarmOff: this.last?.state.anchorAlarmOn === false });
     this.alarm.armed();
     return null;
@@ -227,6 +230,7 @@ export class Phone {
   }
 
   disarm(): void {
+    this.goOn();
     this.hold(NOTHING_HELD);
   }
 
@@ -368,7 +372,7 @@ export class Phone {
     return { ...source, kind: "stream", op: "start" };
   }
 
-  private planAfter(event: "boot" | "update" | "refused"): JsonRecord {
+  private planAfter(event: "boot" | "update" | "refused" | "restored"): JsonRecord {
     const { locationAllowed, store } = this;
     const locationAlways = locationAllowed === "always";
     const [running, snapshot] = [store.get(RUNNING_KEY), store.get(SNAPSHOT_KV)];
@@ -382,6 +386,7 @@ export class Phone {
       const watch = arm as unknown as RunningWatch;
       this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
     }
+    this.hasStopped = isRecord(notice);
     if (isRecord(notice)) {
       const rings = notice.chime === true ? "♪ " : "";
       this.options.say(`${rings}notice: ${String(notice.title)} · ${String(notice.text)}`);
@@ -390,6 +395,13 @@ export class Phone {
     this.host.start();
     this.networks.wifi("on");
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
+  }
+
+  /** The page has the watches again. */
+  private goOn(): void {
+    if (!this.hasStopped) return;
+    this.hasStopped = false;
+    if (this.planAfter("restored").clear === true) this.options.say("the notice is gone");
   }
 
   private reboot(event: "boot" | "update"): void {
@@ -430,7 +442,7 @@ export class Phone {
     };
     // The core keeps it for the phone's own restart.
     const watch = this.isWatching ? { ...held, source: source ?? "", sourceKey: sourceKey ?? "" } : null;
-    const running = { watch, tracking, instruments };
+    const running = this.hasStopped ? null : { watch, tracking, instruments };
     return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
   }
 
@@ -502,9 +514,9 @@ export class Phone {
     if (isNews || requests.length > 0) this.toPage({ ...output, state: {}, requests });
   }
 
-  /** The phone itself sounds, and keeps the log. */
+  /** The phone itself keeps the log. It sounds by itself too, but a call on the page must give way to it. */
   private toPage(output: object): void {
-    this.onPage(CORE_EVENT, { type: "out", out: { ...output, sound: null, log: [] } });
+    this.onPage(CORE_EVENT, { type: "out", out: { ...output, log: [] } });
   }
 
   private row(row: JsonRecord): void {

@@ -116,7 +116,7 @@ export class PhonePage {
     if (type === "input") phone.pageInput(input);
     else if (type === "ping") send({ type: "pong", id });
     else if (type === "init" && phone.lastOutput) {
-      send({ type: "out", out: { ...phone.lastOutput, sound: null, requests: [], log: [] } });
+      send({ type: "out", out: { ...phone.lastOutput, requests: [], log: [] } });
     }
   }
 
