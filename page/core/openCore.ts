@@ -1,5 +1,4 @@
 // Finds the watch core where this page runs: in the phone's own program, beside the desktop's service, or in a worker.
-import { t } from "../../src/i18n/index.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import type { CoreHandle } from "./coreHandle.ts";
@@ -7,7 +6,7 @@ import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
 import { LinkedCore } from "./linkedCore.ts";
 import { phoneCore } from "./phoneCore.ts";
 import { openService, type ServiceBridge } from "./serviceBridge.ts";
-import { silentOutput } from "./silentCore.ts";
+import { presentSilence } from "./silentCore.ts";
 import { holdWatch } from "./watchLock.ts";
 import { markedWatch } from "./watchMark.ts";
 
@@ -39,9 +38,7 @@ export function coreOfService(service: ServiceBridge): OpenCore {
     const sinceM = performance.now();
     clearInterval(telling);
     telling = setInterval(() => {
-      const silentS = Math.round((performance.now() - sinceM) / 1000);
-      if (last === undefined) core.stand({ state: "starting", silentS });
-      else core.present(cutOff(last, silentS));
+      presentSilence(core, last, Math.round((performance.now() - sinceM) / 1000));
     }, SILENCE_TOLD_MS);
   };
   tellSilence();
@@ -55,9 +52,4 @@ export function coreOfService(service: ServiceBridge): OpenCore {
   // The sign-in gate may have heard the whole state already, and asked for nothing since.
   service.toCore({ type: "init" });
   return { core, service };
-}
-
-function cutOff(last: CoreOutput, silentS: number): CoreOutput {
-  const sound = last.sound?.once ? null : last.sound;
-  return { ...silentOutput(last, t("core.coreLagLine", { s: silentS })), sound };
 }

@@ -160,6 +160,11 @@ export class Phone {
     return recordOf(parseJson(this.host.state));
   }
 
+  /** Its engine runs. */
+  get hasCore(): boolean {
+    return this.host.runs;
+  }
+
   /** The phone holds a watch. */
   get isWatching(): boolean {
     return this.held.anchor || this.held.grounding || this.held.sounder;

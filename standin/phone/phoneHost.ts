@@ -65,6 +65,10 @@ export class PhoneHost {
     this.options = options;
   }
 
+  get runs(): boolean {
+    return this.loop !== undefined;
+  }
+
   start(): void {
     this.open(null, null);
   }

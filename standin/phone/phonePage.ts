@@ -114,8 +114,9 @@ export class PhonePage {
     const { phone } = this;
     const send = (value: object) => socket.send(JSON.stringify({ event: CORE_EVENT, value }));
     if (type === "input") phone.pageInput(input);
-    else if (type === "ping") send({ type: "pong", id });
-    else if (type === "init" && phone.lastOutput) {
+    else if (type === "ping") {
+      if (phone.hasCore) send({ type: "pong", id });
+    } else if (type === "init" && phone.lastOutput) {
       send({ type: "out", out: { ...phone.lastOutput, requests: [], log: [] } });
     }
   }

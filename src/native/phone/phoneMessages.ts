@@ -16,7 +16,7 @@ export interface PhoneWatch {
 
 /** What the page asks, by method. */
 export interface PhoneCalls {
-  /** Answered by events of the name `CORE_EVENT`. */
+  /** Answered by events of the name `CORE_EVENT`. A ping is answered only while the core's engine runs. */
   readonly "core.send": PageToCore;
   /** Fails with an `ArmRefusal` as its error's code. */
   readonly "watch.arm": PhoneWatch;
