@@ -85,6 +85,8 @@ const NOTHING_HELD: HeldWatch = {
 export class Phone {
   /** Hears what the page is told, by the event's name. */
   onPage: (event: string, data: object) => void = () => {};
+  /** Its programs end, and the page with them. */
+  onRestart: () => void = () => {};
   private readonly options: PhoneOptions;
   private readonly store: PhoneStore;
   private readonly askLog: (request: JsonRecord) => unknown;
@@ -411,11 +413,13 @@ export class Phone {
 
   private reboot(event: "boot" | "update"): void {
     const { programs } = this.options;
+    this.onRestart();
     this.host.close();
     this.requests.close();
     this.facts.clear();
     this.last = undefined;
     this.held = NOTHING_HELD;
+    this.isFront = false;
     this.guard = programs.loss();
     this.alarm = this.newAlarm();
     this.networks.close();

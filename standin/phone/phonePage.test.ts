@@ -38,8 +38,9 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
     phone,
     phoneCalls(phone, madeFolder(), (words) => said.push(words)),
   );
+  const reload = vi.fn();
   const open = (): NativeHost => {
-    const global = { WebSocket, quillomarnPhone: undefined };
+    const global = { WebSocket, location: { reload }, quillomarnPhone: undefined };
     runInNewContext(script, global);
     return global.quillomarnPhone as unknown as NativeHost;
   };
@@ -57,22 +58,29 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
     await vi.waitFor(() => expect(pageHost.ownsAnchorWatch).toBe(true), SOON);
     expect(phone.isWatching).toBe(true);
 
-    // Another page finds the watch as it stands.
-    const next = phoneCore(open());
+    // A phone that may not go on by itself does so when its page opens again.
+    phone.command("location open");
+    phone.command("reboot");
+    expect(phone.isWatching).toBe(false);
+    await vi.waitFor(() => expect(reload).toHaveBeenCalled(), SOON);
+    const again = open();
+    const next = phoneCore(again);
+    const nextHost = new PhonePageHost(again, next, () => {});
     await vi.waitFor(() => expect(next.watchState?.drag?.anchor).toMatchObject(ANCHOR), SOON);
+    await vi.waitFor(() => expect(phone.isWatching).toBe(true), SOON);
     next.command({ type: "anchor.raise" });
     await vi.waitFor(() => expect(phone.isWatching).toBe(false), SOON);
 
     // What happened without a page stands in the phone's log.
-    keepLogWithHost(host);
+    keepLogWithHost(again);
     logAlarmRow("made-row", "web", { n: 1 });
     await vi.waitFor(async () => {
-      const kinds = (await pageHost.readAlarmLogEntries(0)).map(({ kind }) => kind);
+      const kinds = (await nextHost.readAlarmLogEntries(0)).map(({ kind }) => kind);
       expect(kinds).toEqual(expect.arrayContaining(["anchor-watch", "made-row"]));
     }, SOON);
-    await shareFile({ text: "a track", mime: "text/plain", name: "track.gpx", title: "Track" }, host);
+    await shareFile({ text: "a track", mime: "text/plain", name: "track.gpx", title: "Track" }, again);
     expect(said.at(-1)).toMatch(/^shared: Track, .*track\.gpx$/);
-    await expect(host.call("camera.open")).rejects.toMatchObject({ code: "UNIMPLEMENTED" });
+    await expect(again.call("camera.open")).rejects.toMatchObject({ code: "UNIMPLEMENTED" });
     expect(refusals).toEqual([]);
   } finally {
     page.close();

@@ -20,7 +20,8 @@ const ANSWER_MAX_BYTES = 4 * 1024 * 1024;
 const bridge = (address: string) => `(() => {
   const socket = new WebSocket(${JSON.stringify(address)});
   const opened = new Promise((resolve, reject) => { socket.onopen = resolve; socket.onerror = reject; });
-  opened.catch(() => {});
+  // The phone has restarted, and somebody opens the page again.
+  opened.then(() => { socket.onclose = () => location.reload(); }, () => {});
   const calls = new Map();
   const hearers = [];
   socket.onmessage = ({ data }) => {
@@ -58,6 +59,7 @@ export class PhonePage {
     this.calls = calls;
     this.server = server;
     phone.onPage = (event, data) => this.tell(event, data);
+    phone.onRestart = () => this.end();
     server.on("connection", (socket) => this.join(socket));
   }
 
@@ -75,8 +77,12 @@ export class PhonePage {
   }
 
   close(): void {
-    for (const socket of this.server.clients) socket.terminate();
+    this.end();
     this.server.close();
+  }
+
+  private end(): void {
+    for (const socket of this.server.clients) socket.terminate();
   }
 
   private join(socket: WebSocket): void {
