@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { beforeAll, beforeEach, expect, it } from "vitest";
 import { openSlotFiles } from "../../node/fdFile.ts";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
+import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import { recordOf } from "../../src/json.ts";
 import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
 import { WatchTapeReader } from "../../src/watch/host/log/watchTape.ts";
@@ -228,6 +229,44 @@ it.each([
   phone = openPhone();
   seconds(5);
   expect(heard(/♪|lost/)).toEqual(expect.arrayContaining(["♪ chime", "the core lost the anchor"]));
+  expect(phone.sounds).toBe("chime");
+  // Nobody has looked since.
+  phone.command("reboot");
+  seconds(5);
+  expect(heard(/♪|core lost/)).toEqual(["♪ chime", "the core lost the anchor"]);
+});
+
+it("rings when its disk no longer gives back what was watched", { timeout: 120_000 }, () => {
+  phone.close();
+  const store = new PhoneStore(openSlotFiles(join(folder, "store")), clock);
+  // A short one is held in memory.
+  store.put(SNAPSHOT_KV, JSON.stringify({ version: "x".repeat(100_000) }));
+  store.close();
+  said = [];
+  let fails = false;
+  const openFiles = (at: string) => {
+    const slots = openSlotFiles(at);
+    const read = (file: SlotFile) => (buffer: Uint8Array, from: number) => (fails ? 0 : file.read(buffer, from));
+    const [a, b] = slots.files;
+    return {
+      ...slots,
+      files: [
+        { ...a, read: read(a) },
+        { ...b, read: read(b) },
+      ] as const,
+    };
+  };
+  const log: PhonePrograms["log"] = (store) => {
+    fails = true;
+    return programs.log(store);
+  };
+  phone = new Phone({
+    ...{ programs: { ...programs, log }, folder, openFiles, clock, timers: clock },
+    place: () => ANCHOR,
+    say,
+  });
+  seconds(5);
+  expect(heard(/♪|shell-lost/)).toEqual([expect.stringContaining("shell-lost"), "♪ chime"]);
 });
 
 it("rings when no core ever speaks, and says what was watched", { timeout: 120_000 }, () => {

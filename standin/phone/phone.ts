@@ -200,6 +200,7 @@ export class Phone {
   front(isFront: boolean): void {
     if (this.isFront === isFront) return;
     this.isFront = isFront;
+    if (isFront) this.alarm.seen();
     // The page records while it is in front.
     this.track.instruments({ op: isFront ? "flush" : "reset" });
     this.tell({ kind: "ui", state: isFront ? "attached" : "gone" });
@@ -380,10 +381,18 @@ export class Phone {
   }
 
   private planAfter(event: "boot" | "update" | "refused" | "restored"): JsonRecord {
-    const { locationAllowed, store } = this;
-    const locationAlways = locationAllowed === "always";
-    const [running, snapshot] = [store.get(RUNNING_KEY), store.get(SNAPSHOT_KV)];
+    const locationAlways = this.locationAllowed === "always";
+    const [running, snapshot] = [RUNNING_KEY, SNAPSHOT_KV].map((key) => this.kept(key));
     return recordOf(this.askLog({ op: "system", event, running, snapshot, locationAlways }));
+  }
+
+  /** What the store has and cannot read is a record that says nothing, not one that is absent. */
+  private kept(key: string): string | null {
+    try {
+      return this.store.get(key);
+    } catch {
+      return "?";
+    }
   }
 
   /** The watch goes on from what was running where the phone may, and the core from its own record. */
@@ -502,6 +511,8 @@ export class Phone {
     const end = this.alarm.output(output, this.last.state);
     if (end !== null) {
       this.options.say(end === "core-raised" ? "the anchor was raised" : "the core lost the anchor");
+      // The next start rings for it as well.
+      if (end === "core-lost") this.hasStopped = true;
       this.hold({ ...this.held, anchor: false, alarmOff: false });
     } else if (this.held.anchor && this.held.alarmOff === anchorAlarmOn) {
       this.held = { ...this.held, alarmOff: !anchorAlarmOn };

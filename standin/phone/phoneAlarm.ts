@@ -1,7 +1,11 @@
 // What a phone sounds and shows: of the core's words those that the guard lets through, and its own when the core is lost.
 import { asText, isRecord, type JsonRecord, recordOf } from "../../src/json.ts";
 import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
+import type { AlarmSound } from "../../src/watch/present/alarmSound.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
+
+/** A tone that plays once is not cut short by an output that has none. */
+const ONCE_MS = 8000;
 
 export interface PhoneAlarmOptions {
   /** The watch-loss guard. */
@@ -19,6 +23,9 @@ export class PhoneAlarm {
   private last: Pick<CoreOutput, "alarm" | "sound" | "watchLine"> | undefined;
   private heardM: number;
   private anchorActive = false;
+  /** The core lost the anchor, and nobody has looked at the page since. */
+  private isAnchorLost = false;
+  private onceUntilM = 0;
   private shown = "";
 
   constructor(options: PhoneAlarmOptions) {
@@ -48,13 +55,22 @@ export class PhoneAlarm {
     const { anchorActive } = this;
     const watch = { anchorActive, anchor: drag?.anchor ?? null, raised: drag?.raised === true };
     const { end } = guard({ present: { op: "output", m, dragging: kind === "drag", kind, ...watch } });
-    if (end === "core-lost") this.lost();
-    this.render();
+    if (end === "core-lost") {
+      this.isAnchorLost = true;
+      this.lost();
+    } else this.render();
     return end === "core-raised" || end === "core-lost" ? end : null;
+  }
+
+  /** Somebody looks at the page, which shows what is watched. */
+  seen(): void {
+    this.isAnchorLost = false;
+    this.render();
   }
 
   /** What sounds stops at once, whatever the core does. */
   cut(): void {
+    this.onceUntilM = 0;
     this.options.guard({ present: { op: "cut", kind: this.last?.alarm?.kind ?? null } });
     this.render();
   }
@@ -71,20 +87,34 @@ export class PhoneAlarm {
       return;
     }
     const isPresented = play === "presented";
-    this.sound(isPresented ? (last?.sound?.tone ?? "") : "");
+    this.sound(isPresented ? last?.sound : null);
+    if (this.isAnchorLost && !isPresented) {
+      this.showLost();
+      return;
+    }
     const line = stale ? asText(guard({}).watchLine) : last?.watchLine;
     this.show(isPresented ? recordOf(last?.alarm) : {}, line);
   }
 
   /** Nobody watches any more. */
   private lost(): void {
-    const { alarm, sound, watchLine } = this.options.guard({});
-    this.sound(asText(recordOf(sound).tone) ?? "chime");
+    const { sound } = this.options.guard({});
+    this.sound({ tone: "chime", once: true, ...recordOf(sound) });
+    this.showLost();
+  }
+
+  private showLost(): void {
+    const { alarm, watchLine } = this.options.guard({});
     this.show(isRecord(alarm) ? alarm : this.options.lostWords(), asText(watchLine));
   }
 
-  private sound(tone: string): void {
-    if (tone !== this.sounds) this.options.say(tone === "" ? "♪ quiet" : `♪ ${tone}`);
+  private sound(sound: JsonRecord | Pick<AlarmSound, "tone" | "once"> | null | undefined): void {
+    const { clock, say } = this.options;
+    const tone = asText(sound?.tone) ?? "";
+    const m = clock.mono();
+    if (tone === "" && m < this.onceUntilM) return;
+    this.onceUntilM = sound?.once === true ? m + ONCE_MS : 0;
+    if (tone !== this.sounds) say(tone === "" ? "♪ quiet" : `♪ ${tone}`);
     this.sounds = tone;
   }
 

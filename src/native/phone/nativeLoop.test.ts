@@ -152,13 +152,15 @@ it("goes on in a new engine with every input but the one that ended the old one"
 });
 
 it.each([
+  ["the store", null, null, 1],
   ["a snapshot", '{"stepCount":', null, 1],
   ["what the snapshot means", '{"stepCount":"?"}', null, 1],
   ["a carry", "{}", '{"queue":[', 1],
   ["a carry of another build", "{}", '{"queue":7}', 1],
   ["nothing", "{}", null, 0],
 ])("watches on when it cannot read %s", (_, snapshot, carry, lost) => {
-  store.set(SNAPSHOT_KV, snapshot);
+  if (snapshot !== null) store.set(SNAPSHOT_KV, snapshot);
+  else store.get = () => expect.unreachable("a bad sector");
   drain(open(carry), entries(command("a")), TURN_START);
   expect(kinds()).toEqual(["wake", "a"]);
   expect(said("watch-core-shell-lost")).toHaveLength(lost);

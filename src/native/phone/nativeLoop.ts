@@ -50,17 +50,14 @@ class Loop implements NativeLoop {
     this.io = io;
     const death = deathText === null ? undefined : recordOf(parseJson(deathText));
     if (death !== undefined) this.logDeath(death);
-    const stored = io.kvGet(SNAPSHOT_KV);
-    const snapshot = parseJson(stored);
+    const snapshot = this.readSnapshot();
     const carry = carryText ? parseJson(carryText) : null;
-    if (stored && !isRecord(snapshot))
-      this.log("watch-core-shell-lost", { error: "the snapshot is not readable" }, true);
     if (carryText && !isRecord(carry)) this.log("watch-core-shell-lost", { error: "the carry is not readable" }, true);
     const { own, ...rest } = recordOf(carry);
     this.own = listOf(own);
     this.turns = nativeHost({
       config: { version },
-      snapshot: isRecord(snapshot) ? snapshot : null,
+      snapshot,
       host: coreHost(io),
       // Its fields are tried in the opening, which begins anew without it when they do not hold.
       carry: isRecord(carry) ? (rest as unknown as NativeCarry) : null,
@@ -69,7 +66,7 @@ class Loop implements NativeLoop {
       z: io.zone(),
       make,
     });
-    const found = { snapshot: isRecord(snapshot) };
+    const found = { snapshot: snapshot !== null };
     this.log("watch-core-start", found);
     if (death === undefined) return;
     this.log("watch-core-restart", found, true);
@@ -111,6 +108,21 @@ class Loop implements NativeLoop {
 
   failed(): string {
     return this.turns.failed();
+  }
+
+  /** One that cannot be read counts as none: without a core nobody would watch. */
+  private readSnapshot(): JsonRecord | null {
+    let error = "the snapshot is not readable";
+    try {
+      const stored = this.io.kvGet(SNAPSHOT_KV);
+      if (!stored) return null;
+      const snapshot = parseJson(stored);
+      if (isRecord(snapshot)) return snapshot;
+    } catch (thrown) {
+      error = String(thrown);
+    }
+    this.log("watch-core-shell-lost", { error }, true);
+    return null;
   }
 
   private readEntries(raws: string): readonly unknown[] {
