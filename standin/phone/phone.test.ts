@@ -236,6 +236,26 @@ it.each([
   expect(heard(/♪|core lost/)).toEqual(["♪ chime", "the core lost the anchor"]);
 });
 
+it("names a grounding alarm that the core lost, and none that it kept", { timeout: 120_000 }, () => {
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.settings", hullM: 12, groundAlarmMode: "both" } });
+  seconds(5);
+  expect(phone.state.armed).toMatchObject({ grounding: true });
+  expect(phone.arm({ ...WATCH, grounding: true, source: null, sourceKey: null })).toBeNull();
+  seconds(20);
+  said = [];
+  phone.command("reboot");
+  seconds(20);
+  expect(heard(/notice/)).toEqual([]);
+  phone.close();
+  const store = new PhoneStore(openSlotFiles(join(folder, "store")), clock);
+  store.put(SNAPSHOT_KV, "{");
+  store.close();
+  phone = openPhone();
+  seconds(5);
+  expect(heard(/notice/)).toEqual([expect.stringMatching(/^♪ notice: .*grounding alarm/i)]);
+  expect(phone.isWatching).toBe(false);
+});
+
 it("rings when its disk no longer gives back what was watched", { timeout: 120_000 }, () => {
   phone.close();
   const store = new PhoneStore(openSlotFiles(join(folder, "store")), clock);

@@ -402,15 +402,20 @@ export class Phone {
       const watch = arm as unknown as RunningWatch;
       this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
     }
-    this.hasStopped = isRecord(notice);
-    if (isRecord(notice)) {
-      const rings = notice.chime === true ? "♪ " : "";
-      this.options.say(`${rings}notice: ${String(notice.title)} · ${String(notice.text)}`);
-    }
+    this.hasStopped = false;
+    this.notify(notice);
     this.alarm.hold({ ...this.held }, !this.held.alarmOff);
     this.host.start();
     this.networks.wifi("on");
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
+  }
+
+  /** Names what stopped, if anything did. */
+  private notify(notice: unknown): void {
+    if (!isRecord(notice)) return;
+    this.hasStopped = true;
+    const rings = notice.chime === true ? "♪ " : "";
+    this.options.say(`${rings}notice: ${String(notice.title)} · ${String(notice.text)}`);
   }
 
   /** The page has the watches again. */
@@ -506,6 +511,7 @@ export class Phone {
   /** `isNews`: what sounds or is shown changed. */
   private output(output: CoreOutput, isNews: boolean): void {
     const before = [this.isTracking, this.isInCrew];
+    const isFirst = this.last === undefined;
     this.last = { ...output, state: { ...this.last?.state, ...output.state } };
     const { anchorAlarmOn = true } = this.last.state;
     const end = this.alarm.output(output, this.last.state);
@@ -518,6 +524,7 @@ export class Phone {
       this.held = { ...this.held, alarmOff: !anchorAlarmOn };
       this.tellPower();
     }
+    if (isFirst) this.compareDepthWatches(this.last.state.armed);
     const { record = false, attempt = 0 } = this.last.state.track ?? {};
     if (before[0] !== record || before[1] !== this.isInCrew) this.tellPower();
     if (record && attempt !== this.trackAttempt) this.host.receive({ kind: "track-host", recording: true });
@@ -532,6 +539,14 @@ export class Phone {
     // Events go by themselves, and the state when the loop says so.
     const requests = output.requests.filter(({ kind }) => kind !== "event");
     if (isNews || requests.length > 0) this.toPage({ ...output, state: {}, requests });
+  }
+
+  /** The guard tells of a lost anchor alone. */
+  private compareDepthWatches({ grounding = false, sounder = false }: Partial<HeldWatch> = {}): void {
+    const { held } = this;
+    if ((grounding || !held.grounding) && (sounder || !held.sounder)) return;
+    this.notify(this.planAfter("refused").notice);
+    this.hold({ ...held, grounding: held.grounding && grounding, sounder: held.sounder && sounder });
   }
 
   /** The phone itself keeps the log. It sounds by itself too, but a call on the page must give way to it. */
