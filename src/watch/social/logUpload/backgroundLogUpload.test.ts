@@ -26,6 +26,7 @@ class Phone {
   planUrl = "https://store.example/1";
   losesPuts = false;
   storeAnswers = true;
+  isFull = false;
   sessionMs = 3_600_000;
   core = new BackgroundLogUpload();
   m = 0;
@@ -38,7 +39,7 @@ class Phone {
         if (!this.storeAnswers) throw new Error("the store does not answer");
         return this.kv.get(key);
       },
-      kvPut: (key: string, value?: string | null) => Boolean(this.kv.set(key, value ?? "")),
+      kvPut: (key: string, value?: string | null) => !this.isFull && Boolean(this.kv.set(key, value ?? "")),
       request: (request: CoreRequest) => this.requests.push(request),
       log: (kind: string, fields?: object) => this.rows.push({ kind, ...fields }),
     };
@@ -208,6 +209,20 @@ test("what is heard while the store does not answer counts once it does", () => 
   phone.pass(10);
   phone.settle(1);
   expect(phone.asked).toMatchObject([{ action: "list" }]);
+});
+
+test("sending that was switched off on a full phone stays off after a restart", () => {
+  phone.isFull = true;
+  phone.step({ kind: "command", cmd: { ...POLICY, on: false } });
+  phone.isFull = false;
+  phone.power = { front: true, charging: true };
+  phone.pass(1);
+  phone.die();
+  phone.power = { front: false, charging: true };
+  phone.away();
+  phone.away();
+  phone.settle();
+  expect(phone.asked).toEqual([]);
 });
 
 test("the storage gets the plan's headers and the sum of the bytes", () => {

@@ -80,6 +80,8 @@ type Answer = { readonly value: JsonRecord } | { readonly error: Error };
 export class BackgroundLogUpload {
   /** Undefined: not read yet. */
   private policy: LogUploadPolicy | null | undefined;
+  /** The policy's text, while the store has refused it: after a restart an older one would count again. */
+  private unkept: string | null = null;
   private front: boolean | undefined;
   private awaySinceM: number | null = null;
   private charging: boolean | undefined;
@@ -122,16 +124,23 @@ export class BackgroundLogUpload {
     const { on, owner, url, tapes } = input.cmd;
     const next = { on: on === true, owner: asText(owner) ?? "", url: asText(url) ?? "", tapes: tapes === true };
     const text = JSON.stringify(next);
-    if (text !== JSON.stringify(this.policy)) c.kvPut(LOG_UPLOAD_KV, text);
+    if (text !== JSON.stringify(this.policy)) this.unkept = text;
     // A new record also when it says the same: it ends the run in hand.
     this.policy = next;
+    this.keepPolicy(c);
   }
 
-  private takePower({ m }: PartContext, power: HostPower): void {
+  private keepPolicy(c: PartContext): void {
+    if (this.unkept !== null && c.kvPut(LOG_UPLOAD_KV, this.unkept)) this.unkept = null;
+  }
+
+  private takePower(c: PartContext, power: HostPower): void {
     const front = typeof power.front === "boolean" ? power.front : undefined;
-    if (front !== this.front) this.awaySinceM = front === false ? m : null;
+    const isTurn = front !== this.front;
+    if (isTurn) this.awaySinceM = front === false ? c.m : null;
     this.front = front;
     this.charging = typeof power.charging === "boolean" ? power.charging : undefined;
+    if (isTurn) this.keepPolicy(c);
   }
 
   private may({ m }: PartContext, token: string): boolean {
