@@ -161,6 +161,12 @@ it.each([
   phone.instruments({ transport, ...more });
   seconds(20);
   expect(phone.state.instruments).toMatchObject({ depth: { depthBelowTransducerM: 7.4 } });
+  // The phone's next start connects to it without a page.
+  phone.close();
+  said = [];
+  phone = openPhone();
+  seconds(20);
+  expect(heard(/instruments: connected/)).toHaveLength(1);
 });
 
 it("names an input that is too large, and watches on", { timeout: 120_000 }, () => {

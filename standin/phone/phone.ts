@@ -404,6 +404,8 @@ export class Phone {
     }
     this.hasStopped = false;
     this.notify(notice);
+    const { instruments } = recordOf(parseJson(this.kept(RUNNING_KEY)));
+    this.source = isRecord(instruments) ? instruments : null;
     this.alarm.hold({ ...this.held }, !this.held.alarmOff);
     this.host.start();
     this.networks.wifi("on");
@@ -465,7 +467,7 @@ export class Phone {
     };
     // The core keeps it for the phone's own restart.
     const watch = this.isWatching ? { ...held, source: source ?? "", sourceKey: sourceKey ?? "" } : null;
-    const running = this.hasStopped ? null : { watch, tracking, instruments };
+    const running = this.hasStopped ? null : { watch, tracking, instruments: this.source ?? false };
     return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
   }
 
