@@ -207,6 +207,17 @@ export class Phone {
     this.tellPower();
   }
 
+  /** Runs what needs the internet, over whichever network has it. */
+  async withInternet<Answer>(id: string, run: () => Promise<Answer>): Promise<Answer> {
+    const { networks } = this;
+    try {
+      await networks.internet(id);
+      return await run();
+    } finally {
+      networks.done(id);
+    }
+  }
+
   /** Answers why the phone cannot run the watch, or null. */
   arm(watch: PhoneWatch): string | null {
     const { anchor, grounding, sounder, sourceKey } = watch;
@@ -341,8 +352,8 @@ export class Phone {
   }
 
   private newNetworks(): PhoneNetworks {
-    const { clock, timers, programs } = this.options;
-    const outlets = { receive: (raw: object) => this.tell(raw), row: (row: JsonRecord) => this.row(row) };
+    const { clock, timers, programs, say } = this.options;
+    const outlets = { receive: (raw: object) => this.tell(raw), row: (row: JsonRecord) => this.row(row), say };
     return new PhoneNetworks({ ...{ clock, timers, policy: programs.internet() }, ...outlets });
   }
 

@@ -109,7 +109,9 @@ export class PhonePage {
 
   private answer(method: string, args: JsonRecord, socket: WebSocket): unknown {
     if (method === "core.send") return this.toCore(args, socket);
-    if (method === "internetRequest") return this.request(args);
+    if (method === "internetRequest") {
+      return this.phone.withInternet(asText(args.id) ?? "", () => this.request(args));
+    }
     if (method === "internetCancel") return this.requests.get(asText(args.id) ?? "")?.abort();
     const call = Object.hasOwn(this.calls, method) ? this.calls[method] : undefined;
     if (call === undefined) throw new PhoneError("UNIMPLEMENTED", `this phone does not know "${method}"`);
