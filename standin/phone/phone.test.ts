@@ -169,6 +169,18 @@ it.each([
   expect(heard(/instruments: connected/)).toHaveLength(1);
 });
 
+it("tries the instruments at once on another network", { timeout: 120_000 }, () => {
+  phone.instruments({ transport: "tcp", host: "127.0.0.1", port: 1 });
+  seconds(2);
+  expect(heard(/instruments/)).toEqual(["instruments: connecting"]);
+  phone.command("wifi offline");
+  seconds(2);
+  expect(heard(/instruments/)).toEqual([]);
+  phone.command("wifi off");
+  seconds(2);
+  expect(heard(/instruments/)).toEqual(["instruments: connecting"]);
+});
+
 it("names an input that is too large, and watches on", { timeout: 120_000 }, () => {
   said = [];
   phone.pageInput({ kind: "command", cmd: { type: "chat.send", body: "x".repeat(600_000) } });

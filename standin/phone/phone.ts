@@ -311,6 +311,7 @@ export class Phone {
       case "wifi":
         if (detail !== "on" && detail !== "offline" && detail !== "off") return null;
         this.networks.wifi(detail);
+        this.tellNetwork(detail !== "off");
         break;
       default:
         return null;
@@ -420,6 +421,7 @@ export class Phone {
     this.alarm.hold({ ...this.held }, !this.held.alarmOff);
     this.host.start();
     this.networks.wifi("on");
+    this.tellNetwork(true);
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
   }
 
@@ -501,6 +503,14 @@ export class Phone {
 
   private tellInstruments({ state, message }: JsonRecord): void {
     this.onPage("nmea.state", { state, message, source: this.source });
+  }
+
+  /** On another network the instruments, the crew and the page's search for a plotter are tried at once. */
+  private tellNetwork(isThere: boolean): void {
+    const facts = { network: isThere ? "the boat's Wi-Fi" : null };
+    this.host.receive({ kind: "stream", op: "network", network: facts });
+    this.requests.networkChanged();
+    this.onPage("nmea.network", facts);
   }
 
   private allowLocation(allowed: Allowed): void {

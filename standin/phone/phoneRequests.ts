@@ -83,6 +83,10 @@ export class PhoneRequests {
     return null;
   }
 
+  networkChanged(): void {
+    this.crewLine.networkChanged();
+  }
+
   close(): void {
     this.streams.closeAll();
     this.devices.closeAll();
