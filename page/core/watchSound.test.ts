@@ -95,6 +95,14 @@ test("on a desktop it is silent until the main process cannot sound them", async
   expect([sound.pageSounds, take()]).toEqual([false, [["silence"]]]);
 });
 
+test("on a phone it sounds no alarm, and calls ring without a sound while it plays a siren to try", async () => {
+  const { sound, take, heard } = made("phone");
+  heard(output({ sound: siren, requests: [notice] }));
+  expect(take()).toEqual([]);
+  await sound.playSirenSample(0.5, 10);
+  await vi.waitFor(() => expect(take().slice(-1)).toEqual([{ type: "sound.playback", priority: -1 }]));
+});
+
 test("each core that starts is told whether its siren can be heard, and when that changes", () => {
   const { setRunning, start, take } = made("page");
   setRunning(false);

@@ -1,5 +1,6 @@
 // Who sounds the watch: this page, or the desktop's main process while it can.
 import { noticeOf } from "../../src/coreHost/userRequests.ts";
+import { SOUND_PRIORITY } from "../../src/ops/alarmSounds.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { AlarmAudio } from "../platform/alarmAudio.ts";
@@ -17,6 +18,7 @@ export class WatchSound {
   private isOurs: boolean;
   private toldAudible: boolean | undefined;
   private hasToldLost = false;
+  private quiet: ReturnType<typeof setTimeout> | undefined;
 
   /** A phone's host sounds everything itself. `service`: on a desktop. */
   constructor(core: SoundedCore, audio: AlarmAudio, service: ServiceBridge | undefined) {
@@ -57,6 +59,7 @@ export class WatchSound {
   async playSirenSample(level: number, ms: number): Promise<boolean> {
     if (this.service === undefined) {
       this.audio.playSample(level, ms);
+      if (this.core.where === "phone") this.tellPlayback(ms);
       return this.audio.running;
     }
     if (this.isOurs) return false;
@@ -66,6 +69,13 @@ export class WatchSound {
     } catch {
       return false;
     }
+  }
+
+  /** The phone rings for calls by itself. */
+  private tellPlayback(ms: number): void {
+    clearTimeout(this.quiet);
+    this.core.command({ type: "sound.playback", priority: SOUND_PRIORITY.alarm });
+    this.quiet = setTimeout(() => this.core.command({ type: "sound.playback", priority: -1 }), ms);
   }
 
   /** A siren that the browser holds back has not sounded yet. */

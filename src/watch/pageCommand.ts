@@ -33,6 +33,7 @@ export type PageCommand =
   | LogUploadCommand
   | LanguageCommand
   | NotifyCommand
+  | PlaybackCommand
   | PositionCommand
   | PublishCommand
   | PostsCommand
@@ -47,6 +48,13 @@ interface LanguageCommand {
   readonly lang: Lang;
   /** The tag of the voice that speaks it, where the page has one. */
   readonly voice: string | null;
+}
+
+/** On a phone alone: a call rings without a sound while the page plays something that goes before it. */
+interface PlaybackCommand {
+  readonly type: "sound.playback";
+  /** Of `SOUND_PRIORITY`, or -1 when it is quiet again. */
+  readonly priority: number;
 }
 
 export interface SwingCommand {
