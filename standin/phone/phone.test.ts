@@ -206,6 +206,7 @@ it("does not start a watch for an anchor that is up, nor one that it may not kee
 it("says what stopped when it may not watch by itself, and its tape holds every step", {
   timeout: 120_000,
 }, () => {
+  phone.command("battery 12");
   seconds(600);
   phone.command("location open");
   phone.command("update");
@@ -231,7 +232,7 @@ it("says what stopped when it may not watch by itself, and its tape holds every 
   expect(kinds).toContain("fix");
   const [rows = ""] = readdirSync(join(folder, "logs/alarm-log"));
   const text = readFileSync(join(folder, "logs/alarm-log", rows), "utf8");
-  expect(text).toMatch(/"alarm":\[1,"self"\].*"gps":\[2,0,\d+.*"kind":"power-ledger"/);
+  expect(text).toMatch(/"alarm":\[1,"self"\].*"gps":\[2,0,\d+.*"pct":12,.*"kind":"power-ledger"/);
   expect(text).toMatch(/"js":\[.*\["fix",\d+,.*"kind":"core-cost"/);
 });
 

@@ -107,6 +107,7 @@ export class Phone {
   private gps: GpsState = "on";
   private locationAllowed: Allowed = "always";
   private isFront = false;
+  private battery: { readonly pct: number; readonly charging: boolean } | undefined;
   /** As the core last told of its connection to a server. */
   private serverState: unknown;
   private powerNumber = 0;
@@ -295,7 +296,9 @@ export class Phone {
         this.allowLocation(detail);
         break;
       case "battery":
-        this.tell({ kind: "battery", pct: Number(detail), charging: false });
+        if (!/^\d+$/.test(detail)) return null;
+        this.battery = { pct: Number(detail), charging: false };
+        this.tell({ kind: "battery", ...this.battery });
         break;
       case "logs":
         if (detail !== "send" && detail !== "keep") return null;
@@ -605,6 +608,7 @@ export class Phone {
     if (this.isClosed) return;
     this.options.timers.set(() => this.everyPoll(), GUARDS.pollMs);
     this.logs.power("tick", {
+      ...(this.battery && { battery: this.battery, pct: this.battery.pct }),
       drag: this.last?.state.drag,
       sourceKey: this.held.sourceKey,
       sound: this.sounds || "off",
