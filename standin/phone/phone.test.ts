@@ -256,10 +256,11 @@ it.each([
 });
 
 it("names a grounding alarm that the core lost, and none that it kept", { timeout: 120_000 }, () => {
+  phone.instruments({ transport: "usb" });
   phone.pageInput({ kind: "command", cmd: { type: "anchor.settings", hullM: 12, groundAlarmMode: "both" } });
-  seconds(5);
-  expect(phone.state.armed).toMatchObject({ grounding: true });
-  expect(phone.arm({ ...WATCH, grounding: true, source: null, sourceKey: null })).toBeNull();
+  seconds(20);
+  expect(phone.state.armed).toMatchObject({ grounding: true, sounder: true });
+  expect(phone.arm({ ...WATCH, grounding: true, sounder: true, source: null, sourceKey: null })).toBeNull();
   seconds(20);
   said = [];
   phone.command("reboot");
