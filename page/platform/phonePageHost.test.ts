@@ -31,6 +31,17 @@ test("a phone that refuses a watch is asked until it takes it, and the page says
   await vi.advanceTimersByTimeAsync(60_000);
   expect(call).toHaveBeenCalledTimes(2);
 
+  call.mockReturnValue(new Promise(() => {}));
   await tell(false);
+  await tell(true);
+  expect(said.at(-1)).toBeNull();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([host.ownsAnchorWatch, said.at(-1)]).toEqual([false, "The anchor watch did not start. Try again."]);
+
+  call.mockRejectedValueOnce(new Error("busy")).mockResolvedValue(null);
+  await tell(false);
+  expect(said.at(-1)).toBeNull();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(call.mock.calls.slice(-2).map(([method]) => method)).toEqual(["watch.disarm", "watch.disarm"]);
   expect([call.mock.lastCall?.[0], host.ownsAnchorWatch]).toEqual(["watch.disarm", false]);
 });

@@ -2,6 +2,7 @@
 import { type MessageKey, t } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import type { PhoneCalls, PhoneRefusal, PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { readAlarmRows } from "../../storage/alarmLog/alarmLog.ts";
 import { type AlarmLogEvent, type LogPage, type LogWindow, whatFollows } from "../../storage/alarmLog/alarmLogPages.ts";
@@ -39,6 +40,15 @@ export function watchBody({ anchor, grounding, sounder }: HeldWatches, isAlarmOn
 
 /** A phone that refused is asked again this often: what it lacked may be there by now. */
 const ASK_AGAIN_MS = 15_000;
+
+/** Fails when the phone's service has not taken a start by then: it may hang. */
+async function inTime(answer: Promise<unknown>): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error("the phone's service does not answer")), GUARDS.startTimeoutMs);
+  });
+  await Promise.race([answer, late]).finally(() => clearTimeout(timer));
+}
 
 type Core = Pick<CoreHandle, "onWatchState">;
 
@@ -104,23 +114,19 @@ export class PhonePageHost implements PageHost {
     this.asked = text;
     this.forgetRefusal();
     try {
-      await this.host.call(isWatching ? "watch.arm" : "watch.disarm", isWatching ? { ...watch } : {});
+      await inTime(this.host.call(isWatching ? "watch.arm" : "watch.disarm", isWatching ? { ...watch } : {}));
     } catch (error) {
       // A newer wish has its own answer.
       if (this.asked !== text) return;
       this.ownsAnchorWatch = false;
-      if (isWatching) this.refused(armRefusal(error));
+      this.say(isWatching ? armRefusal(error) : null);
+      this.again = setTimeout(() => this.askAgain(), ASK_AGAIN_MS);
       return;
     }
     if (this.asked !== text) return;
     this.say(null);
     this.ownsAnchorWatch = anchor;
     if (anchor) this.confirmed.tell();
-  }
-
-  private refused(words: string): void {
-    this.say(words);
-    this.again = setTimeout(() => this.askAgain(), ASK_AGAIN_MS);
   }
 
   private askAgain(): void {
