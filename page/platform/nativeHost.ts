@@ -17,3 +17,12 @@ function findNativeHost(): NativeHost | null {
 
 /** Nothing in a browser and on a desktop. */
 export const nativeHost: NativeHost | null = findNativeHost();
+
+/** The host's answer. Fails when there is none by then: its program may hang. */
+export async function inTime<Answer>(answer: Promise<Answer>, limitMs: number): Promise<Answer> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error("the phone does not answer")), limitMs);
+  });
+  return Promise.race([answer, late]).finally(() => clearTimeout(timer));
+}

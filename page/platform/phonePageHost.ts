@@ -8,7 +8,7 @@ import { readAlarmRows } from "../../storage/alarmLog/alarmLog.ts";
 import { type AlarmLogEvent, type LogPage, type LogWindow, whatFollows } from "../../storage/alarmLog/alarmLogPages.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
-import type { NativeHost } from "./nativeHost.ts";
+import { inTime, type NativeHost } from "./nativeHost.ts";
 import type { PageHost } from "./pageHost.ts";
 
 const REFUSALS = {
@@ -40,15 +40,6 @@ export function watchBody({ anchor, grounding, sounder }: HeldWatches, isAlarmOn
 
 /** A phone that refused is asked again this often: what it lacked may be there by now. */
 const ASK_AGAIN_MS = 15_000;
-
-/** Fails when the phone's service has not taken a start by then: it may hang. */
-async function inTime(answer: Promise<unknown>): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error("the phone's service does not answer")), GUARDS.startTimeoutMs);
-  });
-  await Promise.race([answer, late]).finally(() => clearTimeout(timer));
-}
 
 type Core = Pick<CoreHandle, "onWatchState">;
 
@@ -114,7 +105,8 @@ export class PhonePageHost implements PageHost {
     this.asked = text;
     this.forgetRefusal();
     try {
-      await inTime(this.host.call(isWatching ? "watch.arm" : "watch.disarm", isWatching ? { ...watch } : {}));
+      const taken = this.host.call(isWatching ? "watch.arm" : "watch.disarm", isWatching ? { ...watch } : {});
+      await inTime(taken, GUARDS.startTimeoutMs);
     } catch (error) {
       // A newer wish has its own answer.
       if (this.asked !== text) return;

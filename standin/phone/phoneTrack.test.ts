@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { PhoneTrackRows } from "../../page/model/tracks/phoneTrackRows.ts";
 import type { JsonRecord } from "../../src/json.ts";
 import type { ObservationSeries } from "../../src/track/observationSeries.ts";
@@ -53,6 +53,18 @@ test("the page takes over each row that the phone wrote without it, once it can 
   expect(kept.map(({ t }) => t)).toEqual(Array.from({ length: 5003 }, (_, i) => now - (5003 - i) * 1000));
   expect(kept[0]).toMatchObject({ aboard: true, vesselId: "skerry", accuracy: 4 });
   expect(observed.flatMap(({ depths }) => depths).length).toBeGreaterThan(5);
+});
+
+test("a phone that does not answer once is asked again", async () => {
+  vi.useFakeTimers();
+  const call = vi.fn().mockReturnValueOnce(new Promise(() => {}));
+  const mark = { get: () => null, set: () => {} };
+  const rows = new PhoneTrackRows({ host: { call }, keep: async () => true, observed: () => {}, mark });
+  void rows.read();
+  await vi.advanceTimersByTimeAsync(31_000);
+  await rows.read();
+  vi.useRealTimers();
+  expect(call).toHaveBeenCalledTimes(2);
 });
 
 test("a clock that is set and a full disk cost none of the other rows", () => {

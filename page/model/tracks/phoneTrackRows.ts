@@ -6,8 +6,11 @@ import type { ObservationSeries } from "../../../src/track/observationSeries.ts"
 import type { ObservationRow } from "../../../src/track/observations/hostObservations.ts";
 import type { RawFix } from "../../../src/track/trackFix.ts";
 import { readTrackTag } from "../../../src/watch/trackState.ts";
-import type { NativeHost } from "../../platform/nativeHost.ts";
+import { inTime, type NativeHost } from "../../platform/nativeHost.ts";
 import type { TextCell } from "./trackUploader.ts";
+
+/** A read that never ended would keep every later one from beginning. */
+const ANSWER_MS = 30_000;
 
 export interface PhoneTrackHost {
   readonly host: Pick<NativeHost, "call">;
@@ -44,7 +47,7 @@ export class PhoneTrackRows {
   private async readPart(): Promise<boolean> {
     const { host, keep, observed, mark } = this.host;
     const before = mark.get();
-    const answer = recordOf(await host.call("track.rows", { mark: before }));
+    const answer = recordOf(await inTime(host.call("track.rows", { mark: before }), ANSWER_MS));
     const lines = Array.isArray(answer.lines) ? answer.lines.filter((line) => typeof line === "string") : [];
     const next = asText(answer.mark);
     if (next === null || next === before) return false;
