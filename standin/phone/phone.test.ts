@@ -201,6 +201,9 @@ it("does not start a watch for an anchor that is up, nor one that it may not kee
   phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
   seconds(3);
   expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBe("gps-unusable");
+  seconds(1);
+  phone.command("reboot");
+  expect(heard(/notice/)).toEqual([expect.stringMatching(/^♪ notice: The anchor watch stopped/)]);
 });
 
 it("says what stopped when it may not watch by itself, and its tape holds every step", {

@@ -100,6 +100,8 @@ export class Phone {
   /** What the core would not ask for again, by kind. */
   private readonly facts = new Map<string, object>();
   private held = NOTHING_HELD;
+  /** A watch that the phone could not take. It is not held, and its next start must not pass over it. */
+  private refused: HeldWatch | null = null;
   /** The last start could not go on with what was running. Its record stands until the page tells what is watched now. */
   private hasStopped = false;
   /** What the instruments' stream connects to. */
@@ -234,7 +236,11 @@ export class Phone {
       },
     });
     const refusal = asText(plan.refuse);
-    if (refusal !== null) return refusal;
+    this.refused = refusal !== null && this.coreAnchor ? { ...watch, alarmOff: false } : null;
+    if (refusal !== null) {
+      this.tellPower();
+      return refusal;
+    }
     this.goOn();
     this.hold({ ...watch, anchor: plan.anchor === true, alarmOff: this.last?.state.anchorAlarmOn === false });
     this.alarm.armed();
@@ -251,6 +257,7 @@ export class Phone {
 
   disarm(): void {
     this.goOn();
+    this.refused = null;
     this.hold(NOTHING_HELD);
   }
 
@@ -451,6 +458,7 @@ export class Phone {
     this.facts.clear();
     this.last = undefined;
     this.held = NOTHING_HELD;
+    this.refused = null;
     this.isFront = false;
     this.guard = programs.loss();
     this.alarm = this.newAlarm();
@@ -469,7 +477,7 @@ export class Phone {
   private power(): object {
     this.powerNumber += 1;
     const { held, isFront, gps } = this;
-    const { anchor, grounding, sounder, title, body, source, sourceKey } = held;
+    const { anchor, grounding, sounder, title, body } = held;
     const [tracking, crew, instruments] = [this.isTracking, this.isInCrew, this.source !== null];
     const holds = {
       anchor,
@@ -482,7 +490,8 @@ export class Phone {
       gpsAllowed: this.locationAllowed !== "refused",
     };
     // The core keeps it for the phone's own restart.
-    const watch = this.isWatching ? { ...held, source: source ?? "", sourceKey: sourceKey ?? "" } : null;
+    const noted = this.isWatching ? held : this.refused;
+    const watch = noted && { ...noted, source: noted.source ?? "", sourceKey: noted.sourceKey ?? "" };
     const running = this.hasStopped ? null : { watch, tracking, instruments: this.source ?? false };
     return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
   }
@@ -548,6 +557,10 @@ export class Phone {
       this.hold({ ...this.held, anchor: false, alarmOff: false });
     } else if (this.held.anchor && this.held.alarmOff === anchorAlarmOn) {
       this.held = { ...this.held, alarmOff: !anchorAlarmOn };
+      this.tellPower();
+    }
+    if (this.refused !== null && !this.coreAnchor) {
+      this.refused = null;
       this.tellPower();
     }
     if (isFirst) this.compareDepthWatches(this.last.state.armed);
