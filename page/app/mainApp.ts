@@ -94,13 +94,12 @@ export async function startApplication(): Promise<AppWatch> {
   });
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
-  const safetyTold = watchesAlready(core).then((watches) => (watches ? undefined : openSafetyNotice()));
+  const safetyTold = watchesAlready(core).then((watches) => !watches && openSafetyNotice(core));
   void firstChart(chart).then(async () => {
     const updater = new AppUpdater(() => isIdle(watch));
     offerUpdate(updater, core, status);
     void registerServiceWorker(updater);
-    await safetyTold;
-    if (!(await watchesAlready(core))) whatsNew.openIfNew();
+    if ((await safetyTold) && !(await watchesAlready(core))) whatsNew.openIfNew();
   });
   return { active: () => isWatchSet(core), subscribe: (changed) => core.onWatchState(changed) };
 }

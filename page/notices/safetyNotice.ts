@@ -4,6 +4,7 @@ import { t } from "../../src/i18n/index.ts";
 import { WEATHER_ENABLED } from "../../src/ops/alarmSounds.ts";
 import { SHARING } from "../../src/social/sharingRules.ts";
 import { fmtRange } from "../../src/units.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
 import { type Dialog, openDialog } from "../elements/dialogs.ts";
 import { richText } from "../elements/richText.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
@@ -17,19 +18,26 @@ function limit(name: (typeof LIMITS)[number]): unknown {
   return html`<li><b>${t(`account.disclaimer.${name}`)}</b> — ${t(`account.disclaimer.${detail}`)}</li>`;
 }
 
-/** Answers once it was read, or closed in another way: then it comes again at the next start. */
-export function openSafetyNotice(): Promise<void> {
-  if (deviceTexts.getItem(SAFETY_READ_KEY) !== null) return Promise.resolve();
+/** Answers whether it was read. An alarm takes it away, as Back does: then it comes again at the next start. */
+export function openSafetyNotice(core: Pick<CoreHandle, "onHost">): Promise<boolean> {
+  const isRead = () => deviceTexts.getItem(SAFETY_READ_KEY) !== null;
+  if (isRead()) return Promise.resolve(true);
   return new Promise((resolve) => {
     const understood = () => {
       deviceTexts.setItem(SAFETY_READ_KEY, "yes");
       dialog.close();
     };
+    const release = core.onHost(({ alarm }) => {
+      if (alarm) dialog.close();
+    });
     const limits = LIMITS.filter((name) => name !== "weather" || WEATHER_ENABLED);
     const dialog: Dialog = openDialog({
       title: t("account.disclaimer.title"),
       name: t("account.disclaimer.label"),
-      closed: resolve,
+      closed: () => {
+        release();
+        resolve(isRead());
+      },
       content: () => html`
         <p>${richText("account.disclaimer.lead", {})}</p>
         <ul class="qm-safety-limits">${limits.map(limit)}</ul>
