@@ -336,9 +336,14 @@ export class PageLayout {
       // What follows is measured on the page as it is without them, or each fit would depend on the one before.
       this.surface.clear();
     } else this.surface.fitHud();
-    this.writeRoom();
+    const hasRoom = this.writeRoom();
     this.placePopovers();
     this.fit = isStill ? this.walk() : fitSteps(this.surface);
+    if (!hasRoom) {
+      // The lines that left the bar at the bottom too little may be put away by now.
+      this.writeTaskRoom();
+      this.fit = fitSteps(this.surface);
+    }
     this.parts.shell.dataset.fit = String(this.fit.steps.length);
     this.placePopovers();
 
@@ -415,8 +420,8 @@ export class PageLayout {
     shell.classList.toggle("status-rail-side", !isWide);
   }
 
-  /** The height that the bar at the bottom may take, so that the tools and an open card keep theirs. */
-  private writeRoom(): void {
+  /** Answers as `writeTaskRoom` does. */
+  private writeRoom(): boolean {
     const { shell, foot, mapbar, regions } = this.parts;
     const { style } = shell;
     style.removeProperty("--task-room");
@@ -425,13 +430,24 @@ export class PageLayout {
     style.setProperty("--mapbar-h", `${mapbar.offsetHeight}px`);
     style.setProperty("--foot-min", `${foot.offsetHeight}px`);
     style.setProperty("--rail-w", `${regions.rail.offsetWidth}px`);
-    if (!this.task || this.pos === "side") return;
+    return this.writeTaskRoom();
+  }
+
+  /**
+   * The height that the bar at the bottom may take, so that the tools and an open card keep theirs. Answers false where it
+   * is too little for the bar and a task's head.
+   */
+  private writeTaskRoom(): boolean {
+    const { shell, foot, regions } = this.parts;
+    if (!this.task || this.pos === "side") return true;
+    const inner = innerBox(shell);
     // Not what it takes now: its words may grow.
     const free = heightOf(inner) - regions.band.offsetHeight - regions.alert.offsetHeight;
     const hidesChart = this.task.tall || this.tallHeld || this.sheetOpen || this.task.fullscreen;
     const least = foot.offsetHeight + LEAST_TASK.scaledPx * uiScale() + LEAST_TASK.fixedPx;
     const room = Math.max(least, free - (hidesChart ? 0 : heightOf(inner) * 0.4));
-    style.setProperty("--task-room", `${Math.min(room, free)}px`);
+    shell.style.setProperty("--task-room", `${Math.min(room, free)}px`);
+    return free >= least;
   }
 
   private chartView(): ChartView {

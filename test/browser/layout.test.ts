@@ -61,6 +61,23 @@ test.each(SIZES)("at %d by %d everything is on the screen and can be touched", a
   expect(least && least.y + least.height <= size[1]).toBe(true);
 });
 
+test("an alarm over a long warning leaves the bar at the bottom and the open task on a phone's screen", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    window.stage.note("Nobody watches when the screen goes dark. ".repeat(18));
+    window.stage.openTask("task");
+    window.stage.alarm();
+  });
+  await settled(page);
+  const least = await page.locator("[data-least]").evaluate((element) => {
+    const { left, top, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(left + 10, top + height - 5));
+  });
+  expect(least).toBe(true);
+  expect(await unreachable(page)).toEqual([]);
+});
+
 test("the report button covers no tool beside a task", async () => {
   const page = await opened([844, 390]);
   await page.evaluate(() => {

@@ -116,6 +116,11 @@ const stage = {
     status.show("made", words, "warn", { title: "Dismiss", run: () => status.show("made", null) });
   },
 
+  /** A warning that stands above the readouts, as high as its words need. */
+  note(words: string): void {
+    layout.mount("alert", piece("", line("warn", words)), "note");
+  },
+
   card(): void {
     const card = html`
       <h2>Porthallow</h2>
