@@ -81,6 +81,23 @@ test.each(WAYS)("from here to a quiet night and away again: %s", async (_, width
   expect(await watched(page)).toMatchObject({ isDown: false });
 });
 
+test("nothing says that the alarm is on before the watch has the anchor", async () => {
+  const page = await opened(1440, 900);
+  await button(page, "Anchor").click();
+  await button(page, "Anchor Drop, back down, set").click();
+  await button(page, "Drop").click();
+  await page.evaluate(() => {
+    window.anchoring.backDown(30);
+    window.anchoring.holdWatch(true);
+  });
+  await button(page, "Set").click();
+  await page.getByText("Setting the anchor…").waitFor();
+  expect(await button(page, "On").count()).toBe(0);
+  await page.evaluate(() => window.anchoring.holdWatch(false));
+  await button(page, "On").waitFor();
+  expect(await page.getByText("Setting the anchor…").count()).toBe(0);
+});
+
 describe("a hand that hurries", () => {
   const backedDown = async (): Promise<Page> => {
     const page = await opened(360, 740);

@@ -78,10 +78,15 @@ export class AnchorControls {
 
   private template(): unknown {
     const { parts, fromBow, callbacks } = this;
-    const { mode, task, isPlacing, isHeatShown } = this.facts;
+    const { mode, arming, task, isPlacing, isHeatShown, watch } = this.facts;
     if (isPlacing || task === null) return nothing;
     if (mode === "anchoring") return html`<p data-least>${t("anchorConsole.dropLead")}</p>${fromBow?.root ?? nothing}`;
     if (mode === "setting") return html`${parts.chainOut ?? nothing}${fromBow?.root ?? nothing}`;
+    if (arming !== null && !watch?.anchor) {
+      // No circle and no alarm is on yet, and what the watch had before says nothing of this anchor.
+      const words = t(arming === "late" ? "anchorConsole.armLateTitle" : "anchorConsole.armingTitle");
+      return html`<p data-least role="status">${words}</p>`;
+    }
     return html`
       ${this.radius.root}
       ${this.alarmRow()}

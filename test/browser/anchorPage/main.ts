@@ -35,7 +35,10 @@ Date.now = clock.now;
 const device = new MadeDevice(clock);
 
 const hearers: ((state: WatchState) => void)[] = [];
+/** The watch has been told, and the page hears nothing of it yet. */
+let isHeld = false;
 const tell = () => {
+  if (isHeld) return;
   for (const hear of hearers) if (device.state) hear(device.state);
 };
 const watch = new PageAnchorWatch({
@@ -204,6 +207,11 @@ const stage = {
 
   backDown(metres: number): void {
     for (let south = 1; south <= metres; south += 1) stage.lie(1, south);
+  },
+
+  holdWatch(on: boolean): void {
+    isHeld = on;
+    tell();
   },
 
   setAccuracy(metres: number | null): void {
