@@ -47,9 +47,9 @@ export function shapeShore(box: TexelBox, classes: Uint8Array, errors: Uint8Arra
   const before = classes.slice();
   smoothByMajority(box, classes, errors, worst);
   if (worst >= ROUGH_ERR_M) dropSlivers(box, classes, errors);
-  keepIslets(box, before, classes);
   keepLongLand(box, before, classes);
   if (worst >= ROUGH_ERR_M) roughen(box, classes, errors);
+  keepIslets(box, before, classes);
 }
 
 /**

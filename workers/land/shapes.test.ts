@@ -130,6 +130,27 @@ test("where the shore may be off, islets stay, a coast stays where it is, and a 
   expect(landIn(290, 140, 320, 200)).toBe(0);
 });
 
+test("wherever it lies, an islet keeps half of itself where the shore may be off", () => {
+  const [zs, x0, y0, w, h, cell] = [15, 3_494_000, 2_949_000, 480, 480, 60];
+  const perM = 1 / texelM(zs, y0);
+  const isLand = (i: number, j: number) =>
+    i % cell >= 20 && i % cell < 20 + 40 * perM && j % cell >= 20 && j % cell < 20 + 25 * perM;
+  for (const error of [30, 60, 120]) {
+    const classes = classesOf(w, h, isLand);
+    const landOf = () => {
+      const land = new Array<number>((w / cell) * (h / cell)).fill(0);
+      classes.forEach((code, at) => {
+        const islet = Math.floor((at % w) / cell) + (w / cell) * Math.floor(at / w / cell);
+        land[islet] = (land[islet] ?? 0) + (code >> 1);
+      });
+      return land;
+    };
+    const [before = 0] = landOf();
+    shapeShore({ zs, x0, y0, w, h }, classes, new Uint8Array(w * h).fill(error), error);
+    expect(Math.min(...landOf()) / before, `${error} m`).toBeGreaterThanOrEqual(0.5);
+  }
+});
+
 test("an islet longer than the boxes in which its shore is worked out stays in all of them", () => {
   const [zs, x0, y0, side, margin] = [15, 3_494_016, 2_949_120, 128, 97];
   const perM = 1 / texelM(zs, y0);
