@@ -66,10 +66,12 @@ export class SetNotes {
     };
     return html`<div class="qm-sline" data-whole data-sev="warn" role="status">
       <span>${words}</span>
-      <button type="button" class="qm-button" @click=${dismiss}>
-        ${t(answer ? "anchorConsole.notNow" : "anchorConsole.noted")}
-      </button>
-      <button type="button" class="qm-button" ?hidden=${!answer} @click=${answer?.run}>${answer?.words}</button>
+      <div class="qm-set-answers">
+        <button type="button" class="qm-button" @click=${dismiss}>
+          ${t(answer ? "anchorConsole.notNow" : "anchorConsole.noted")}
+        </button>
+        <button type="button" class="qm-button" ?hidden=${!answer} @click=${answer?.run}>${answer?.words}</button>
+      </div>
     </div>`;
   }
 }
