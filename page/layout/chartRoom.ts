@@ -1,6 +1,6 @@
 // The chart that panels leave free: for whoever places the camera, or something of their own on the chart.
 import type { Insets } from "../model/insets.ts";
-import { areaOf, type Box, boxOf, grown, HAIR_PX, isShown, overlaps, shownChildren } from "./box.ts";
+import { areaOf, around, type Box, boxOf, grown, HAIR_PX, isShown, overlaps, shownChildren } from "./box.ts";
 import { isRightToLeft, type LayoutParts } from "./layoutParts.ts";
 
 export interface OpenRoom {
@@ -67,8 +67,12 @@ function openChart(parts: LayoutParts, frame: Insets): Box {
   const { band, card, rail } = parts.regions;
   let room = barsAway(parts, frame);
   const { top } = room;
-  for (const { box } of shownChildren(band)) {
-    if (box.top - top < BAND_REACH_PX) room = cutAway(room, box, ["top", "right", "left"]);
+  const readouts = shownChildren(band).map(({ box }) => box);
+  if (parts.shell.dataset.band === "col" && readouts.length > 0) {
+    // One above the other at the side, they take it from top to bottom.
+    room = cutAway(room, readouts.reduce(around), ["top", "right", "left"]);
+  } else {
+    for (const box of readouts) if (box.top - top < BAND_REACH_PX) room = cutAway(room, box, ["top", "right", "left"]);
   }
   for (const { box } of shownChildren(rail)) room = cutAway(room, box, [isRightToLeft(parts) ? "left" : "right"]);
   for (const { box } of shownChildren(card)) room = cutAway(room, box, ["bottom", "left", "right"]);

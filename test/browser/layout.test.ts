@@ -288,13 +288,18 @@ test("a task's head names its buttons and tells its owner of them, by keyboard t
   expect(await page.evaluate(() => window.stage.taskEvents)).toEqual(["back", "fullscreen true", "close"]);
 });
 
-test("the camera is told of the chart that is free", async () => {
-  const page = await opened([360, 740]);
-  await page.evaluate(() => {
-    window.stage.fill(0);
-    window.stage.card();
-  });
-  await settled(page);
+test.each([
+  ["under a card", [360, 740], "row", 0.3],
+  ["beside a column of readouts and warnings", [640, 330], "col", 0.07],
+] as const)("the camera is told of the chart that is free: %s", async (_, size, band, share) => {
+  const page = await opened(size);
+  await page.evaluate((isColumn) => {
+    window.stage.fill(isColumn ? 2 : 0);
+    if (!isColumn) return window.stage.card();
+    window.stage.note("Nobody watches when the screen goes dark. ".repeat(4));
+    window.stage.openTask("task");
+  }, band === "col");
+  expect(await settled(page)).toMatchObject({ band });
   const free = await page.evaluate(() => {
     const { top, right, bottom, left } = window.stage.layout.openChartPadding();
     const covered: string[] = [];
@@ -307,7 +312,7 @@ test("the camera is told of the chart that is free", async () => {
     return { covered, area: (innerWidth - left - right) * (innerHeight - top - bottom) };
   });
   expect(free.covered).toEqual([]);
-  expect(free.area).toBeGreaterThan(0.3 * 360 * 740);
+  expect(free.area).toBeGreaterThan(share * size[0] * size[1]);
 });
 
 test("tasks open one after another, and Back leads out of each", async () => {

@@ -82,7 +82,12 @@ export class AnchorFraming {
     // Too little room for all of it: at least its size can be seen.
     const zoom = Math.min(MOST_ZOOM, zoomAt(roomPx));
     if (!(roomPx > 0) || !Number.isFinite(zoom)) return;
-    camera.easeTo(follow.mode === "free" ? { centre, zoom } : { zoom }, 0);
+    if (follow.mode === "free") {
+      camera.easeTo({ centre, zoom }, 0);
+      const { x, y } = camera.project(centre);
+      const { top, left } = layout.openChartPadding();
+      camera.panBy(x - left - width / 2, y - top - height / 2);
+    } else camera.easeTo({ zoom }, 0);
     follow.placed();
   }
 
