@@ -21,3 +21,27 @@ test("a boat that leaves her circle is brought into sight, though a panel that c
   framing.showWatched();
   await vi.waitFor(() => expect(fit).toHaveBeenCalledOnce());
 });
+
+test("readouts that grow over the anchor bring circle and boat back into sight, though the bars stay as they were", async () => {
+  Object.assign(globalThis, { innerWidth: 640, innerHeight: 360 });
+  const fit = vi.fn(() => true);
+  const at = { lat: 10, lon: 20 };
+  let left = 0;
+  const flow = {
+    screenCircle: null,
+    watch: { state: { anchor: at, circle: null, radius: 30, swingRadius: 30, judgedFix: at } },
+    boatPlace: () => at,
+    camera: { zoom: 15, centre: at, metresPerPx: () => 1, project: () => ({ x: 150, y: 180 }), fit },
+    layout: {
+      settle: async () => {},
+      sheetOpen: false,
+      openChartPadding: () => ({ top: 0, right: 0, bottom: 0, left }),
+    },
+    follow: { mode: "free", isTaken: false, setMode: () => {}, placed: () => {} },
+  } as unknown as FlowContext;
+  const framing = new AnchorFraming(flow);
+  framing.pageFitted();
+  left = 212;
+  framing.pageFitted();
+  await vi.waitFor(() => expect(fit).toHaveBeenCalledOnce());
+});

@@ -29,7 +29,7 @@ export class AnchorFraming {
   private waiting: (() => void) | null = null;
   /** The one that waits may find nothing to do: a boat that leaves her circle does not wait for that. */
   private givesWay = false;
-  /** What the window and its bars left for the chart at the last fit. */
+  /** What the window, its bars and the readouts left for the chart at the last fit. */
   private room = { window: "", chart: "" };
   /** Circle and boat were in the open chart when the watch last spoke. */
   private wasInSight = false;
@@ -223,7 +223,7 @@ function goingOn(boat: LatLon, centre: LatLon, radius: number): LatLon {
 }
 
 function roomOf({ layout }: FlowContext): { readonly window: string; readonly chart: string } {
-  return { window: `${innerWidth}x${innerHeight}`, chart: JSON.stringify(layout.chartInsets()) };
+  return { window: `${innerWidth}x${innerHeight}`, chart: JSON.stringify(layout.openChartPadding()) };
 }
 
 function openSize({ top, right, bottom, left }: Insets): { readonly width: number; readonly height: number } {
