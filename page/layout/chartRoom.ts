@@ -60,8 +60,6 @@ function barsAway(parts: LayoutParts, frame: Insets): Box {
   return isShown(taskbar) ? cutAway(room, taskbar, ["bottom", "right", "left"]) : room;
 }
 
-export const chartInsets = (parts: LayoutParts, frame: Insets): Insets => insetsOf(barsAway(parts, frame));
-
 /** The largest plain rectangle of chart beside the readouts, the tools and an open card. */
 function openChart(parts: LayoutParts, frame: Insets): Box {
   const { band, card, rail } = parts.regions;

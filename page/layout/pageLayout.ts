@@ -4,7 +4,7 @@ import "./layout.css";
 import type { Insets } from "../model/insets.ts";
 import { queueFrameJob } from "../run/frameJobs.ts";
 import { boxOf, heightOf, isShown, shownChildren, widthOf } from "./box.ts";
-import { chartInsets, type OpenRoom, openChartPadding, openChartPaddingBeside, openRoom } from "./chartRoom.ts";
+import { type OpenRoom, openChartPadding, openChartPaddingBeside, openRoom } from "./chartRoom.ts";
 import { type Drawer, type Popover, placeDrawer, placePopover } from "./drawers.ts";
 import { PageFitSurface, WIDE_PX } from "./fitSurface.ts";
 import { KeyboardInset } from "./keyboardInset.ts";
@@ -264,10 +264,6 @@ export class PageLayout {
   openRoom(): OpenRoom {
     const over = [...this.drawers, ...this.popovers].map(({ element }) => element);
     return openRoom(this.parts, this.decoration, over, this.gap());
-  }
-
-  chartInsets(): Insets {
-    return chartInsets(this.parts, this.frame);
   }
 
   openChartPadding(extra = 0): Insets {

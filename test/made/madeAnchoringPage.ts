@@ -114,7 +114,6 @@ export class MadeAnchoringPage {
       layout: {
         settle: () => this.settling(),
         openChartPadding: (extra = 0) => ({ top: extra, right: extra, bottom: extra, left: extra }),
-        chartInsets: () => ({ top: 0, right: 0, bottom: 0, left: 0 }),
         onFitted: (hear: () => void) => this.fitted.push(hear),
         taskOpen: false,
         mapWork: { active: false, start: () => {}, end: () => {} },
