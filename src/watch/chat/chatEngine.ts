@@ -155,6 +155,7 @@ export class ChatEngine implements ChatPart {
     chat.outbox.length = 0;
     chat.acks.clear();
     chat.became.clear();
+    chat.nameWaits.clear();
     this.device.touched = true;
     this.dueM = c.m + STORE_RETRY_MS;
     return false;

@@ -110,6 +110,25 @@ test("who writes for the first time is named, and what they write is not shown",
   expect(ada.notified()).toEqual(["Ben | New message"]);
 });
 
+test("after a full disk a notification waits for a name as before, and the engine still wakes by itself", () => {
+  const hear = (n: number) => {
+    ada.command("pushed");
+    ada.answer(one().id, { reads: [], messages: [row(n, { thread: DIRECT })] });
+    crew.pass(1000);
+    return one();
+  };
+  fetchAll();
+  const card = hear(1);
+  ada.c.storing = false;
+  ada.command("read", { thread: CREW, ids: [id(9)] });
+  ada.c.storing = true;
+  ada.fail(card.id, 500);
+  crew.pass(40_000, 1000);
+  expect(ada.engine.due()).toBeGreaterThan(ada.c.m);
+  ada.answer(hear(2).id, { name: "Ben" });
+  expect(ada.notified()).toEqual(["Ben | New message"]);
+});
+
 test("a server that never answers is asked again", () => {
   ada.asked();
   crew.pass(31_000, 1000);
