@@ -26,6 +26,7 @@ class Device {
   readonly accounts: AccountCalls;
   /** The host rings. */
   rings = false;
+  hasMicrophone = true;
 
   constructor(person: MadePerson, id: string) {
     this.person = person;
@@ -46,7 +47,10 @@ class Device {
     const ways = new CallWays();
     this.controller = new CallController({
       ...{ selfId: () => id, selfName: () => person.email, nameOf: () => "", iceServers: async () => [] },
-      microphone: async () => madeVoice(),
+      microphone: async () => {
+        if (!this.hasMicrophone) throw new Error("none");
+        return madeVoice();
+      },
       connect: () => new MadeConnection() as unknown as RTCPeerConnection,
       core: {
         ...{ start: () => false, answer: () => {}, decline: () => {}, hangup: () => {}, media: () => {} },
@@ -164,6 +168,15 @@ test("a call is declined, and one that is given up stops ringing", async () => {
   ann.controller.hangup();
   await until("ended", "ended", "ended");
   expect([ben.rings, ben.controller.current.endedReason]).toEqual([false, "hangup"]);
+});
+
+test("who answers without a microphone ends a call that did not go through, not one that was hung up", async () => {
+  ben.hasMicrophone = false;
+  void ann.accounts.place(made.ben.id);
+  await until("calling", "ringing", "ringing");
+  await ben.controller.answer();
+  await until("ended", "ended", "ended");
+  expect([ann, ben].map(({ controller }) => controller.current.endedReason)).toEqual(["failed", "no-microphone"]);
 });
 
 test("who may not call hears why from the server", async () => {

@@ -35,6 +35,8 @@ const ENDS: Readonly<Record<string, string>> = { cancel: "hangup", hangup: "hang
 export class AccountCalls implements CallWay {
   private readonly options: AccountCallsOptions;
   private call: OwnCall | null = null;
+  /** The other side answered this call. */
+  private accepted: string | null = null;
   private seen = 0;
   /** The core was told that the user answered. */
   private isTaken = false;
@@ -111,7 +113,11 @@ export class AccountCalls implements CallWay {
     } else if (event === "taken") {
       if (said.device !== core.watchState?.crew?.self.id) controller.endQuietly(id, "taken");
     } else if (ENDS[event]) {
-      controller.endQuietly(id, ENDS[event]);
+      // Whoever answers and lacks a microphone, or a way to here, can only hang up.
+      const hasFailed = event === "hangup" && from === call.account && this.accepted === id;
+      controller.endQuietly(id, hasFailed && controller.current.startedAt === null ? "failed" : ENDS[event]);
+    } else if (event === "accept") {
+      if (from === call.account) this.accepted = id;
     } else if (from === call.account) {
       const { device } = said;
       const signal: unknown = { ...recordOf(said.msg), cid: id, from: device };
