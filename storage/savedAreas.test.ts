@@ -13,7 +13,7 @@ const fileIn = (command: BlocksCommand | undefined) =>
   fromB64url((command?.type === "blocks.give" && command.bin) || "");
 
 async function madeAreas(freeBytes: number) {
-  const { startHost, join } = waters.device();
+  const { startHost, join, meta } = waters.device();
   await startHost();
   const client = join();
   await client.release();
@@ -21,7 +21,7 @@ async function madeAreas(freeBytes: number) {
   const command = (one: BlocksCommand) => commands.push(one);
   const areas = new SavedAreas({ client, command, estimate: async () => ({ quota: freeBytes + 5, usage: 5 }) });
   waters.open.push(areas);
-  return { client, areas, commands, command, join };
+  return { client, areas, commands, command, join, meta };
 }
 
 test("an area is saved for the page and the core, and removed from both", async () => {
@@ -69,6 +69,21 @@ test("an area that finds no room is given up, and says how much it lacks", async
   areas.save("bay", BAY);
   const failed = "this area needs about 2 MB and the device has about 1 MB free — free up space or save a smaller area";
   await vi.waitFor(() => expect(areas.list).toMatchObject([{ id: "bay", bbox: BAY, failed }]), 10_000);
+});
+
+test("an area that a full device does not remember is given up in words, and saved with the next try", async () => {
+  const { areas, commands, meta } = await madeAreas(1e9);
+  const full = vi.spyOn(meta, "putAll").mockResolvedValue(false);
+  areas.save("bay", BAY);
+  const failed =
+    "This device would not store the area — nothing was saved. Free up storage on the device and try again.";
+  await vi.waitFor(() => expect(areas.list).toEqual([{ id: "bay", bbox: BAY, failed }]), 10_000);
+  expect(commands.at(-1)).toEqual({ type: "land.forget", id: "bay" });
+
+  full.mockRestore();
+  areas.save("bay", BAY);
+  await vi.waitFor(() => expect(areas.list[0]?.progress?.total).toBeGreaterThan(0), 10_000);
+  expect(await meta.get("p:bay")).toMatchObject({ bbox: BAY });
 });
 
 test("a download that fails is told in words", async () => {

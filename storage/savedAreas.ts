@@ -33,7 +33,7 @@ export class SavedAreas {
   private readonly persist: () => Promise<unknown>;
   private readonly ends: readonly (() => void)[];
   private readonly progress: Map<string, AreaProgress>;
-  /** Areas given up for want of room, with the words for it. */
+  /** Areas given up for want of room, or because the device would not keep them, with the words for it. */
   private readonly refused = new Map<string, SavedArea>();
   /** Those whose room is still to be checked. */
   private readonly unchecked = new Set<string>();
@@ -104,6 +104,7 @@ export class SavedAreas {
 
   private async heard(id: string, progress: AreaProgress): Promise<void> {
     this.progress.set(id, progress);
+    if (progress.isUnkept) this.giveUp(id, t("compute.save.notStored"));
     // Only a plan tells what an area needs.
     if (progress.total > 0 && this.unchecked.delete(id)) await this.checkRoom(id, progress);
     this.changed.tell();
@@ -113,9 +114,13 @@ export class SavedAreas {
     const { quota, usage = 0 } = await this.estimate().catch((): StorageEstimate => ({}));
     const need = totalBytes - heldBytes;
     const free = quota === undefined ? Number.POSITIVE_INFINITY : Math.max(0, quota - usage);
+    if (need <= free) return;
+    this.giveUp(id, t("data.save.shortfall", { need: sizeWords(need), free: sizeWords(free) }));
+  }
+
+  private giveUp(id: string, failed: string): void {
     const bbox = this.client.pins.find((pin) => pin.id === id)?.bbox;
-    if (need <= free || !bbox) return;
-    const failed = t("data.save.shortfall", { need: sizeWords(need), free: sizeWords(free) });
+    if (!bbox) return;
     this.refused.set(id, { id, bbox, failed });
     this.drop(id);
   }

@@ -78,5 +78,5 @@ export function madeBlockDevice(origin: string, open: { close(): void }[]) {
     open.push(client);
     return client;
   };
-  return { disk, startHost, join };
+  return { disk, meta, startHost, join };
 }

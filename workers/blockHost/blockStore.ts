@@ -344,7 +344,8 @@ export class BlockStore {
     this.timer ??= setTimeout(() => void this.flush(), FLUSH_MS);
   }
 
-  async flush(): Promise<void> {
+  /** Answers whether all of it is on the disk. */
+  async flush(): Promise<boolean> {
     clearTimeout(this.timer);
     this.timer = undefined;
     const keys = [...this.dirty];
@@ -353,10 +354,11 @@ export class BlockStore {
     const gone = values.flatMap(([key, value]) => (value ? [] : [key]));
     const kept = values.filter(([, value]) => value);
     const stands =
-      (kept.length === 0 || (await this.meta?.putAll(kept))) &&
-      (gone.length === 0 || (await this.meta?.delete(...gone)));
+      (kept.length === 0 || (await this.meta?.putAll(kept)) === true) &&
+      (gone.length === 0 || (await this.meta?.delete(...gone)) === true);
     // What did not reach the disk goes with the next change.
     if (!stands) for (const key of keys) this.dirty.add(key);
+    return stands;
   }
 
   private valueOf(key: string): object | undefined {

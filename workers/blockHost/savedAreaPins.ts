@@ -71,7 +71,12 @@ export class SavedAreaPins {
     this.generations.set(id, generation);
     const isCurrent = () => this.generations.get(id) === generation;
     // It stands from now on, whatever becomes of its plan.
-    this.setPin(id, this.pinOf(id)?.blocks ?? [], bbox);
+    const before = this.pinOf(id);
+    this.setPin(id, before?.blocks ?? [], bbox);
+    if (!before?.bbox && !(await this.options.store.flush())) {
+      if (isCurrent()) this.say(id, { ...NOTHING, isUnkept: true });
+      return;
+    }
     let entries: readonly BlockEntry[];
     try {
       const current = await release();

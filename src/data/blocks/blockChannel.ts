@@ -42,6 +42,8 @@ export interface AreaProgress {
   /** The deepest zoom planned. */
   readonly maxzoom: number;
   readonly failed?: BlockFailure & { readonly full: boolean };
+  /** The device does not keep that there is such an area: after a restart nobody would know of it. */
+  readonly isUnkept?: true;
 }
 
 export type ClientMessage =
