@@ -11,7 +11,7 @@ import { LiveTrack } from "../model/tracks/liveTrack.ts";
 import { type Anchoring, PastAnchorings } from "../model/tracks/pastAnchorings.ts";
 import { TrackPage } from "../screens/tracks/trackPage.ts";
 import { tracksPage } from "../screens/tracks/tracksPage.ts";
-import { trackLine, trackTitle } from "../screens/tracks/trackWords.ts";
+import { trackLine, trackTitle, trackWhen } from "../screens/tracks/trackWords.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { trailClient } from "./trailClient.ts";
 
@@ -146,6 +146,7 @@ export function joinTracks(screen: ChartScreen): void {
     trackSource({
       tracks: () => saved.tracks,
       title: trackTitle,
+      when: (track) => trackWhen(track),
       line: (track) => trackLine(track, { metres: undefined, boat: boatName(track.vessel) }),
       onChange: (hear) => saved.onChange(hear),
       open: (id, back) => open(id, { back, backFrom: t("chrome.search.title") }),

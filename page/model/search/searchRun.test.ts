@@ -6,6 +6,7 @@ import { positionSource } from "./positionSource.ts";
 import { RecentPicks } from "./recentPicks.ts";
 import { routeSource } from "./routeSource.ts";
 import { SearchRun } from "./searchRun.ts";
+import { trackSource } from "./trackSource.ts";
 
 const name = (title: string): SearchItem => nameItem({ name: title, cls: "bay", rank: 3, lon: 20, lat: 38 }, new Set());
 
@@ -91,4 +92,33 @@ it("finds a plan by its stops, and opens it where plans are shown", async () => 
   expect(row).toMatchObject({ title: "Plan", line: ["Route", "2 stops"], at: { lat: 38.1, lon: 20 } });
   if (row) run.sourceOf(row)?.open?.(row, () => {});
   expect(opened).toEqual(["p"]);
+});
+
+it("finds a track with a name by its days, and hears of one that is new", () => {
+  const track = (id: string, name: string) => ({ id, name, start: 0, end: 1, vessel: "" }) as const;
+  let tracks = [track("1", "Crossing")];
+  let changed = () => {};
+  const source = trackSource({
+    tracks: () => tracks,
+    title: ({ name = "" }) => name,
+    when: () => "3–5 July",
+    line: () => "",
+    onChange: (hear) => {
+      changed = hear;
+      return () => {};
+    },
+    open: () => {},
+  });
+  const run = new SearchRun(
+    [source],
+    () => ({ lat: 38, lon: 20, kind: "boat" }),
+    () => {},
+  );
+  const titles = () => run.results.rows.map(({ title }) => title);
+  run.open();
+  run.run("july");
+  expect(titles()).toEqual(["Crossing"]);
+  tracks = [...tracks, track("2", "Back home")];
+  changed();
+  expect(titles()).toHaveLength(2);
 });
