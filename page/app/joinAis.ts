@@ -6,6 +6,7 @@ import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { isRecord, listOf, parseJson, recordOf } from "../../src/json.ts";
 import { openKvStore } from "../../storage/database.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import { backendClient, rpc } from "../backend/backendClient.ts";
 import { serviceUrl } from "../backend/buildSettings.ts";
 import { nativeFetch } from "../backend/nativeFetch.ts";
@@ -85,10 +86,19 @@ export function joinAis(screen: ChartScreen): void {
     () => select(null),
     (target, isDanger) => vesselPhotoRow(photos, target, { account: account(), isDanger }),
   );
+  const listChanged = new Listeners<void>();
+  let listed = "";
+  const tellOthers = () => {
+    const now = shown.list.map(({ target: { mmsi, name } }) => `${mmsi} ${name}`).join();
+    if (now === listed) return;
+    listed = now;
+    listChanged.tell();
+  };
   /** Drawn with the vessels: photos of one come at the next of their refreshes. */
   const refresh = () => {
     if (!chart.ready || document.visibilityState !== "visible") return;
     shown.refreshAisTargets(Date.now());
+    tellOthers();
     if (card.mmsi !== null) card.refresh(factsOf(card.mmsi));
     void photos.load(() => [
       ...(card.mmsi === null ? [] : [card.mmsi]),
@@ -164,6 +174,7 @@ export function joinAis(screen: ChartScreen): void {
           const { lat, lon } = deadReckonAis(target, ageS);
           return { target, lat, lon, title: vesselTitle(target) };
         }),
+      onChange: (hear) => listChanged.add(hear),
       open: (mmsi, back) => void openAndShow(mmsi, { back, backFrom: t("chrome.search.title") }),
     }),
   );

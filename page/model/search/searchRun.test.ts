@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
+import type { AisTarget } from "../../../src/data/ais/aisTarget.ts";
 import { emptyGraph } from "../../../src/route/planRecord.ts";
 import { nameItem } from "../../../src/search/nameItem.ts";
 import type { SearchItem, SearchSource } from "../../../src/search/searchItem.ts";
@@ -7,6 +8,7 @@ import { RecentPicks } from "./recentPicks.ts";
 import { routeSource } from "./routeSource.ts";
 import { SearchRun } from "./searchRun.ts";
 import { trackSource } from "./trackSource.ts";
+import { vesselSource } from "./vesselSource.ts";
 
 const name = (title: string): SearchItem => nameItem({ name: title, cls: "bay", rank: 3, lon: 20, lat: 38 }, new Set());
 
@@ -121,4 +123,31 @@ it("finds a track with a name by its days, and hears of one that is new", () => 
   tracks = [...tracks, track("2", "Back home")];
   changed();
   expect(titles()).toHaveLength(2);
+});
+
+it("lists a friend before a vessel that is called alike, and says what each is", () => {
+  const target = { mmsi: 235000001, callsign: null, type: 70 } as AisTarget;
+  const vessels = vesselSource({
+    vessels: () => [{ target, title: "Anna", lat: 38, lon: 20 }],
+    onChange: () => () => {},
+    open: () => {},
+  });
+  const friend: SearchItem = {
+    ...name("Anna"),
+    key: "person:1",
+    source: "social",
+    importance: 0,
+    at: { lat: 38.1, lon: 20 },
+  };
+  const run = new SearchRun(
+    [vessels, { id: "people", items: () => [friend] }],
+    () => ({ lat: 38, lon: 20, kind: "boat" }),
+    () => {},
+  );
+  run.open();
+  run.run("anna");
+  expect(run.results.rows.map(({ key, line }) => [key, ...line])).toEqual([
+    ["person:1", "Bay"],
+    ["ais:235000001", "AIS", "Cargo"],
+  ]);
 });

@@ -2,19 +2,20 @@
 import type { AisTarget } from "../../../src/data/ais/aisTarget.ts";
 import { aisTypeName } from "../../../src/data/ais/aisTypeName.ts";
 import type { LatLon } from "../../../src/geo.ts";
-import { t } from "../../../src/i18n/index.ts";
 import type { SearchSource } from "../../../src/search/searchItem.ts";
 import { firstWordOf, searchWords } from "../../../src/search/searchWords.ts";
 
 interface VesselSearch {
   /** Those heard now, where they are now. */
   readonly vessels: () => readonly (LatLon & { readonly target: AisTarget; readonly title: string })[];
+  /** Another one is heard, or one no more. */
+  readonly onChange: (hear: () => void) => () => void;
   readonly open: (mmsi: number, back: () => void) => void;
 }
 
 const KEY = "ais:";
 
-export function vesselSource({ vessels, open }: VesselSearch): SearchSource {
+export function vesselSource({ vessels, onChange, open }: VesselSearch): SearchSource {
   return {
     id: "vessels",
     items: ({ common }) =>
@@ -22,12 +23,14 @@ export function vesselSource({ vessels, open }: VesselSearch): SearchSource {
         const titleWords = searchWords(title);
         return {
           ...{ key: `${KEY}${mmsi}`, kind: "ais", source: "social", title, at: { lat, lon } },
-          line: [aisTypeName(type) ?? t("searchRows.vessel")],
+          line: ["AIS", aisTypeName(type)].filter((part) => part !== null),
           words: [...titleWords, ...searchWords(callsign ?? ""), String(mmsi)],
-          ...{ importance: 0, cls: null, drawn: true },
+          // Friends and their boats come first.
+          ...{ importance: 2, cls: null, drawn: true },
           firstWord: firstWordOf(titleWords, common),
         };
       }),
+    onChange,
     open: ({ key }, back) => open(Number(key.slice(KEY.length)), back),
   };
 }

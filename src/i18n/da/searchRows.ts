@@ -31,7 +31,6 @@ export const daSearchRows: Translation<"da", typeof searchRows> = {
   "searchRows.aboard": "Om bord på {boat}",
   "searchRows.aboardAfter": "om bord på {boat}",
   "searchRows.boat": "Båd",
-  "searchRows.vessel": "Fartøj",
   "searchRows.yourBoat": "Din båd",
   "searchRows.friendsBoat": "En vens båd",
   "searchRows.publicBoat": "Offentlig båd",

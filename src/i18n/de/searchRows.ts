@@ -31,7 +31,6 @@ export const deSearchRows: Translation<"de", typeof searchRows> = {
   "searchRows.aboard": "An Bord der {boat}",
   "searchRows.aboardAfter": "an Bord der {boat}",
   "searchRows.boat": "Boot",
-  "searchRows.vessel": "Schiff",
   "searchRows.yourBoat": "Dein Boot",
   "searchRows.friendsBoat": "Boot eines Freunds",
   "searchRows.publicBoat": "Öffentliches Boot",

@@ -31,7 +31,6 @@ export const elSearchRows: Translation<"el", typeof searchRows> = {
   "searchRows.aboard": "Στο σκάφος {boat}",
   "searchRows.aboardAfter": "στο σκάφος {boat}",
   "searchRows.boat": "Σκάφος",
-  "searchRows.vessel": "Πλοίο",
   "searchRows.yourBoat": "Το σκάφος σας",
   "searchRows.friendsBoat": "Σκάφος φίλου",
   "searchRows.publicBoat": "Δημόσιο σκάφος",

@@ -30,7 +30,6 @@ export const searchRows = {
   "searchRows.aboard": "Aboard {boat}",
   "searchRows.aboardAfter": "aboard {boat}",
   "searchRows.boat": "Boat",
-  "searchRows.vessel": "Vessel",
   "searchRows.yourBoat": "Your boat",
   "searchRows.friendsBoat": "Friend’s boat",
   "searchRows.publicBoat": "Public boat",

@@ -31,7 +31,6 @@ export const esSearchRows: Translation<"es", typeof searchRows> = {
   "searchRows.aboard": "A bordo de {boat}",
   "searchRows.aboardAfter": "a bordo de {boat}",
   "searchRows.boat": "Barco",
-  "searchRows.vessel": "Buque",
   "searchRows.yourBoat": "Tu barco",
   "searchRows.friendsBoat": "Barco de un amigo",
   "searchRows.publicBoat": "Barco público",

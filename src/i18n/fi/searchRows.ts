@@ -31,7 +31,6 @@ export const fiSearchRows: Translation<"fi", typeof searchRows> = {
   "searchRows.aboard": "Veneessä {boat}",
   "searchRows.aboardAfter": "veneessä {boat}",
   "searchRows.boat": "Vene",
-  "searchRows.vessel": "Alus",
   "searchRows.yourBoat": "Oma veneesi",
   "searchRows.friendsBoat": "Ystävän vene",
   "searchRows.publicBoat": "Julkinen vene",

@@ -31,7 +31,6 @@ export const frSearchRows: Translation<"fr", typeof searchRows> = {
   "searchRows.aboard": "À bord de {boat}",
   "searchRows.aboardAfter": "à bord de {boat}",
   "searchRows.boat": "Bateau",
-  "searchRows.vessel": "Navire",
   "searchRows.yourBoat": "Votre bateau",
   "searchRows.friendsBoat": "Bateau d’un ami",
   "searchRows.publicBoat": "Bateau public",

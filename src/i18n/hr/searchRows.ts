@@ -31,7 +31,6 @@ export const hrSearchRows: Translation<"hr", typeof searchRows> = {
   "searchRows.aboard": "Na brodu {boat}",
   "searchRows.aboardAfter": "na brodu {boat}",
   "searchRows.boat": "Brod",
-  "searchRows.vessel": "Plovilo",
   "searchRows.yourBoat": "Vaš brod",
   "searchRows.friendsBoat": "Brod prijatelja",
   "searchRows.publicBoat": "Javni brod",

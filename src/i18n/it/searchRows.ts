@@ -31,7 +31,6 @@ export const itSearchRows: Translation<"it", typeof searchRows> = {
   "searchRows.aboard": "A bordo di {boat}",
   "searchRows.aboardAfter": "a bordo di {boat}",
   "searchRows.boat": "Barca",
-  "searchRows.vessel": "Imbarcazione",
   "searchRows.yourBoat": "La tua barca",
   "searchRows.friendsBoat": "Barca di un amico",
   "searchRows.publicBoat": "Barca pubblica",

@@ -31,7 +31,6 @@ export const nbSearchRows: Translation<"nb", typeof searchRows> = {
   "searchRows.aboard": "Om bord i {boat}",
   "searchRows.aboardAfter": "om bord i {boat}",
   "searchRows.boat": "Båt",
-  "searchRows.vessel": "Fartøy",
   "searchRows.yourBoat": "Båten din",
   "searchRows.friendsBoat": "Båten til en venn",
   "searchRows.publicBoat": "Offentlig båt",

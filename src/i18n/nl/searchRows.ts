@@ -31,7 +31,6 @@ export const nlSearchRows: Translation<"nl", typeof searchRows> = {
   "searchRows.aboard": "Aan boord van {boat}",
   "searchRows.aboardAfter": "aan boord van {boat}",
   "searchRows.boat": "Boot",
-  "searchRows.vessel": "Schip",
   "searchRows.yourBoat": "Je boot",
   "searchRows.friendsBoat": "Boot van een vriend",
   "searchRows.publicBoat": "Openbare boot",

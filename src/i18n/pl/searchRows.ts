@@ -31,7 +31,6 @@ export const plSearchRows: Translation<"pl", typeof searchRows> = {
   "searchRows.aboard": "Na pokładzie {boat}",
   "searchRows.aboardAfter": "na pokładzie {boat}",
   "searchRows.boat": "Jacht",
-  "searchRows.vessel": "Jednostka",
   "searchRows.yourBoat": "Twój jacht",
   "searchRows.friendsBoat": "Jacht znajomego",
   "searchRows.publicBoat": "Jacht publiczny",

@@ -31,7 +31,6 @@ export const ptSearchRows: Translation<"pt", typeof searchRows> = {
   "searchRows.aboard": "A bordo de {boat}",
   "searchRows.aboardAfter": "a bordo de {boat}",
   "searchRows.boat": "Barco",
-  "searchRows.vessel": "Embarcação",
   "searchRows.yourBoat": "O seu barco",
   "searchRows.friendsBoat": "Barco de um amigo",
   "searchRows.publicBoat": "Barco público",

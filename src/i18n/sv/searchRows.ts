@@ -31,7 +31,6 @@ export const svSearchRows: Translation<"sv", typeof searchRows> = {
   "searchRows.aboard": "Ombord på {boat}",
   "searchRows.aboardAfter": "ombord på {boat}",
   "searchRows.boat": "Båt",
-  "searchRows.vessel": "Fartyg",
   "searchRows.yourBoat": "Din båt",
   "searchRows.friendsBoat": "En väns båt",
   "searchRows.publicBoat": "Offentlig båt",

@@ -31,7 +31,6 @@ export const trSearchRows: Translation<"tr", typeof searchRows> = {
   "searchRows.aboard": "{boat} teknesinde",
   "searchRows.aboardAfter": "{boat} teknesinde",
   "searchRows.boat": "Tekne",
-  "searchRows.vessel": "Gemi",
   "searchRows.yourBoat": "Sizin tekneniz",
   "searchRows.friendsBoat": "Arkadaşın teknesi",
   "searchRows.publicBoat": "Herkese açık tekne",
