@@ -2,7 +2,6 @@
 
 import { parseAisStaticRecord } from "../../src/data/ais/aisStatic.ts";
 import { deadReckonAis } from "../../src/data/ais/closingVessel.ts";
-import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { isRecord, listOf, parseJson, recordOf } from "../../src/json.ts";
 import { openKvStore } from "../../storage/database.ts";
@@ -13,6 +12,7 @@ import { nativeFetch } from "../backend/nativeFetch.ts";
 import { AisOnChart } from "../chart/ais/aisOnChart.ts";
 import { AIS_TOP_LAYER, AisTargets } from "../chart/ais/aisTargets.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
+import { FollowedVessel } from "../chart/follow/followedVessel.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { AIS_SHARING_KEY, AisIngest } from "../model/ais/aisIngest.ts";
@@ -83,7 +83,10 @@ export function joinAis(screen: ChartScreen): void {
   const photos = new VesselPhotos({ rpc, account });
   const card = new AisTargetCard(
     tasks,
-    () => select(null),
+    () => {
+      select(null);
+      followed.stop();
+    },
     (target, isDanger) => vesselPhotoRow(photos, target, { account: account(), isDanger }),
   );
   const listChanged = new Listeners<void>();
@@ -100,6 +103,7 @@ export function joinAis(screen: ChartScreen): void {
     shown.refreshAisTargets(Date.now());
     tellOthers();
     if (card.mmsi !== null) card.refresh(factsOf(card.mmsi));
+    if (!chart.map.isMoving()) followed.refresh();
     void photos.load(() => [
       ...(card.mmsi === null ? [] : [card.mmsi]),
       ...shown.list.map(({ target }) => target.mmsi),
@@ -109,21 +113,33 @@ export function joinAis(screen: ChartScreen): void {
   const open = (mmsi: number, options?: TaskOptions) => {
     const facts = factsOf(mmsi);
     if (!facts) return;
+    followed.stop();
     card.open(facts, options);
     select(mmsi);
     refresh();
   };
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
   /** With the own boat, to see how the two lie. */
+  const followed = new FollowedVessel({
+    follow,
+    places: (mmsi) => {
+      const vessel = shown.find(mmsi);
+      return vessel ? [deadReckonAis(vessel.target, vessel.ageS), ...(boat.place ? [boat.place] : [])] : null;
+    },
+    isInSight: (at) => {
+      const { x, y } = camera.project(at);
+      const { top, right, bottom, left } = layout.openChartPadding();
+      return x >= left && y >= top && x <= innerWidth - right && y <= innerHeight - bottom;
+    },
+    showAll: (places) => camera.fit(places, layout.openChartPadding(FIT_MARGIN_PX), FIT),
+  });
+  chart.map.on("movestart", ({ originalEvent }) => {
+    if (originalEvent) followed.stop();
+  });
   const openAndShow = async (mmsi: number, options?: TaskOptions) => {
     open(mmsi, options);
     await layout.settle();
-    const vessel = shown.find(mmsi);
-    if (card.mmsi !== mmsi || !vessel) return;
-    follow.setMode("free");
-    follow.placed();
-    const points: LatLon[] = [deadReckonAis(vessel.target, vessel.ageS), ...(boat.place ? [boat.place] : [])];
-    camera.fit(points, layout.openChartPadding(FIT_MARGIN_PX), FIT);
+    if (card.mmsi === mmsi) followed.start(mmsi);
   };
 
   const showLayer = () => {
