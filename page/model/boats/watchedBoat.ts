@@ -5,6 +5,7 @@ import { finiteOrNull } from "../../../src/numbers.ts";
 import { type TrackPoint, timeOf } from "../../../src/social/liveBoat.ts";
 import { SharedTrackReader, type TrackPages } from "../../../src/social/sharedTrack.ts";
 import type { CallBackend } from "../../backend/backendCall.ts";
+import { BackendError } from "../../backend/backendError.ts";
 import { isRateLimit, RATE_LIMIT_MS } from "./boatSharingState.ts";
 
 const ASK_MS = 15_000;
@@ -97,7 +98,9 @@ export class WatchedBoat {
     } catch (error) {
       const isLimited = isRateLimit(error);
       if (isLimited) this.notBeforeMs = performance.now() + RATE_LIMIT_MS;
-      if (this.isShown) this.state = isLimited ? "rateLimited" : "offline";
+      // A link that was cut short, or pasted without its end.
+      const isNoToken = error instanceof BackendError && error.hint === "fields";
+      if (this.isShown) this.state = isLimited ? "rateLimited" : isNoToken ? "invalid" : "offline";
     }
     this.isAsking = false;
     changed();

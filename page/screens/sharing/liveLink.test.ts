@@ -76,6 +76,17 @@ it("shows the boat to whoever has the link, and no longer once all links are can
   expect([boat.state, boat.fix, boat.points, kept.size]).toEqual(["revoked", null, [], 0]);
 });
 
+it.each(["", "x".repeat(200), "nothing-like-it"])(
+  "a link that was cut short or mistyped is no lost connection: %s",
+  async (token) => {
+    const pages = { get: async () => null, put: async () => {}, clear: async () => {} };
+    const parts = { call: madeCall(nobody), view: () => null, changed: () => {}, hear: () => () => {}, pages };
+    const boat = new WatchedBoat({ ...parts, token });
+    await boat.ask();
+    expect(boat.state).toBe("invalid");
+  },
+);
+
 it("says who may share, that a day has not begun, and what to try again", async () => {
   const bens = sectionOf(ben);
   await bens.shown();
