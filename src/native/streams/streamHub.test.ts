@@ -165,13 +165,17 @@ describe("an adapter on USB", () => {
     ]);
   });
 
-  it("fails when no rate brings a checksum", () => {
+  it("fails when no rate brings a checksum, and tries them all again when it is asked for meanwhile", () => {
     hub.receive({ ...USB, deviceId: "a" });
-    for (let i = 0; i < 3; i += 1) {
+    for (let i = 0; i < 6; i += 1) {
       event("opened");
+      if (i === 2) hub.receive({ ...USB, deviceId: "a" });
       clock.pass(4800);
     }
-    expect(look().slice(-2)).toEqual(["close", "error: no checksummed NMEA at 4800, 38400, or 115200 baud"]);
+    const news = look().filter((line) => /open|error/.test(line));
+    const rates = ["open usb a 4800", "open usb a 38400", "open usb a 115200"];
+    const failure = "error: no checksummed NMEA at 4800, 38400, or 115200 baud";
+    expect(news).toEqual([...rates, failure, ...rates, failure]);
   });
 
   it("hands on the bytes of one that speaks NMEA 2000", () => {

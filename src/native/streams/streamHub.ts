@@ -274,8 +274,13 @@ export class StreamHub {
 
   private nextBaud(run: Run): void {
     run.baudIndex += 1;
-    if (run.baudIndex < SERIAL_BAUDS.length) this.replace(run);
-    else this.fail(run, "no checksummed NMEA at 4800, 38400, or 115200 baud", true);
+    if (run.baudIndex < SERIAL_BAUDS.length) {
+      this.replace(run);
+      return;
+    }
+    // Also where the next attempt follows at once: it tries them all again.
+    run.baudIndex = 0;
+    this.fail(run, "no checksummed NMEA at 4800, 38400, or 115200 baud", true);
   }
 
   private data(run: Run, attempt: Attempt, event: StreamEvent): void {
