@@ -206,6 +206,20 @@ it("does not start a watch for an anchor that is up, nor one that it may not kee
   expect(heard(/notice/)).toEqual([expect.stringMatching(/^♪ notice: The anchor watch stopped/)]);
 });
 
+it("watches an anchor after a restart that came before its page had asked for it", { timeout: 120_000 }, () => {
+  phone.command("raise");
+  seconds(3);
+  phone.arm({ ...WATCH, anchor: false, grounding: true, source: null, sourceKey: null });
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
+  seconds(1);
+  phone.command("reboot");
+  expect(heard(/goes on/)).toEqual(["the watch goes on: Anchor watch on"]);
+  seconds(5);
+  metresNorth = 90;
+  seconds(10);
+  expect(heard(/♪/)).toEqual(["♪ siren"]);
+});
+
 it("says what stopped when it may not watch by itself, and its tape holds every step", {
   timeout: 120_000,
 }, () => {

@@ -100,8 +100,6 @@ export class Phone {
   /** What the core would not ask for again, by kind. */
   private readonly facts = new Map<string, object>();
   private held = NOTHING_HELD;
-  /** A watch that the phone could not take. It is not held, and its next start must not pass over it. */
-  private refused: HeldWatch | null = null;
   /** The last start could not go on with what was running. Its record stands until the page tells what is watched now. */
   private hasStopped = false;
   /** What the instruments' stream connects to. */
@@ -236,11 +234,7 @@ export class Phone {
       },
     });
     const refusal = asText(plan.refuse);
-    this.refused = refusal !== null && this.coreAnchor ? { ...watch, alarmOff: false } : null;
-    if (refusal !== null) {
-      this.tellPower();
-      return refusal;
-    }
+    if (refusal !== null) return refusal;
     this.goOn();
     this.hold({ ...watch, anchor: plan.anchor === true, alarmOff: this.last?.state.anchorAlarmOn === false });
     this.alarm.armed();
@@ -257,7 +251,6 @@ export class Phone {
 
   disarm(): void {
     this.goOn();
-    this.refused = null;
     this.hold(NOTHING_HELD);
   }
 
@@ -339,6 +332,18 @@ export class Phone {
 
   private get coreAnchor(): boolean {
     return Boolean(this.last?.state.drag?.anchor);
+  }
+
+  /**
+   * What the next start must not pass over: also an anchor that the core watches and the phone does not hold, because
+   * it could not take the watch or because the page has not asked yet.
+   */
+  private get noted(): HeldWatch | null {
+    const { held, last, coreAnchor } = this;
+    if (held.anchor || !coreAnchor) return this.isWatching ? held : null;
+    const { armed, anchorAlarmOn = true } = last?.state ?? {};
+    const { source = null, sourceKey = null } = armed ?? {};
+    return { ...held, anchor: true, alarmOff: !anchorAlarmOn, title: "", body: "", source, sourceKey };
   }
 
   private newHost(): PhoneHost {
@@ -458,7 +463,6 @@ export class Phone {
     this.facts.clear();
     this.last = undefined;
     this.held = NOTHING_HELD;
-    this.refused = null;
     this.isFront = false;
     this.guard = programs.loss();
     this.alarm = this.newAlarm();
@@ -490,7 +494,7 @@ export class Phone {
       gpsAllowed: this.locationAllowed !== "refused",
     };
     // The core keeps it for the phone's own restart.
-    const noted = this.isWatching ? held : this.refused;
+    const { noted } = this;
     const watch = noted && { ...noted, source: noted.source ?? "", sourceKey: noted.sourceKey ?? "" };
     const running = this.hasStopped ? null : { watch, tracking, instruments: this.source ?? false };
     return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
@@ -545,7 +549,7 @@ export class Phone {
 
   /** `isNews`: what sounds or is shown changed. */
   private output(output: CoreOutput, isNews: boolean): void {
-    const before = [this.isTracking, this.isInCrew];
+    const before = [this.isTracking, this.isInCrew, this.coreAnchor];
     const isFirst = this.last === undefined;
     this.last = { ...output, state: { ...this.last?.state, ...output.state } };
     const { anchorAlarmOn = true } = this.last.state;
@@ -559,13 +563,10 @@ export class Phone {
       this.held = { ...this.held, alarmOff: !anchorAlarmOn };
       this.tellPower();
     }
-    if (this.refused !== null && !this.coreAnchor) {
-      this.refused = null;
-      this.tellPower();
-    }
     if (isFirst) this.compareDepthWatches(this.last.state.armed);
     const { record = false, attempt = 0 } = this.last.state.track ?? {};
-    if (before[0] !== record || before[1] !== this.isInCrew) this.tellPower();
+    const now = [record, this.isInCrew, this.coreAnchor];
+    if (now.some((fact, i) => fact !== before[i])) this.tellPower();
     if (record && attempt !== this.trackAttempt) this.host.receive({ kind: "track-host", recording: true });
     this.trackAttempt = attempt;
     const { instruments, drag, observationBoat, instrumentConnection: state } = this.last.state;
