@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { setLang } from "../../../src/i18n/index.ts";
 import { graduate } from "./graduation.ts";
 
 it.each([
@@ -24,4 +25,16 @@ it("runs the same way up an edge, where latitudes fall along it", () => {
   const placeOf = (minutes: number) => 10 * (2840 - minutes);
   const { bars } = graduate({ fromMin: 2840, toMin: 2780, lengthPx: 600, placeOf });
   for (const [from, to] of bars) expect(to).toBeGreaterThanOrEqual(from);
+});
+
+it("writes parts of a minute with the shown language's decimal mark", () => {
+  setLang("de");
+  const { figures } = graduate({
+    fromMin: 62 * 60,
+    toMin: 62 * 60 + 0.05,
+    lengthPx: 800,
+    placeOf: (min) => 16_000 * (min - 3720),
+  });
+  setLang("en");
+  expect(figures.map(({ text }) => text)).toContain("62° 00,02′");
 });

@@ -1,4 +1,5 @@
 // How the edge of a chart is divided: into fine steps of latitude or longitude, and figures at some of them.
+import { fixed } from "../../../src/i18n/index.ts";
 
 export interface GradedEdge {
   /** In minutes of arc, from where the edge begins to where it ends: one below the other where they fall along it. */
@@ -54,7 +55,7 @@ function figureOf(minutes: number, step: number): { text: string; isDegree: bool
   const rest = rounded - 60 * degrees;
   if (rest < 0.005) return { text: `${degrees}°`, isDegree: true };
   return {
-    text: `${degrees}° ${rest.toFixed(decimals).padStart(decimals > 0 ? 3 + decimals : 2, "0")}′`,
+    text: `${degrees}° ${fixed(rest, decimals).padStart(decimals > 0 ? 3 + decimals : 2, "0")}′`,
     isDegree: false,
   };
 }

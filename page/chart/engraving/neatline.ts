@@ -7,6 +7,7 @@ import { mercY } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
+import { reworded } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import { dropFrameJob, queueFrameJob } from "../../run/frameJobs.ts";
 import type { ChartGroup, ChartLook } from "../map/chartHost.ts";
@@ -83,6 +84,7 @@ export class Neatline implements ChartGroup {
     window.addEventListener("resize", () => this.sync());
     for (const event of ["move", "resize"] as const) chart.map.on(event, () => this.soon());
     chart.onCredits(() => this.soon());
+    reworded.add(() => this.soon());
   }
 
   recolour({ theme, traditional, cover }: ChartLook): void {
