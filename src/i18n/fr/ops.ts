@@ -80,13 +80,13 @@ export const frOps: Translation<"fr", typeof ops> = {
   "ops.audio.start": "Lancer l’audio",
   "ops.record.label": "Enregistrer l’audio",
   "ops.record.never": "Jamais",
-  "ops.record.anchoring": "Au mouillage",
+  "ops.record.anchoring": "En mouillant",
   "ops.record.always": "Toujours",
   "ops.record.hint":
     "Garde en mémoire les 15 dernières minutes, et l’enregistrement de chaque mouillage jusqu’à un jour après avoir relevé l’ancre : vous pouvez ainsi retrouver à l’écoute le moment où l’ancre est tombée. Il ne quitte jamais cet appareil. Enregistrer des personnes sans leur accord est illégal à certains endroits.",
   "ops.record.alwaysHint": "Seulement quand cet appareil est à bord d’un bateau. Consomme plus de batterie.",
   "ops.record.offer":
-    "Enregistrer l’audio au mouillage ? Enregistrer des personnes sans leur accord est illégal à certains endroits.",
+    "Enregistrer l’audio pendant que vous mouillez ? Enregistrer des personnes sans leur accord est illégal à certains endroits.",
   "ops.record.turnOn": "Activer",
   "ops.record.notNow": "Pas maintenant",
   "ops.geo.blockedIos":
