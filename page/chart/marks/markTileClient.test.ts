@@ -65,3 +65,14 @@ test("a worker that hangs is replaced: who waited hears of it, and the next one 
   workers[1]?.answer({ type: "tile", id: asked?.id ?? 0, ok: true, data, url: URL_OF_ONE, incomplete: true });
   expect([(await again).byteLength, client.takeUnread(), client.takeUnread()]).toEqual([3, true, false]);
 });
+
+test("a worker that is slow but still says something is left at its work", async () => {
+  const tile = client.tile(URL_OF_ONE, new AbortController().signal);
+  for (let id = 100; id < 110; id += 1) {
+    await vi.advanceTimersByTimeAsync(12_000);
+    workers[0]?.answer({ type: "lettering", id, image: null });
+  }
+  const asked = workers[0]?.told.find((message) => message.type === "tile");
+  workers[0]?.answer({ type: "tile", id: asked?.id ?? 0, ok: true, data: new ArrayBuffer(3), url: URL_OF_ONE });
+  expect([(await tile).byteLength, workers.length]).toEqual([3, 1]);
+});

@@ -178,9 +178,10 @@ export class MarkTileClient {
   }
 
   private take(answer: MarkTileAnswer): void {
+    // Whatever it says, it lives: a ping waits behind all that was asked before.
+    this.pings.reset();
     switch (answer.type) {
       case "pong":
-        this.pings.answered(answer.id);
         break;
       case "release":
         this.released.tell();

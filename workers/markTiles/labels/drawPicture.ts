@@ -9,6 +9,7 @@ import type { RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts"
 import { ENG_PALETTE, landDay, landShadeOf, type Rgb } from "../../../src/chart/style/palettes.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
+import { DrawingSheet } from "./drawingSheet.ts";
 
 const rgb = ([red, green, blue]: Rgb): string => `rgb(${red}, ${green}, ${blue})`;
 
@@ -19,17 +20,7 @@ const STRIP: Readonly<Record<Theme, Readonly<Record<LetteringLane, string>>>> = 
   night: { land: rgb(ENG_PALETTE.night.land), water: rgb(ENG_PALETTE.night.paper) },
 };
 
-function makeCanvas(width: number, height: number): OffscreenCanvasRenderingContext2D {
-  const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
-  if (!context) throw new Error("no canvas to draw letters in");
-  return context;
-}
-
-function pixelsOf(context: OffscreenCanvasRenderingContext2D): RgbaImage {
-  const { width, height } = context.canvas;
-  const { data } = context.getImageData(0, 0, width, height);
-  return { width, height, data: new Uint8ClampedArray(data) };
-}
+const sheet = new DrawingSheet();
 
 /** Null for a name that says nothing. */
 export async function drawPicture(
@@ -42,9 +33,11 @@ export async function drawPicture(
   if (lettering) {
     const { theme, text, style, lane } = lettering;
     const picture = { text, style, ink: INK[theme], ...(lane && { halo: STRIP[theme][lane] }) };
-    return pixelsOf(drawLettering(await bank(), picture, ratio, makeCanvas).context);
+    drawLettering(await bank(), picture, ratio, sheet.blank);
+    return sheet.pixels();
   }
   const sounding = parseSoundingImage(name);
   if (!sounding) return null;
-  return pixelsOf(drawSounding(await bank(), sounding.depth, INK[sounding.theme], ratio, makeCanvas));
+  drawSounding(await bank(), sounding.depth, INK[sounding.theme], ratio, sheet.blank);
+  return sheet.pixels();
 }
