@@ -48,6 +48,8 @@ export interface LetteringPlace {
   readonly align?: "left" | "center" | "right";
   /** Device pixels for one of the context: strokes keep their width on the screen. */
   readonly contextScale?: number;
+  /** How wide the edge of each letter is drawn over; as ink spreads unless given. */
+  readonly edgePx?: number;
 }
 
 /** In the context's fill colour. Answers the text's width. */
@@ -56,7 +58,7 @@ export function paintLettering(
   bank: GlyphBank,
   text: string,
   style: LetteringStyle,
-  { x, y, align = "left", contextScale = 1 }: LetteringPlace,
+  { x, y, align = "left", contextScale = 1, edgePx = INK_PX }: LetteringPlace,
 ): number {
   const layout = layoutLettering(bank, text, style);
   const unitPx = style.cap / bank.cap;
@@ -65,7 +67,7 @@ export function paintLettering(
   context.strokeStyle = context.fillStyle;
   context.lineJoin = "round";
   const start = x - (align === "left" ? 0 : align === "center" ? width / 2 : width);
-  paintGlyphs(context, layout, { x: start, y, unitPx }, INK_PX / contextScale);
+  paintGlyphs(context, layout, { x: start, y, unitPx }, edgePx / contextScale);
   context.restore();
   return width;
 }

@@ -3,7 +3,7 @@ import type { DrawingContext } from "./drawingContext.ts";
 import type { GlyphBank } from "./glyphBank.ts";
 import { layoutLettering } from "./letteringLayout.ts";
 import type { LetteringStyle } from "./letteringStyle.ts";
-import { type MakeCanvas, paintLettering } from "./paintLettering.ts";
+import { type LetteringPlace, type MakeCanvas, paintLettering } from "./paintLettering.ts";
 
 const WHOLE: LetteringStyle = { face: "roman", cap: 7, track: 0.03 };
 const DECIMAL: LetteringStyle = { face: "roman", cap: 5, track: 0 };
@@ -11,12 +11,19 @@ const LOWERED_PX = 2;
 const GAP_PX = 0.6;
 const PAD_PX = 1.5;
 const UNDERLINE_PX = 0.7;
+/** Of paper around each figure: no depth line runs through it. */
+const CLEAR_PX = 2.6;
+
+export interface FigureColours {
+  readonly ink: string;
+  readonly paper: string;
+}
 
 /** `depth` as its picture's name gives it: "12", "3.4", or "-0.6" for what dries. */
 export function drawSounding<Context extends DrawingContext>(
   bank: GlyphBank,
   depth: string,
-  ink: string,
+  { ink, paper }: FigureColours,
   pixelRatio: number,
   makeCanvas: MakeCanvas<Context>,
 ): Context {
@@ -31,17 +38,15 @@ export function drawSounding<Context extends DrawingContext>(
   const context = makeCanvas(Math.ceil(w * pixelRatio), Math.ceil(h * pixelRatio));
   context.save();
   context.transform(pixelRatio, 0, 0, pixelRatio, 0, 0);
-  context.fillStyle = ink;
   const baseline = h / 2 + WHOLE.cap / 2;
-  const scaled = { contextScale: pixelRatio };
-  paintLettering(context, bank, whole, WHOLE, { x: PAD_PX, y: baseline, ...scaled });
-  if (decimal !== "") {
-    paintLettering(context, bank, decimal, DECIMAL, {
-      x: PAD_PX + wholePx + GAP_PX,
-      y: baseline + LOWERED_PX,
-      ...scaled,
-    });
-  }
+  const paint = (colour: string, edge: Pick<LetteringPlace, "edgePx"> = {}) => {
+    context.fillStyle = colour;
+    paintLettering(context, bank, whole, WHOLE, { x: PAD_PX, y: baseline, ...edge });
+    const behind = { x: PAD_PX + wholePx + GAP_PX, y: baseline + LOWERED_PX };
+    paintLettering(context, bank, decimal, DECIMAL, { ...behind, ...edge });
+  };
+  paint(paper, { edgePx: CLEAR_PX });
+  paint(ink);
   if (depth.startsWith("-")) {
     context.strokeStyle = ink;
     context.lineWidth = UNDERLINE_PX;

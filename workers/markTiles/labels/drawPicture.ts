@@ -38,6 +38,7 @@ export async function drawPicture(
   }
   const sounding = parseSoundingImage(name);
   if (!sounding) return null;
-  drawSounding(await bank(), sounding.depth, INK[sounding.theme], ratio, sheet.blank);
+  const colours = { ink: INK[sounding.theme], paper: STRIP[sounding.theme].water };
+  drawSounding(await bank(), sounding.depth, colours, ratio, sheet.blank);
   return sheet.pixels();
 }
