@@ -115,6 +115,42 @@ test("labels stay while the chart is panned a little, and are placed anew when i
   expect(placements).toEqual({ during: true, asked: false, names: ["Hollin", "Skerrow"], rests: true });
 });
 
+test("a chart that is panned is drawn out of its copy, with the same pixels as one that is drawn anew", async () => {
+  const seen = await page.evaluate(async () => {
+    const { chart, map, pixels } = window.chartStage;
+    const { kept } = chart;
+    const isMoving = map.isMoving.bind(map);
+    // As under a finger that has not left the chart.
+    map.isMoving = () => true;
+    const wrongAfter = async (x: number, y: number): Promise<number> => {
+      map.panBy([x, y], { duration: 0 });
+      const out = await pixels();
+      kept.isOn = false;
+      const anew = await pixels();
+      kept.isOn = true;
+      return out.filter((value, i) => Math.abs(value - (anew[i] ?? 0)) > 2).length;
+    };
+    await pixels();
+    await pixels();
+    const before = { ...kept.frames };
+    const wrong = [await wrongAfter(7, 0), await wrongAfter(0, -5), await wrongAfter(-13, 9), await wrongAfter(31, 20)];
+    const frames = [kept.frames.whole - before.whole, kept.frames.moved - before.moved];
+    // Between two pixels it stands on whole ones for the frame alone.
+    map.panBy([0.4, 0.3], { duration: 0 });
+    const at = String(map.getCenter());
+    await pixels();
+    const isThere = String(map.getCenter()) === at;
+    map.setBearing(30);
+    await pixels();
+    await pixels();
+    wrong.push(await wrongAfter(10, 0));
+    map.setBearing(0);
+    map.isMoving = isMoving;
+    return { wrong, frames, isThere };
+  });
+  expect(seen).toEqual({ wrong: [0, 0, 0, 0, 0], frames: [0, 4], isThere: true });
+});
+
 test("a camera movement ends at its place though the window changes its size", async () => {
   await page.evaluate(() => window.chartStage.map.easeTo({ center: [-29.8, 46.76], zoom: 12, duration: 800 }));
   await page.setViewportSize({ width: 500, height: 700 });

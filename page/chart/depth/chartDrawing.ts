@@ -3,6 +3,7 @@
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
+import { commonPart } from "../renderer/uncoveredLayers.ts";
 import { type ChartImage, type EmptyGround, ImagePainter } from "./chartImages.ts";
 import type { Strip } from "./depthLayer.ts";
 import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
@@ -28,20 +29,21 @@ export class ChartDrawing {
     this.probe = new OpacityProbe(gl);
   }
 
-  draw(pictures: ShownPictures, screen: ChartCamera): void {
+  /** `clip`: the part of the screen that is wanted, where the scissor test is on already. */
+  draw(pictures: ShownPictures, screen: ChartCamera, clip: Strip | null = null): void {
     const { painter, probe } = this;
     const { shown, surround } = pictures;
     painter.begin();
     if (!shown || !imageCovers(shown, screen)) {
       painter.drawGround(groundOf(pictures, screen), screen, shown, surround);
     }
-    if (surround && !(shown && sameCamera(shown.cam, screen))) this.drawSurround(surround, screen, shown);
+    if (surround && !(shown && sameCamera(shown.cam, screen))) this.drawSurround(surround, screen, shown, clip);
     if (shown) painter.drawImage(shown, screen);
     painter.end();
     if (shown) probe.probe(shown);
   }
 
-  private drawSurround(surround: ChartImage, screen: ChartCamera, shown: ChartImage | null): void {
+  private drawSurround(surround: ChartImage, screen: ChartCamera, shown: ChartImage | null, clip: Strip | null): void {
     const { gl, painter } = this;
     const rects = shown ? uncoveredRects(shown, screen) : null;
     if (!rects) {
@@ -50,10 +52,13 @@ export class ChartDrawing {
     }
     gl.enable(gl.SCISSOR_TEST);
     for (const rect of rects) {
-      gl.scissor(...rect);
+      const [x, y, width, height] = clip ? commonPart(rect, clip) : rect;
+      if (width <= 0 || height <= 0) continue;
+      gl.scissor(x, y, width, height);
       painter.drawImage(surround, screen);
     }
-    gl.disable(gl.SCISSOR_TEST);
+    if (clip) gl.scissor(...clip);
+    else gl.disable(gl.SCISSOR_TEST);
   }
 
   /** Where something beneath the chart may be seen. */

@@ -8,6 +8,7 @@ import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyl
 import { Listeners } from "../../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
 import type { GpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
+import { keptClip } from "../renderer/keptChart.ts";
 import { ChartDrawing, type ShownPictures, wholeBuffer } from "./chartDrawing.ts";
 import { type ChartEngine, engineAsked, openOwnPainting } from "./chartEngine.ts";
 import type { ChartImage } from "./chartImages.ts";
@@ -117,12 +118,22 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   render(): void {
     const { gl, map, drawing, pictures } = this;
-    if (gl && map && drawing && pictures && !gl.isContextLost()) drawing.draw(pictures, mapCamera(map));
+    if (gl && map && drawing && pictures && !gl.isContextLost()) drawing.draw(pictures, mapCamera(map), keptClip(map));
   }
 
   uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[] {
     const { map, drawing, pictures } = this;
     return map && drawing && pictures ? drawing.uncoveredStrips(pictures, mapCamera(map)) : wholeBuffer(gl);
+  }
+
+  outerScissor(): Strip | null {
+    return this.map && keptClip(this.map);
+  }
+
+  /** What it draws, wherever the camera is. */
+  pictureState(): readonly unknown[] {
+    const { shown, surround, style, notDrawn } = this;
+    return [shown, surround, style, notDrawn];
   }
 
   /** Null before the first style. */

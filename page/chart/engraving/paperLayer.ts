@@ -3,8 +3,8 @@ import { ENG_PALETTE } from "../../../src/chart/style/palettes.ts";
 import { wrap } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
-import { CustomGlLayer } from "../gpu/customGlLayer.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
+import { GroundGlLayer } from "../gpu/groundGlLayer.ts";
 import { placeTile, TILE_VERTEX, type WorldTile, worldBoxOf } from "../gpu/tileQuad.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
 import { paperSheet, SHEET_SIDE } from "./paperSheet.ts";
@@ -50,7 +50,7 @@ interface Drawing {
   readonly masks: Map<string, WebGLTexture>;
 }
 
-export class PaperLayer extends CustomGlLayer {
+export class PaperLayer extends GroundGlLayer {
   readonly id = "paper";
   protected readonly glName = "paper";
   private readonly parts: PaperParts;
@@ -68,7 +68,7 @@ export class PaperLayer extends CustomGlLayer {
     this.isOn = isOn;
     this.theme = theme;
     if (!isOn) this.forget();
-    this.map?.triggerRepaint();
+    this.repaint();
   }
 
   /** What is known may be another now. */
@@ -173,7 +173,7 @@ export class PaperLayer extends CustomGlLayer {
     }
     // Between two frames: the map believes that all is as it left it.
     insideOf(map).painter.context.setDirty?.();
-    map.triggerRepaint();
+    this.repaint();
   }
 }
 

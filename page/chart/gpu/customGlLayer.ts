@@ -3,7 +3,7 @@ import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
 
 export abstract class CustomGlLayer implements CustomLayerInterface {
   readonly type = "custom";
-  readonly renderingMode = "2d";
+  readonly renderingMode: "2d" | "3d" = "2d";
   abstract readonly id: string;
   /** What messages call it. */
   protected abstract readonly glName: string;

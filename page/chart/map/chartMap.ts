@@ -12,6 +12,7 @@ import { baseStyle } from "../renderer/baseStyle.ts";
 import { createChartMap } from "../renderer/createChartMap.ts";
 import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
 import { recoverGpuContext } from "../renderer/gpuRecovery.ts";
+import { KeptChart } from "../renderer/keptChart.ts";
 import { PressHandler } from "../renderer/pressHandler.ts";
 import { keepViewOf, readSavedView, type SavedView } from "../renderer/savedView.ts";
 import { TileRetry } from "../renderer/tileRetry.ts";
@@ -67,6 +68,7 @@ export class ChartMap implements ChartHost {
   /** Names that the finds of a search carry: the chart does not write them a second time. */
   readonly taggedNames = new Listeners<readonly string[]>();
   readonly heat: HeatRaster;
+  readonly kept = new KeptChart();
   readonly tapped: TappedPin;
   water: ChartWater = NO_WATER;
   landShade = 0;
@@ -125,6 +127,7 @@ export class ChartMap implements ChartHost {
 
   private firstLoad(depth: CustomLayerInterface | undefined): void {
     if (depth) this.addLayer(depth);
+    if (this.kept.install(this.map)) this.addLayer(this.kept);
     this.isReady = true;
     this.addLayersOf(this.groups);
     this.applyChartPalette();

@@ -40,6 +40,8 @@ export const LAYER_ORDER: readonly string[] = [
   "names-r1",
   "names-r0",
   "lettering",
+  // All above it changes with the boats, the hour or the user's finger.
+  "kept-chart",
   "radar-img-*",
   "radar-core-line",
   "radar-path",

@@ -9,7 +9,7 @@ import type { ReliefTileSpec } from "../../../src/chart/hachure/reliefTile.ts";
 import { wrap } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
-import { CustomGlLayer } from "../gpu/customGlLayer.ts";
+import { GroundGlLayer } from "../gpu/groundGlLayer.ts";
 import { type WorldTile, worldBoxOf } from "../gpu/tileQuad.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
 import { type DrawnPlate, drawnPlate, HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
@@ -50,7 +50,7 @@ interface LandedLevel {
   readonly coverage: Uint8Array<ArrayBuffer> | null;
 }
 
-export class HachureLayer extends CustomGlLayer {
+export class HachureLayer extends GroundGlLayer {
   readonly id = "relief";
   protected readonly glName = "hachures";
   readonly requests: ReliefRequests;
@@ -78,7 +78,7 @@ export class HachureLayer extends CustomGlLayer {
         if (plate.version === `${this.release}.${TRACER_VERSION}`) this.platesIn.push(plate);
       },
       level: (tile, coverage) => this.levelsIn.set(tile.key, { tile, coverage }),
-      repaint: () => this.map?.triggerRepaint(),
+      repaint: () => this.repaint(),
       isTurning: () => this.map !== null && (this.map.isZooming() || this.map.isRotating()),
     });
   }
@@ -93,12 +93,12 @@ export class HachureLayer extends CustomGlLayer {
     if (isOn === this.isOn) return;
     this.isOn = isOn;
     if (!isOn) this.forget();
-    this.map?.triggerRepaint();
+    this.repaint();
   }
 
   setTheme(theme: Theme): void {
     this.theme = theme;
-    this.map?.triggerRepaint();
+    this.repaint();
   }
 
   setReliefRelease(release: string): void {
@@ -109,13 +109,13 @@ export class HachureLayer extends CustomGlLayer {
     this.levelsIn.clear();
     this.drawing?.textures.dropPlates();
     this.planned = "";
-    this.map?.triggerRepaint();
+    this.repaint();
   }
 
   /** The next frame keeps only what the view needs. */
   letGo(): void {
     this.isShort = true;
-    this.map?.triggerRepaint();
+    this.repaint();
   }
 
   /** All that the view shows is drawn, from the present release. */
@@ -268,7 +268,7 @@ export class HachureLayer extends CustomGlLayer {
     insideOf(map).painter.context.setDirty?.();
     if (count > 0) budget.drew(count);
     if (isWhole) textures.finish(base);
-    if (isDue) map.triggerRepaint();
+    if (isDue) this.repaint();
     return true;
   }
 
@@ -293,7 +293,7 @@ export class HachureLayer extends CustomGlLayer {
     const tiles: DrawnTexture[] = [];
     for (const wish of this.plan) if (wish.draw) tiles.push(...this.texturesOver(wish, cam.zoom, now));
     drawing.composite.draw(cam, this.land, INK[this.theme], tiles);
-    if (tiles.some(({ visibility }) => visibility < 1)) map.triggerRepaint();
+    if (tiles.some(({ visibility }) => visibility < 1)) this.repaint();
   }
 
   private texturesOver(place: WorldTile, zoom: number, now: number): DrawnTexture[] {

@@ -1,9 +1,24 @@
 // The inner parts of the map renderer that the chart's adjustments reach into. Each may be missing in another version.
-import type { Map as MapRenderer } from "maplibre-gl";
+import type { LngLat, Map as MapRenderer } from "maplibre-gl";
 
 interface InnerTile {
   readonly state: string;
   readonly timeAdded: number;
+  getBucket?(layer: InnerLayer): LabelBucket | undefined;
+}
+
+/** The labels of a layer in one tile. */
+interface LabelBucket {
+  readonly symbolInstances?: { readonly length: number; get(i: number): { readonly crossTileID: number } };
+}
+
+interface LabelState {
+  readonly placed: boolean;
+}
+
+/** Which labels stand, by the number that each has in all tiles. */
+interface LabelPlacement {
+  readonly opacities: Readonly<Record<number, { readonly text: LabelState; readonly icon: LabelState }>>;
 }
 
 export interface InnerSource {
@@ -39,11 +54,17 @@ export interface InnerLayer {
   readonly source?: string;
   readonly visibility?: string;
   readonly implementation?: object;
+  /** Made anew whenever a value of the style may be another. */
+  readonly paint?: object;
+  readonly layout?: object;
   isHidden(zoom: number): boolean;
   onAdd?(map: MapRenderer): void;
 }
 
 export interface InnerStyle {
+  readonly map: MapRenderer;
+  /** Another one after each placement. */
+  readonly placement?: LabelPlacement;
   readonly _order: readonly string[];
   readonly _layers: Readonly<Record<string, InnerLayer>>;
   readonly _layerOrderChanged: boolean;
@@ -66,11 +87,12 @@ export interface InnerCamera {
   readonly worldSize: number;
   readonly tileSize: number;
   readonly renderWorldCopies: boolean;
-  readonly center: { readonly lng: number; readonly lat: number };
+  readonly center: LngLat;
   readonly centerOffset: { readonly x: number; readonly y: number };
   readonly padding: { readonly top?: number };
   readonly inverseProjectionMatrix?: object;
   getVisibleUnwrappedCoordinates(tile: object): unknown;
+  setCenter(to: LngLat): void;
 }
 
 export interface InnerPainter {
@@ -95,6 +117,8 @@ interface InnerMap {
   readonly style?: InnerStyle;
   readonly painter: InnerPainter;
   readonly transform: InnerCamera;
+  /** What moves the camera, run before each frame. */
+  readonly _renderTaskQueue?: { run(time: number): void };
   _easeStart?: number;
   _easeOptions?: RunningEase;
   _maxCanvasSize: [number, number];

@@ -95,7 +95,7 @@ function drawInStrips(
   else gl.disable(gl.SCISSOR_TEST);
 }
 
-function commonPart([ax, ay, aw, ah]: Strip, [bx, by, bw, bh]: Strip): Strip {
+export function commonPart([ax, ay, aw, ah]: Strip, [bx, by, bw, bh]: Strip): Strip {
   const x = Math.max(ax, bx);
   const y = Math.max(ay, by);
   return [x, y, Math.min(ax + aw, bx + bw) - x, Math.min(ay + ah, by + bh) - y];

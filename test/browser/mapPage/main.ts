@@ -69,13 +69,27 @@ function colourAt(x: number, y: number): Promise<number[]> {
   });
 }
 
+/** All that the map drew in its next frame. */
+function pixels(): Promise<Uint8Array> {
+  return new Promise((resolve) => {
+    map.once("render", () => {
+      const gl = map.painter.context.gl;
+      const { drawingBufferWidth: width, drawingBufferHeight: height } = gl;
+      const all = new Uint8Array(4 * width * height);
+      gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, all);
+      resolve(all);
+    });
+    map.triggerRepaint();
+  });
+}
+
 /** Lets the covering layer speak of strips, or not. */
 function coverBut(strips: readonly Strip[] | null): void {
   if (map.getLayer(cover.id)) map.removeLayer(cover.id);
   if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
 }
 
-const chartStage = { chart, map, anchor, boat: BOAT, colourAt, coverBut };
+const chartStage = { chart, map, anchor, boat: BOAT, colourAt, pixels, coverBut };
 
 declare global {
   interface Window {
