@@ -4,14 +4,14 @@ import { t } from "../../src/i18n/index.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
 import { crewDisbandWords } from "../model/crew/crewQuestions.ts";
 import { type AboardFacts, aboardButton } from "../screens/aboard/aboardButton.ts";
-import { boardVessel } from "./joinVessels.ts";
+import { boardOrSay } from "./joinVessels.ts";
 import type { PageParts } from "./pageParts.ts";
 
 /** The rest stands on the page of vessels. */
 const MOST_BOATS = 3;
 
 export function joinAboard(parts: PageParts): void {
-  const { crew, crewPanel, mainBar, settings, toaster, watch } = parts;
+  const { crew, crewPanel, mainBar, settings, watch } = parts;
   const { core } = watch;
   const { vessels } = settings;
   const facts = (): AboardFacts => {
@@ -36,16 +36,12 @@ export function joinAboard(parts: PageParts): void {
     const body = () => lines.map((line) => html`<p>${line}</p>`);
     if (await confirmDialog({ title, body, yes: t("crew.disband"), danger: true })) crew.send({ type: "crew.disband" });
   };
-  const board = async (id: string) => {
-    const { ok, message } = await boardVessel(parts, id);
-    if (!ok) toaster.show(message ?? t("menu.vessel.notBoarded"), { tone: "warn" });
-  };
   const button = aboardButton(facts, {
     onAboard: (ashore) => core.command({ type: "aboard.tap", aboard: ashore }),
     onDisembark: () => void crewPanel.disembark(),
     onDisband: () => void disband(),
     onJoinByInvite: () => crewPanel.joinByInvite(),
-    onBoard: (id) => void board(id),
+    onBoard: (id) => void boardOrSay(parts, id),
   });
   mainBar.add(button);
   core.onWatchState(() => {

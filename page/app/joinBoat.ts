@@ -18,7 +18,7 @@ import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
-import { boardVessel } from "./joinVessels.ts";
+import { boardOrSay } from "./joinVessels.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 const CREW_EVERY_MS = 1000;
@@ -148,13 +148,13 @@ export function joinBoat(screen: ChartScreen): void {
 const LAST_KEY = "quillomarn:last-vessel";
 
 /** Shown while this device is aboard no vessel: the readouts would be nobody's. */
-function boardOf(screen: ChartScreen): () => HTMLElement | null {
+export function boardOf(screen: ChartScreen): () => HTMLElement | null {
   const { settings, tasks } = screen;
   const { core } = screen.watch;
   const { vessels } = settings;
   let lastId = deviceTexts.getItem(LAST_KEY);
   const board = new NoVesselBoard({
-    board: (id) => void boardVessel(screen, id),
+    board: (id) => void boardOrSay(screen, id),
     pick: () => void tasks.openPage("vessels"),
   });
   return () => {
@@ -168,8 +168,8 @@ function boardOf(screen: ChartScreen): () => HTMLElement | null {
     const last = lastId === null ? undefined : vessels.get(lastId);
     board.set({
       last: last ? { id: last.id, name: last.name } : null,
-      // Also one whose alarm is off.
-      anchoring: Boolean(core.watchState?.drag?.anchor),
+      // Also one whose alarm is off, and one that is just being set.
+      anchoring: Boolean(core.watchState?.drag?.anchor) || screen.occupied.some((isGoingOn) => isGoingOn()),
       // Also while it waits for a position.
       depthAlarm: chartAlarmOn(settings.params) || sounderAlarmOn(settings.params),
     });

@@ -109,3 +109,9 @@ export async function boardVessel(parts: PageParts, id: string, isAlone = false)
   crew.send({ type: "crew.start", vesselId: id, name: active.name });
   return { ok: true };
 }
+
+/** For a button without a line of its own: whoever pressed it reads why nothing came of it. */
+export async function boardOrSay(parts: PageParts, id: string): Promise<void> {
+  const { ok, message } = await boardVessel(parts, id);
+  if (!ok) parts.toaster.show(message ?? t("menu.vessel.notBoarded"), { tone: "warn" });
+}
