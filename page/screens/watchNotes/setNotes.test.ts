@@ -36,3 +36,14 @@ test("what is said at Set comes one by one, the gravest first, and once for an a
   told.push(notes.told);
   expect(told).toEqual([undefined, "tab", "screen", "notify", undefined, "tab"]);
 });
+
+test("while the alarm is off nothing else is said of the watch, and then what was not answered yet", () => {
+  const notes = new SetNotes(() => {});
+  for (const name of ["screen", "tab"] as const) notes.show(name, { words: name });
+  notes.setAnchored(true);
+  press[0]?.();
+  notes.setAnchored(true, false);
+  const whileOff = notes.told;
+  notes.setAnchored(true);
+  expect([whileOff, notes.told]).toEqual([undefined, "screen"]);
+});

@@ -22,6 +22,7 @@ export class SetNotes {
   private readonly notes = new Map<SetNoteName, SetNote>();
   private readonly dismissed = new Set<SetNoteName>();
   private isAnchored = false;
+  private alarmOn = false;
 
   /** `changed`: the page has to make room. */
   constructor(changed: () => void) {
@@ -36,17 +37,19 @@ export class SetNotes {
     this.draw();
   }
 
-  /** Whether an anchor is watched from this page. */
-  setAnchored(isAnchored: boolean): void {
-    if (isAnchored === this.isAnchored) return;
+  /** While no alarm is set for the anchor, that alone is told: nothing here is as grave. */
+  setAnchored(isAnchored: boolean, alarmOn = isAnchored): void {
+    if (isAnchored === this.isAnchored && alarmOn === this.alarmOn) return;
+    if (isAnchored !== this.isAnchored) this.dismissed.clear();
     this.isAnchored = isAnchored;
-    this.dismissed.clear();
+    this.alarmOn = alarmOn;
     this.draw();
   }
 
   /** The one that is told now. */
   get told(): SetNoteName | undefined {
-    return this.isAnchored ? SET_NOTES.find((name) => this.notes.has(name) && !this.dismissed.has(name)) : undefined;
+    if (!this.isAnchored || !this.alarmOn) return undefined;
+    return SET_NOTES.find((name) => this.notes.has(name) && !this.dismissed.has(name));
   }
 
   private draw(): void {
