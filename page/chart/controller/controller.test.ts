@@ -1,6 +1,7 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ChartFrameRequest, ChartWorkerAnswer, ImageAnswer } from "../../../src/chart/chartMessages.ts";
+import { latOfMercY, mercY } from "../../../src/geo.ts";
 import { madeRegistry, surveyRow } from "../../../test/made/madeChart.ts";
 import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
 import { DepthChartLayer } from "../depth/depthChartLayer.ts";
@@ -37,6 +38,12 @@ function scene() {
     getPixelRatio: () => 1,
     isMoving: () => false,
     transform: { ...size, centerOffset: { x: 0, y: 0 } },
+    /** Panels push the map's centre down, and the chart stays where it is. */
+    pushDown(px: number) {
+      map.transform.centerOffset.y += px;
+      view.lat = latOfMercY(mercY(view.lat) + px / (512 * 2 ** view.zoom));
+      hearers.get("moveend")?.();
+    },
     on: (event: string, hear: () => void) => hearers.set(event, hear),
   };
   const layer = new DepthChartLayer(undefined, "cpu");
@@ -57,7 +64,7 @@ function scene() {
     view.zoom = zoom;
     hearers.get("moveend")?.();
   };
-  return { asked, controller, layer, move, notes, told };
+  return { asked, controller, layer, map, move, notes, told };
 }
 
 const { frame, mosaics } = madeFrame(madeCamera(), style, () => -900);
@@ -169,6 +176,14 @@ test("of a view whose picture is still painted nothing is said but that it loads
   expect(controller.view.warning).toBe("");
   vi.advanceTimersByTime(1000);
   expect(told.at(-1)).toBe("Chart still loading: the plain areas are not read yet");
+});
+
+test("a line of its own that takes room from the chart does not take itself away", () => {
+  const { asked, controller, map, told } = scene();
+  controller.receive(answerTo(last(asked), { unknownOnScreen: true }));
+  const { length } = asked;
+  for (const px of [29, -29, 29, -29, 17.5]) map.pushDown(px);
+  expect([told.at(-1), asked.length]).toEqual(["Parts of this view have no chart data", length]);
 });
 
 test("a worker that lost its requests is asked anew, and an old release's picture is not taken", () => {

@@ -2,7 +2,11 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import { DEG, latOfMercY, lonOfMercX, mercX, mercY, wrapLon } from "../../../src/geo.ts";
+import { round } from "../../../src/numbers.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
+
+/** No screen shows less: what a panel moves aside and back ends a billionth beside its place, and is the same view. */
+const DECIMALS = 9;
 
 /** Panels may push the map's own centre aside; a picture is made about the middle of the canvas. */
 export function mapCamera(map: MapRenderer): ChartCamera {
@@ -16,13 +20,14 @@ export function mapCamera(map: MapRenderer): ChartCamera {
     centerOffset: { x, y },
   } = insideOf(map).transform;
   const size = { width: canvas.width, height: canvas.height, cssWidth, cssHeight, dpr: map.getPixelRatio() };
-  if (x === 0 && y === 0) return { lon: wrapLon(lng), lat, zoom, bearing, ...size };
+  if (x === 0 && y === 0)
+    return { lon: round(wrapLon(lng), DECIMALS), lat: round(lat, DECIMALS), zoom, bearing, ...size };
   const world = 512 * 2 ** zoom;
   const cos = Math.cos(bearing * DEG);
   const sin = Math.sin(bearing * DEG);
   return {
-    lon: wrapLon(lonOfMercX(mercX(lng) - (cos * x - sin * y) / world)),
-    lat: latOfMercY(mercY(lat) - (sin * x + cos * y) / world),
+    lon: round(wrapLon(lonOfMercX(mercX(lng) - (cos * x - sin * y) / world)), DECIMALS),
+    lat: round(latOfMercY(mercY(lat) - (sin * x + cos * y) / world), DECIMALS),
     zoom,
     bearing,
     ...size,
