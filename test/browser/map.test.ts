@@ -151,6 +151,34 @@ test("a chart that is panned is drawn out of its copy, with the same pixels as o
   expect(seen).toEqual({ wrong: [0, 0, 0, 0, 0], frames: [0, 4], isThere: true });
 });
 
+test("a copy that fails is given up, and the chart is drawn anew at once", async () => {
+  const seen = await page.evaluate(async () => {
+    const { chart, map, pixels } = window.chartStage;
+    const { kept } = chart;
+    const whole = await pixels();
+    const before = kept.frames.kept;
+    while (kept.frames.kept === before) await pixels();
+    const log = console.error;
+    const logged: unknown[] = [];
+    console.error = (...words) => logged.push(words[0]);
+    Reflect.set(kept, "draw", () => {
+      throw new Error("no copy");
+    });
+    await pixels();
+    // Nobody but the copy itself asks for this frame.
+    const last = await new Promise<Uint8Array>((resolve) => {
+      map.once("render", () => resolve(window.chartStage.screen()));
+      setTimeout(() => resolve(new Uint8Array()), 5000);
+    });
+    console.error = log;
+    Reflect.deleteProperty(kept, "draw");
+    const { isOn } = kept;
+    kept.isOn = true;
+    return { isOn, logged, isWhole: whole.every((value, i) => value === last[i]) };
+  });
+  expect(seen).toEqual({ isOn: false, logged: ["kept chart: switched off"], isWhole: true });
+});
+
 test("a camera movement ends at its place though the window changes its size", async () => {
   await page.evaluate(() => window.chartStage.map.easeTo({ center: [-29.8, 46.76], zoom: 12, duration: 800 }));
   await page.setViewportSize({ width: 500, height: 700 });

@@ -150,6 +150,8 @@ export class KeptChart extends CustomGlLayer {
       this.frame = null;
       this.unsnap();
       console.error("kept chart: switched off", error);
+      // Of this frame the layers beneath may have been left out.
+      this.map?.triggerRepaint();
     }
   }
 

@@ -69,16 +69,19 @@ function colourAt(x: number, y: number): Promise<number[]> {
   });
 }
 
-/** All that the map drew in its next frame. */
+/** All that the map has just drawn. */
+function screen(): Uint8Array {
+  const gl = map.painter.context.gl;
+  const { drawingBufferWidth: width, drawingBufferHeight: height } = gl;
+  const all = new Uint8Array(4 * width * height);
+  gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, all);
+  return all;
+}
+
+/** The same of its next frame. */
 function pixels(): Promise<Uint8Array> {
   return new Promise((resolve) => {
-    map.once("render", () => {
-      const gl = map.painter.context.gl;
-      const { drawingBufferWidth: width, drawingBufferHeight: height } = gl;
-      const all = new Uint8Array(4 * width * height);
-      gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, all);
-      resolve(all);
-    });
+    map.once("render", () => resolve(screen()));
     map.triggerRepaint();
   });
 }
@@ -89,7 +92,7 @@ function coverBut(strips: readonly Strip[] | null): void {
   if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
 }
 
-const chartStage = { chart, map, anchor, boat: BOAT, colourAt, pixels, coverBut };
+const chartStage = { chart, map, anchor, boat: BOAT, colourAt, pixels, screen, coverBut };
 
 declare global {
   interface Window {
