@@ -1,6 +1,7 @@
 // The page's layout in a real browser, from a small phone to a wide screen.
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { LANGS } from "../../src/i18n/languages.ts";
 import { VisitedPage } from "./builtPage.ts";
 import type {} from "./layoutPage/main.ts";
 
@@ -59,6 +60,27 @@ test.each(SIZES)("at %d by %d everything is on the screen and can be touched", a
   expect(await settled(page)).toMatchObject({ task: true, cost: { held: 0 } });
   const least = await page.locator("[data-least]").boundingBox();
   expect(least && least.y + least.height <= size[1]).toBe(true);
+});
+
+const BAR = ["anchorConsole.aboard", "anchorConsole.modeAnchored", "anchorConsole.social", "anchorConsole.search"];
+
+test.each([
+  [360, 740, 1],
+  [740, 360, 1],
+  [360, 740, 1.6],
+])("at %d by %d, in words %d times as large, the main bar shows each language's words whole", async (...at) => {
+  const [width, height, larger] = at;
+  const page = await opened([width, height]);
+  await page.evaluate((size) => document.documentElement.style.setProperty("--qm-size", String(size)), larger);
+  for (const lang of LANGS) {
+    const files = [import(`../../src/i18n/${lang}/anchorConsole.ts`), import(`../../src/i18n/${lang}/menu.ts`)];
+    const words: Record<string, string> = Object.assign({}, ...(await Promise.all(files)).flatMap(Object.values));
+    const cut = await page.evaluate(
+      (bar) => window.stage.bar(bar),
+      [...BAR, "menu.title"].map((key) => words[key] ?? ""),
+    );
+    expect({ lang, cut }).toEqual({ lang, cut: [] });
+  }
 });
 
 test("an alarm over a long warning leaves the bar at the bottom and the open task on a phone's screen", async () => {

@@ -5,6 +5,7 @@ import type { ScreenParts } from "../../../page/app/pageParts.ts";
 import { PlainScreen } from "../../../page/app/plainScreen.ts";
 import { confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
+import { MainBar } from "../../../page/layout/mainBar.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanelFrame.ts";
@@ -108,6 +109,21 @@ const stage = {
       piece("", html`<button class="qm-button primary" style="width:100%">Anchor watch on · 32 m</button>`),
       piece("", html`<button class="qm-button" style="width:100%">Menu</button>`),
     );
+  },
+
+  /** The bar at the bottom. Answers which of the words are not whole in their button. */
+  bar(words: readonly string[]): string[] {
+    const bar = new MainBar(layout);
+    for (const [i, place] of (["aboard", "anchor", "social", "search", "menu"] as const).entries()) {
+      bar.add({ place, look: () => ({ icon: "menu", words: words[i] ?? "" }), press: () => {} });
+    }
+    const { foot } = layout.parts;
+    const cut = [...foot.querySelectorAll<HTMLElement>(".qm-bar-button")].filter((button) => {
+      const { left, right } = button.getBoundingClientRect();
+      return button.scrollWidth > button.clientWidth || left < 0 || right > foot.getBoundingClientRect().right;
+    });
+    foot.replaceChildren();
+    return cut.map((button) => button.textContent);
   },
 
   /** A line that goes when it is pressed. */
