@@ -24,7 +24,7 @@ export const deAnchorSetup: Translation<"de", typeof anchorSetup> = {
   "anchorSetup.watchRefused": "Die Ankerwache hat diesen Anker nicht angenommen.",
   "anchorSetup.titleDropTiming": "Zeitpunkt des Ankerwurfs",
   "anchorSetup.chainOutsideAsk":
-    "Das Boot ist {dist} vom Anker entfernt, außerhalb eines Kreises von {radius}: Bleibt es dort, ertönt der Slippalarm.",
+    "Das Boot ist {dist} vom Anker entfernt, außerhalb eines Kreises von {radius}: Bleibt es dort, ertönt der Ankeralarm.",
   "anchorSetup.draggedCapped":
     "Weiter, als deine {rode} Kette und Leine reichen: Beim Eindampfen bist du wohl ~{dragged} geslippt",
   "anchorSetup.dragged": "Beim Eindampfen bist du wohl ~{dragged} geslippt",

@@ -34,7 +34,7 @@ export const deSettings: Translation<"de", typeof settings> = {
   "settings.anchorDropRate": "Auslaufgeschwindigkeit der Kette",
   "settings.anchorDropRateHelp": "Wie schnell die Ankerwinsch die Kette fiert.",
   "settings.swingBuffer": "Zuschlag zum Kreis",
-  "settings.swingBufferHelp": "Wird zum Radius des Slippalarm-Kreises addiert.",
+  "settings.swingBufferHelp": "Wird zum Radius des Ankeralarm-Kreises addiert.",
   "settings.groundAlarmSec": "Reaktionszeit",
   "settings.groundAlarmSecHelp": "Wie lange du brauchst, bis du handelst. Um so viel früher ertönt der Tiefenalarm.",
   "settings.alarmUkc": "Wasser unter dem Kiel",

@@ -50,7 +50,7 @@ export const elGrounding: Translation<"el", typeof grounding> = {
   "grounding.noteNoDepth": "χωρίς βάθη εδώ",
   "grounding.noteNoChart": "χωρίς χάρτη εδώ",
   "grounding.noteNoCourse": "χωρίς πορεία ακόμη",
-  "grounding.blindGpsWait": "αναμονή για θέση GPS.",
+  "grounding.blindGpsWait": "περιμένει θέση GPS.",
   "grounding.blindGpsBlocked":
     "η τοποθεσία είναι αποκλεισμένη για αυτή τη σελίδα. Επιτρέψτε την στο πρόγραμμα περιήγησης.",
   "grounding.blindGpsNone": "αυτή η συσκευή δεν έχει GPS και δεν ακούγεται κανένα από το σκάφος.",

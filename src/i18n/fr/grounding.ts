@@ -30,7 +30,7 @@ export const frGrounding: Translation<"fr", typeof grounding> = {
   "grounding.stripSounderState": "sondeur {state}",
   "grounding.fullChartState": "Carte : {state}",
   "grounding.fullSounderState": "Sondeur : {state}",
-  "grounding.pending": "pas encore armé",
+  "grounding.pending": "ne veille pas encore",
   "grounding.armsOnceClear": "Elle s’arme dès qu’il y a assez d’eau sous la quille.",
   "grounding.mutedShort": "en silence {time}",
   "grounding.mutedFull": "En silence encore {time}.",

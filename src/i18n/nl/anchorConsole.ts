@@ -91,7 +91,7 @@ export const nlAnchorConsole: Translation<"nl", typeof anchorConsole> = {
   "anchorConsole.armLateText": "De wacht heeft niet geantwoord: nog maakt niets je wakker.",
   "anchorConsole.tryAgain": "Opnieuw proberen",
   "anchorConsole.armingTitle": "Ankerwacht start…",
-  "anchorConsole.dragAlarm": "Krabalarm",
+  "anchorConsole.dragAlarm": "Ankeralarm",
   "anchorConsole.distStale": "{distance} verouderd",
   "anchorConsole.lineFrom": " {from}",
   "anchorConsole.lineFromCircle": " {from} · cirkel {radius}",

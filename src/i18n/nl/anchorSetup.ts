@@ -22,7 +22,7 @@ export const nlAnchorSetup: Translation<"nl", typeof anchorSetup> = {
   "anchorSetup.watchRefused": "De ankerwacht heeft dit anker niet aangenomen.",
   "anchorSetup.titleDropTiming": "Valmoment",
   "anchorSetup.chainOutsideAsk":
-    "De boot is {dist} van het anker, buiten een cirkel van {radius}: blijft hij erbuiten, dan gaat het krabalarm af.",
+    "De boot is {dist} van het anker, buiten een cirkel van {radius}: blijft hij erbuiten, dan gaat het ankeralarm af.",
   "anchorSetup.draggedCapped":
     "Verder dan je {rode} ankerlijn reikt: het anker heeft bij het vasttrekken waarschijnlijk ~{dragged} gekrabd",
   "anchorSetup.dragged": "Het anker heeft bij het vasttrekken waarschijnlijk ~{dragged} gekrabd",

@@ -35,7 +35,7 @@ export const nlSettings: Translation<"nl", typeof settings> = {
   "settings.anchorDropRate": "Uitloopsnelheid ketting",
   "settings.anchorDropRateHelp": "Hoe snel de ankerlier de ketting laat uitlopen.",
   "settings.swingBuffer": "Zwaaimarge",
-  "settings.swingBufferHelp": "Komt bij de straal van de cirkel van het krabalarm.",
+  "settings.swingBufferHelp": "Komt bij de straal van de cirkel van het ankeralarm.",
   "settings.groundAlarmSec": "Reactietijd",
   "settings.groundAlarmSecHelp": "Hoe lang je nodig hebt voor je ingrijpt. Het dieptealarm gaat zoveel eerder af.",
   "settings.alarmUkc": "Water onder de kiel",

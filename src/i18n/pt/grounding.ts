@@ -49,7 +49,7 @@ export const ptGrounding: Translation<"pt", typeof grounding> = {
   "grounding.noteNoDepth": "sem profundidades aqui",
   "grounding.noteNoChart": "sem carta aqui",
   "grounding.noteNoCourse": "ainda sem rumo",
-  "grounding.blindGpsWait": "à espera de uma posição GPS.",
+  "grounding.blindGpsWait": "está à espera de uma posição GPS.",
   "grounding.blindGpsBlocked": "a localização está bloqueada para esta página. Permita-a no navegador.",
   "grounding.blindGpsNone": "este dispositivo não tem GPS, e não se recebe nenhum do barco.",
   "grounding.blindNoFix": "a posição GPS perdeu-se.",
