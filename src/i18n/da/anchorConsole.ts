@@ -111,7 +111,7 @@ export const daAnchorConsole: Translation<"da", typeof anchorConsole> = {
   "anchorConsole.screenMayGoDark": "Når skærmen går i sort, holder ingen vagt: hold den tændt.",
   "anchorConsole.chainDrawn": "Cirkel tegnet for {len} kæde",
   "anchorConsole.chainDrawnRode": "Cirkel tegnet for {len} kæde, alt hvad du har",
-  "anchorConsole.adjustDropTime": "Justér kastetidspunktet",
+  "anchorConsole.adjustDropTime": "Justér kastetid",
   "anchorConsole.raised": "Anker lettet",
   "anchorConsole.raisedBy": "Lettet af {name}",
   "anchorConsole.gapOne": "Ankervagten var afbrudt fra {from} til {to} ({duration})",

@@ -113,7 +113,7 @@ export const nbAnchorConsole: Translation<"nb", typeof anchorConsole> = {
   "anchorConsole.screenMayGoDark": "Når skjermen slukner, holder ingen vakt: hold den tent.",
   "anchorConsole.chainDrawn": "Sirkel tegnet for {len} kjetting",
   "anchorConsole.chainDrawnRode": "Sirkel tegnet for {len} kjetting, alt du har",
-  "anchorConsole.adjustDropTime": "Juster kastetidspunktet",
+  "anchorConsole.adjustDropTime": "Juster kastetid",
   "anchorConsole.raised": "Anker lettet",
   "anchorConsole.raisedBy": "Lettet av {name}",
   "anchorConsole.gapOne": "Ankervakten var avbrutt fra {from} til {to} ({duration})",
