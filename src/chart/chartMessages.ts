@@ -102,6 +102,7 @@ interface AnswerHeader {
   readonly unread: boolean;
   readonly tiles: number;
   readonly builds?: readonly BuildRecord[];
+  /** Depths or land are in part those of an older release. */
   readonly olderTiles: boolean;
   readonly unknownOnScreen: boolean;
   readonly unknownMask: BlockMask;

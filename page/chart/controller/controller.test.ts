@@ -222,9 +222,10 @@ test("depths that a lost worker had not completed are asked for again, whole one
 });
 
 test.each([
-  ["whole depths", false, ["swapped"]],
-  ["depths that lacked land", true, ["data"]],
-])("zooming back to %s", (_, unread, expected) => {
+  ["whole depths", {}, ["swapped"]],
+  ["depths that lacked land", { unread: true }, ["data"]],
+  ["those of an older release", { olderTiles: true }, ["data"]],
+])("zooming back to %s", (_, lacks, expected) => {
   const done: string[] = [];
   const cam = madeCamera();
   let z = 0;
@@ -248,18 +249,18 @@ test.each([
   );
   depths.setRelease(frame.data.version, registry);
   z = depths.zoomSetAt(cam) ?? 0;
-  const answer = (at: number, isUnread: boolean) =>
+  const answer = (at: number, flags: object) =>
     ({
       id: at,
       cam,
       pending: 0,
-      unread: isUnread,
+      ...flags,
       data: { ...frame.data, z: at, contourBand: true },
       mosaics,
       sourceMosaics: [],
     }) as never;
-  depths.take(answer(z, unread), {} as never);
-  depths.take(answer(z - 1, false), {} as never);
+  depths.take(answer(z, lacks), {} as never);
+  depths.take(answer(z - 1, {}), {} as never);
   z -= 1;
   depths.requestData(cam, style);
   expect(done).toEqual(expected);

@@ -162,8 +162,8 @@ export class DataRequests {
     if (pending === 0) this.ended(answer.id);
     this.leave(data.z);
     if (!this.keepsSets) return;
-    // What was missing is read meanwhile: kept depths would not show it.
-    if (answer.unread) {
+    // What was missing, or an older release's, is read meanwhile: kept depths would not show it.
+    if (answer.unread || answer.olderTiles) {
       this.shown = null;
       return;
     }

@@ -58,7 +58,7 @@ export function answerHeader(build: FrameBuild, progressive: boolean, landPendin
     unread: tiles.hasFailures || landPending || land.failed > 0,
     tiles: tiles.values.size,
     ...(!debug && { builds: memory.log.take() }),
-    olderTiles: tiles.hasOlder,
+    olderTiles: tiles.hasOlder || land.isStale,
   };
 }
 

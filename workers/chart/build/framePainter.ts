@@ -207,16 +207,11 @@ export class FramePainter {
     header: AnswerHeader,
     { from, progressive, startedAt }: Paint,
   ): Promise<FrameReply | null> {
-    const { request, tiles, standIns, land, hooks, memory } = this.build;
+    const { request, tiles, standIns, hooks, memory } = this.build;
     const kind = request.want === "surround" ? "surround" : "image";
     const withField = kind === "image" && request.withField === true;
     const isWhole =
-      !progressive &&
-      !header.unread &&
-      !header.missing &&
-      !header.olderTiles &&
-      !land.isStale &&
-      standIns.missing.size === 0;
+      !progressive && !header.unread && !header.missing && !header.olderTiles && standIns.missing.size === 0;
     const isWanted = (begun: boolean) =>
       hooks.finish() && (hooks.live() ? !progressive || tiles.inFlight.size > 0 : begun);
     const drawn = await memory.kept.draw(kind, frame, isWhole && !withField && !request.debug, (part) =>
