@@ -160,7 +160,7 @@ export class PlainScreen {
       <p class="qm-plain-position">
         ${position ? placeWords(position) : t("account.gate.acquiring")}
       </p>
-      ${isWatching(this.core) ? html`<p role="status">${this.watchLine}</p>` : nothing}
+      ${isWatching(this.core) ? html`<p class="qm-plain-watch" role="status">${this.watchLine}</p>` : nothing}
     </div>`;
   }
 
