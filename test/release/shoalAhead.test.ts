@@ -20,9 +20,9 @@ function tideThere(): TideInfo {
 const tide = tideThere();
 
 /** She starts a kilometre off, a minute or two before the given time. */
-function towardsTheLedge(speed: number, course: number, atMs: number): ReleaseBoat {
-  const from = localDestination(theLedge.lat, theLedge.lon, 1000, course + 180);
-  const boat = new ReleaseBoat(service, from, atMs - 60_000);
+function towardsTheLedge(speed: number, course: number, atMs: number, from = service): ReleaseBoat {
+  const start = localDestination(theLedge.lat, theLedge.lon, 1000, course + 180);
+  const boat = new ReleaseBoat(from, start, atMs - 60_000);
   return Object.assign(boat, { speed, course });
 }
 
@@ -80,7 +80,9 @@ describe.each([
   });
 
   it("without a tide a deeper boat is told by the depth below mean water", () => {
-    const boat = towardsTheLedge(speed, course, tide.highAt);
+    const tideless = new DataService(START_MS);
+    Object.assign(tideless, { fault: "missing", faulty: /tide/ });
+    const boat = towardsTheLedge(speed, course, tide.highAt, tideless);
     const place = [theLedge.lon, theLedge.lat];
     boat.device.receive({ kind: "tide", place, source: { state: "none" }, stayHours: 24, clockOffsetMs: 0 });
     boat.device.command("anchor.settings", { hullM: 12, draft: 5, alarmUkc: 1, groundAlarmMode: "chart" });
