@@ -100,6 +100,22 @@ test("an alarm over a long warning leaves the bar at the bottom and the open tas
   expect(await unreachable(page)).toEqual([]);
 });
 
+test("status lines that scroll beside the chart show an error's words whole", async () => {
+  const page = await opened([740, 360]);
+  await page.evaluate(() =>
+    window.stage.failed("The GPS could not be started. Check that location is on and allowed, and try again."),
+  );
+  await settled(page);
+  const cutPx = await page.evaluate(() => {
+    const { shell } = window.stage.layout.parts;
+    shell.classList.add("fit-statusscroll");
+    shell.dataset.band = "col";
+    const box = document.querySelector(".qm-status-box") as HTMLElement;
+    return box.scrollHeight - box.clientHeight;
+  });
+  expect(cutPx).toBe(0);
+});
+
 test("the report button covers no tool beside a task", async () => {
   const page = await opened([844, 390]);
   await page.evaluate(() => {

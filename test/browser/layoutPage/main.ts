@@ -132,6 +132,11 @@ const stage = {
     status.show("made", words, "warn", { title: "Dismiss", run: () => status.show("made", null) });
   },
 
+  /** What could not be done. */
+  failed(words: string): void {
+    new StatusStack(layout).show("made", words, "error");
+  },
+
   /** A warning that stands above the readouts, as high as its words need. */
   note(words: string): void {
     layout.mount("alert", piece("", line("warn", words)), "note");
