@@ -7,12 +7,17 @@ const modelPart = (id: unknown) => (isFiniteNumber(id) ? id : 0).toString(16).pa
 /** The vendor and product as hexadecimal numbers. */
 export const modelOf = ({ vendorId, productId }: JsonRecord) => `${modelPart(vendorId)}:${modelPart(productId)}`;
 
+/** Systems number their devices; settings hold the number as a text. */
+const idOf = ({ deviceId }: JsonRecord) =>
+  isFiniteNumber(deviceId) ? String(deviceId) : (asText(deviceId) ?? undefined);
+
 /** The id of the configured device; else of the only one of its model, for a device may come back under another id. */
 export function chooseUsb(devices: unknown, { deviceId, usbModel }: SerialSource): string | undefined {
   const attached = recordsOf(devices);
-  if (deviceId !== undefined && attached.some((device) => device.deviceId === deviceId)) return deviceId;
+  if (deviceId !== undefined && attached.some((device) => idOf(device) === deviceId)) return deviceId;
   const fitting = usbModel === undefined ? attached : attached.filter((device) => modelOf(device) === usbModel);
-  return fitting.length === 1 ? (asText(fitting[0]?.deviceId) ?? undefined) : undefined;
+  const [only, ...others] = fitting;
+  return only && others.length === 0 ? idOf(only) : undefined;
 }
 
 const INSTRUMENT_NAME = /nmea|quark|yacht|serial/i;

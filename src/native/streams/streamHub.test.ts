@@ -195,13 +195,15 @@ describe("an adapter on USB", () => {
   it.each([
     ["by its id", { deviceId: "b" }, "b"],
     ["by its model", { deviceId: "gone", usbModel: "067b:2303" }, "a"],
-    ["not at all among two", {}, undefined],
+    ["by its number", { deviceId: "7" }, "7"],
+    ["not at all among several", {}, undefined],
   ])("is chosen %s", (_, source, chosen) => {
     hub.receive({ ...USB, ...source });
     look();
     const devices = [
       { deviceId: "a", vendorId: 0x67b, productId: 0x2303 },
       { deviceId: "b", vendorId: 0x403, productId: 0x6001 },
+      { deviceId: 7, vendorId: 0x403, productId: 0x6015 },
     ];
     event("devices", { devices });
     expect(look().at(-1)).toBe(chosen ? `open usb ${chosen} 4800` : "error: USB serial device not found");
