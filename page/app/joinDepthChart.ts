@@ -86,7 +86,7 @@ export function joinDepthChart(screen: DepthChartScreen, blocks = blockClient())
   });
   chart.onReady(() => {
     noteView();
-    controller.attach();
+    controller.attach((hear) => chart.settled.add(hear));
   });
   publishForDebugging({ depthChart: layer, chartLogs: controller.logs });
 }

@@ -151,6 +151,34 @@ test("a chart that is panned is drawn out of its copy, with the same pixels as o
   expect(seen).toEqual({ wrong: [0, 0, 0, 0, 0], frames: [0, 4], isThere: true });
 });
 
+test("a chart behind a boat under way is drawn out of its copy too, and anew when she has stopped", async () => {
+  const seen = await page.evaluate(async () => {
+    const { chart, map, pixels, screen } = window.chartStage;
+    const { frames } = chart.kept;
+    const placement = () => Reflect.get(map.style, "placement");
+    const { kept } = frames;
+    while (frames.kept === kept) await pixels();
+    const [before, labels] = [frames.whole, placement()];
+    for (let step = 0; step < 8; step += 1) {
+      map.panBy([0.4, 0.3], { duration: 0 }, { follow: true });
+      await pixels();
+    }
+    const during = [frames.whole - before, placement() === labels];
+    const last = await new Promise<Uint8Array>((resolve) => {
+      const look = () => {
+        if (frames.whole > before) resolve(screen());
+        else map.once("render", look);
+      };
+      look();
+    });
+    chart.kept.isOn = false;
+    const anew = await pixels();
+    chart.kept.isOn = true;
+    return { during, isWhole: anew.every((value, i) => value === last[i]), isPlaced: placement() !== labels };
+  });
+  expect(seen).toEqual({ during: [0, true], isWhole: true, isPlaced: true });
+});
+
 test("a copy that fails is given up, and the chart is drawn anew at once", async () => {
   const seen = await page.evaluate(async () => {
     const { chart, map, pixels } = window.chartStage;

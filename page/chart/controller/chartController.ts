@@ -105,15 +105,15 @@ export class ChartController {
     layer.shownImages.add(() => this.shown());
   }
 
-  /** Once the map has loaded. */
-  attach(): void {
+  /** Once the map has loaded. `onRest` hears when the camera rests: not at each step of one that follows the boat. */
+  attach(onRest: (hear: () => void) => void): void {
     const { map } = this;
     map.on("resize", () => this.requestFor("resize"));
     map.on("move", () => {
       this.syncNoData();
       this.followMove();
     });
-    map.on("moveend", () => {
+    onRest(() => {
       this.logs.mark("moveend");
       this.sharp.mapRests(map.getZoom());
       this.requestFor("moveend");

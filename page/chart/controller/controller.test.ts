@@ -42,7 +42,7 @@ function scene() {
     pushDown(px: number) {
       map.transform.centerOffset.y += px;
       view.lat = latOfMercY(mercY(view.lat) + px / (512 * 2 ** view.zoom));
-      hearers.get("moveend")?.();
+      hearers.get("rest")?.();
     },
     on: (event: string, hear: () => void) => hearers.set(event, hear),
   };
@@ -59,12 +59,16 @@ function scene() {
   });
   controller.setRelease("r1", registry, true);
   layer.setStyle(style);
-  controller.attach();
+  controller.attach((hear) => hearers.set("rest", hear));
   const move = (zoom: number) => {
     view.zoom = zoom;
-    hearers.get("moveend")?.();
+    hearers.get("rest")?.();
   };
-  return { asked, controller, layer, map, move, notes, told };
+  const step = (lng: number) => {
+    view.lng += lng;
+    for (const event of ["move", "moveend"]) hearers.get(event)?.();
+  };
+  return { asked, controller, layer, map, move, notes, step, told };
 }
 
 const { frame, mosaics } = madeFrame(madeCamera(), style, () => -900);
@@ -184,6 +188,15 @@ test("a line of its own that takes room from the chart does not take itself away
   const { length } = asked;
   for (const px of [29, -29, 29, -29, 17.5]) map.pushDown(px);
   expect([told.at(-1), asked.length]).toEqual(["Parts of this view have no chart data", length]);
+});
+
+test("a boat that is followed does not have the view asked for at each step", () => {
+  const { asked, map, step } = scene();
+  const { length } = asked;
+  for (let i = 0; i < 5; i += 1) step(0.00001);
+  expect(asked).toHaveLength(length);
+  map.pushDown(0);
+  expect(asked).toHaveLength(length + 1);
 });
 
 test("a worker that lost its requests is asked anew, and an old release's picture is not taken", () => {

@@ -18,7 +18,7 @@ test("a move of the user is told at once; the steps of a camera that follows onl
     getZoom: () => 12,
     getBearing: () => 0,
     getCanvas: () => ({ clientWidth: 400, clientHeight: 800 }),
-    project: (at: { lng: number } | readonly number[]) => ({ x: "lng" in at ? at.lng : at[0], y: 0 }),
+    project: ({ lng }: { lng: number }) => ({ x: lng - x + 200, y: 0 }),
   };
   let told = 0;
   new MoveSettle(map as unknown as MapRenderer).add(() => {
@@ -33,4 +33,10 @@ test("a move of the user is told at once; the steps of a camera that follows onl
   vi.advanceTimersByTime(1000);
   expect(told).toBe(2);
   expect(step(50, true)).toBe(3);
+  // At anchor, with the camera behind her.
+  for (let swing = 0; swing < 6; swing += 1) {
+    step(swing % 2 === 0 ? 2 : -2, true);
+    vi.advanceTimersByTime(1000);
+  }
+  expect(told).toBe(3);
 });

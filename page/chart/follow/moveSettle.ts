@@ -5,13 +5,15 @@ import { Listeners, type Release } from "../../../storage/listeners.ts";
 
 /** After the last move of a camera that follows. */
 const QUIET_MS = 400;
-/** Since listeners were told last: more than this is told at once. */
-const CHANGED = { zoom: 0.25, bearingDeg: 10, ofView: 0.1 } as const;
+/** Since listeners were told last: more than this is told at once, as a part of the view. */
+const FAR = { zoom: 0.25, bearingDeg: 10, ofView: 0.1 } as const;
+/** Less is not told at all: a boat that swings at her anchor would have the chart painted anew all night. */
+const LEAST = { zoom: 0.01, bearingDeg: 1, ofView: 0.01 } as const;
 
 export class MoveSettle {
   private readonly map: MapRenderer;
   private readonly rested = new Listeners<void>();
-  private last: { readonly lng: number; readonly lat: number; readonly zoom: number; readonly bearing: number };
+  private last: MoveSettle["view"];
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(map: MapRenderer) {
@@ -19,10 +21,12 @@ export class MoveSettle {
     this.last = this.view;
     map.on("moveend", (event) => {
       const isFollowing = "follow" in event && event.follow === true;
-      if (!isFollowing || this.moved()) this.tell();
+      if (!isFollowing || this.hasMoved(FAR)) this.tell();
       else {
         clearTimeout(this.timer);
-        this.timer = setTimeout(() => this.tell(), QUIET_MS);
+        this.timer = setTimeout(() => {
+          if (this.hasMoved(LEAST)) this.tell();
+        }, QUIET_MS);
       }
     });
   }
@@ -32,18 +36,20 @@ export class MoveSettle {
   }
 
   private get view() {
-    const { lng, lat } = this.map.getCenter();
-    return { lng, lat, zoom: this.map.getZoom(), bearing: this.map.getBearing() };
+    const { map } = this;
+    const centre = map.getCenter();
+    // Panels push it about on the screen, and the chart with it.
+    return { centre, at: map.project(centre), zoom: map.getZoom(), bearing: map.getBearing() };
   }
 
-  private moved(): boolean {
-    const { lng, lat, zoom, bearing } = this.last;
+  private hasMoved(by: typeof FAR | typeof LEAST): boolean {
+    const { centre, at, zoom, bearing } = this.last;
     const { clientWidth, clientHeight } = this.map.getCanvas();
-    const [before, now] = [this.map.project([lng, lat]), this.map.project(this.map.getCenter())];
+    const now = this.map.project(centre);
     return (
-      Math.abs(this.map.getZoom() - zoom) > CHANGED.zoom ||
-      Math.abs(deltaLon(bearing, this.map.getBearing())) > CHANGED.bearingDeg ||
-      Math.hypot(before.x - now.x, before.y - now.y) > CHANGED.ofView * Math.min(clientWidth, clientHeight)
+      Math.abs(this.map.getZoom() - zoom) > by.zoom ||
+      Math.abs(deltaLon(bearing, this.map.getBearing())) > by.bearingDeg ||
+      Math.hypot(at.x - now.x, at.y - now.y) > by.ofView * Math.min(clientWidth, clientHeight)
     );
   }
 

@@ -8,6 +8,7 @@ import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
 import { serveLandTiles } from "./landTiles.ts";
+import { hearFollowedSteps } from "./movingCamera.ts";
 import { forgetOvertakenTiles } from "./overtakenTiles.ts";
 import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
@@ -52,6 +53,7 @@ export function createChartMap(container: HTMLElement, style: StyleSpecification
     locale: rendererWords(),
   });
   if (padding) map.setPadding(padding);
+  hearFollowedSteps(map);
   adjust(map, container);
   map.on("remove", reworded.add(wordAnew(map)));
   return map;

@@ -5,6 +5,7 @@ import type { Strip } from "../depth/depthLayer.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 import { copyPieces, type KeptMove, moveBetween, type Offset, type Spot, type Surface } from "./keptMove.ts";
+import { isCameraMoving } from "./movingCamera.ts";
 import { classOf, type InnerLayer, type InnerPainter, type InnerStyle, insideOf, wrapOnce } from "./rendererInside.ts";
 
 const FRAGMENT = `#version 300 es
@@ -293,7 +294,7 @@ export class KeptChart extends CustomGlLayer {
   /** A copy can only move by whole pixels. Nobody sees the chart stand half a pixel beside its place while it moves. */
   private snap(map: MapRenderer): void {
     const { copy } = this;
-    if (!copy || !map.isMoving()) return;
+    if (!copy || !isCameraMoving(map)) return;
     const { transform } = insideOf(map);
     const { shape, at, world, isUpright } = this.viewOf(map);
     if (shape !== copy.shape || !isUpright) return;

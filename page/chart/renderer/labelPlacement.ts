@@ -1,6 +1,7 @@
 // Labels keep their places while the chart is panned a little: placing them anew costs most of a frame.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { mercX, mercY } from "../../../src/geo.ts";
+import { isCameraMoving } from "./movingCamera.ts";
 import { classOf, type InnerCamera, type InnerStyle, insideOf, wrapOnce } from "./rendererInside.ts";
 
 /** A label this far from where it was placed may meet another one by as much. */
@@ -33,7 +34,7 @@ export function deferLabelPlacement(map: MapRenderer): boolean {
   const shared = classOf(style, "_updatePlacement", "queryRenderedFeatures");
   if (!style || !shared) return false;
   if (wrapOnce(shared, "labels")) wrap(shared);
-  const record: PlacementRecord = { isMoving: () => map.isMoving(), needsRender: true, stale: false };
+  const record: PlacementRecord = { isMoving: () => isCameraMoving(map), needsRender: true, stale: false };
   records.set(style, record);
   map.on("moveend", () => {
     if (record.stale) map.triggerRepaint();
