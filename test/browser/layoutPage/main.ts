@@ -112,18 +112,21 @@ const stage = {
   },
 
   /** The bar at the bottom. Answers which of the words are not whole in their button. */
-  bar(words: readonly string[]): string[] {
+  async bar(words: readonly string[]): Promise<string[]> {
     const bar = new MainBar(layout);
     for (const [i, place] of (["aboard", "anchor", "social", "search", "menu"] as const).entries()) {
       bar.add({ place, look: () => ({ icon: "menu", words: words[i] ?? "" }), press: () => {} });
     }
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
     const { foot } = layout.parts;
-    const cut = [...foot.querySelectorAll<HTMLElement>(".qm-bar-button")].filter((button) => {
-      const { left, right } = button.getBoundingClientRect();
-      return button.scrollWidth > button.clientWidth || left < 0 || right > foot.getBoundingClientRect().right;
+    const edge = foot.getBoundingClientRect().right;
+    const cut = [...foot.querySelectorAll(".qm-bar-button span")].filter((span) => {
+      const { left, right } = span.getBoundingClientRect();
+      const button = span.parentElement?.getBoundingClientRect() ?? new DOMRect();
+      return left < button.left - 1 || right > button.right + 1 || right > edge;
     });
     foot.replaceChildren();
-    return cut.map((button) => button.textContent);
+    return cut.map((span) => span.textContent);
   },
 
   /** A line that goes when it is pressed. */
