@@ -8,7 +8,7 @@ import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { boatProfiles } from "../model/boats/boatProfiles.ts";
 import { ownBoats } from "../model/boats/ownBoatShare.ts";
-import { crewBoat } from "../model/crew/crewBoat.ts";
+import { crewBoat, mayFollowCrew } from "../model/crew/crewBoat.ts";
 import { CrewJoinRequest } from "../model/crew/joining/crewJoinRequest.ts";
 import { VesselsAboard } from "../model/crew/joining/vesselsAboard.ts";
 import type { Outcome } from "../model/outcome.ts";
@@ -42,10 +42,11 @@ export function joinVessels(parts: PageParts): void {
     if (!crew.isKnown) return;
     const boat = crewBoat(crew.view);
     const mayChange = mayChangeActive();
-    const key = JSON.stringify([boat, mayChange]);
+    const mayFollow = mayFollowCrew(boat, core.watchState?.armed);
+    const key = JSON.stringify([boat, mayChange, mayFollow]);
     if (key === followed && !again) return;
     followed = key;
-    vessels.followCrew(boat, mayChange);
+    vessels.followCrew(boat, mayFollow);
     // What another device changed meanwhile has waited.
     if (mayChange) sync.heard();
     const question = vessels.sameBoat?.key ?? null;

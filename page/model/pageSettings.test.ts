@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
+import { syncedParams } from "../../src/settings/settingsRecord.ts";
+import { NO_WATCH } from "../../src/watch/alarms/armedWatch.ts";
 import { busSentences } from "../../test/made/madeBoat.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { MadeDevice } from "../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../core/coreHandle.ts";
 import { AisPicture } from "./ais/aisPicture.ts";
 import { CoreSettings } from "./coreSettings.ts";
+import { mayFollowCrew } from "./crew/crewBoat.ts";
 import { PageSettings } from "./pageSettings.ts";
 
 function madeTexts(kept: Record<string, string> = {}) {
@@ -79,6 +82,23 @@ test("the crew's news of the boat leave this device's alarms alone", () => {
   expect(settings.params).toMatchObject({ draft: 2.5, groundAlarmMode: "both" });
   vessels.update(id, { values: { scope: 7 } });
   expect(settings.params).toMatchObject({ scope: 7, groundAlarmMode: "both" });
+});
+
+test.each([
+  ["a guest's depth alarm goes by the draft of the boat that it is on", false, { grounding: true }, 3],
+  ["a captain's depth alarm is not changed from elsewhere", true, { grounding: true }, 1],
+  ["an anchor watch keeps the settings that it began with", false, { anchor: true }, 1],
+])("%s", (_, isCaptain, armed, draft) => {
+  const settings = new PageSettings({ texts: madeTexts() });
+  settings.setParams({ draft: 1, groundAlarmMode: "chart" });
+  const { vessels } = settings;
+  const boat = {
+    ...{ crewId: "c1", name: "Heron", captain: "Ada", isCaptain, mayEdit: isCaptain, owned: true, at: null, edit: "1" },
+    vesselId: isCaptain ? (vessels.active?.id ?? "") : "heron",
+    vessel: syncedParams({ ...settings.params, draft: 3, groundAlarmMode: "off" }),
+  };
+  vessels.followCrew(boat, mayFollowCrew(boat, { ...NO_WATCH, ...armed }));
+  expect(settings.params).toMatchObject({ draft, groundAlarmMode: "chart" });
 });
 
 test("the core arms its alarms by the settings, and again after it was started anew", () => {

@@ -2,6 +2,7 @@
 import { personName } from "../../../src/deviceNames.ts";
 import { syncedParams } from "../../../src/settings/settingsRecord.ts";
 import type { CrewFacts } from "../../../src/settings/vessels/vesselsState.ts";
+import type { ArmedSection } from "../../../src/watch/alarms/armedWatch.ts";
 import type { CrewView } from "../../../src/watch/crew/crewView.ts";
 
 /** Null without a crew. */
@@ -22,4 +23,14 @@ export function crewBoat({ crew, self, members }: CrewView): CrewFacts | null {
     at: vessel?.at ?? null,
     edit: vessel?.edit ?? "",
   };
+}
+
+/**
+ * Whether the vessel in use may follow the crew's now. An anchor watch goes by the settings that it began with. A depth
+ * alarm has to go by the draft of the boat that it is on; only a captain's own could end with a change from elsewhere.
+ */
+export function mayFollowCrew(boat: CrewFacts | null, armed: ArmedSection | undefined): boolean {
+  if (!armed) return true;
+  const isMember = boat !== null && !boat.isCaptain;
+  return !armed.anchor && (isMember || !(armed.grounding || armed.sounder));
 }
