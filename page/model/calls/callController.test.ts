@@ -154,6 +154,17 @@ test.each([
   expect(ben.phase).toBe("ended");
 });
 
+test.each([
+  ["past the core", () => ben.calls.presentIncoming({ callId: CALL, fromDevice: ADA, name: "Ada" })],
+  ["in the crew", () => ben.calls.syncCoreCall(view({}))],
+])("an answered call %s whose caller is gone ends by itself, and frees the microphone", async (_, ring) => {
+  ring();
+  await ben.calls.answer();
+  if (ben.told.length > 0) ben.calls.syncCoreCall(view({ phase: "answered", startedAt: 5 }));
+  await vi.advanceTimersByTimeAsync(46_000);
+  expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "failed" });
+});
+
 test("without a microphone the call ends, and says so", async () => {
   ada.microphone = () => Promise.reject(new Error("NotAllowedError"));
   expect(await ada.calls.startCall([BEN])).toBe(false);

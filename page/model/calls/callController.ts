@@ -159,6 +159,10 @@ export class CallController {
     const { callId } = this;
     if (this.phase !== "ringing" || callId === null || this.isTaken) return;
     this.phase = "connecting";
+    // Whoever rings may be gone before the connection is offered.
+    for (const peer of this.peers.values()) {
+      if (peer.state === "ringing" && !peer.offer) peer.arm(PEER_TIMEOUT_MS, () => this.lost(peer, "failed"));
+    }
     this.changed();
     if (!this.isOnPage) {
       this.isTaken = true;
