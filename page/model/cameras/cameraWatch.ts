@@ -5,6 +5,9 @@ import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { type Connect, videoLink, wholeDescription } from "./videoLink.ts";
 
+/** A device that is not there answers nothing. The camera's own has 20 s to start it. */
+const PICTURE_MS = 30_000;
+
 export type CameraStatus = "none" | "connecting" | "playing" | CameraEnd;
 
 export interface CameraSource {
@@ -79,8 +82,14 @@ export class CameraWatch {
     };
     const offer = await wholeDescription(connection).catch(() => "");
     if (this.watched !== watched) return;
-    if (offer === "") this.end("failed");
-    else this.core.command({ type: "crew.camera-watch", to: peerId, id: watched.id, camera, offer });
+    if (offer === "") {
+      this.end("failed");
+      return;
+    }
+    this.core.command({ type: "crew.camera-watch", to: peerId, id: watched.id, camera, offer });
+    setTimeout(() => {
+      if (this.watched === watched && this.now === "connecting") this.end("failed");
+    }, PICTURE_MS);
   }
 
   unwatch(): void {
