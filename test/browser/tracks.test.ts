@@ -1,6 +1,7 @@
 // The boat sails a little: her track is listed, named, shown, shared with somebody who has no account, and deleted.
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { SAFETY_READ_KEY } from "../../page/notices/safetyNotice.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
@@ -85,8 +86,8 @@ test(
         .innerText();
     };
     await expect.poll(isGone, { timeout: SLOW_MS }).toMatch(/no longer shared/);
-    // Whoever opens a link did not ask for anything to stay on his device.
-    expect(await kept(guest)).toEqual([]);
+    // Whoever opens a link did not ask for anything to stay on his device. The notice is put away by the browser made ready.
+    expect((await kept(guest)).filter((name) => name !== SAFETY_READ_KEY)).toEqual([]);
   },
   15 * SLOW_MS,
 );
