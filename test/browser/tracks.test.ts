@@ -50,7 +50,7 @@ test(
     await page.getByRole("button", { name: "End the track" }).click();
     await page.getByRole("button", { name: "Start a track" }).waitFor();
 
-    await page.locator(".qm-track .qm-menu-row").click();
+    await page.locator(".qm-item .qm-menu-row").click();
     await expect.poll(() => drawnLines(page, "viewed-track"), { timeout: 2 * SLOW_MS }).toBeGreaterThan(0);
     await page.getByLabel("Track name").fill("To the bay");
     await page.getByLabel("Track name").press("Enter");

@@ -103,7 +103,7 @@ export class MarkCard {
         <p class="qm-line" role="status">${this.note || whose}</p>
       </div>
       ${keyed(mark.id, this.nameField(mark))} ${options.facts.rows()}
-      <div class="qm-plan-actions">
+      <div class="qm-item-actions">
         ${actions.map(({ label, run }) => html`<button type="button" class="qm-button" @click=${run}>${label}</button>`)}
         <button type="button" class="qm-button" @click=${() => options.move(mark)}>${t("marks.move")}</button>
         <button type="button" class="qm-button danger" @click=${() => options.remove(mark)}>${t("marks.delete")}</button>

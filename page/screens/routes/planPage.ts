@@ -53,7 +53,7 @@ export class PlanPage {
       ],
     });
     this.root = this.view.root;
-    this.root.className = "qm-plan";
+    this.root.className = "qm-item";
   }
 
   open(): void {
@@ -93,7 +93,7 @@ export class PlanPage {
         />
       </label>
       ${count > 0 ? followed(this.onPosition, this.figures) : nothing}
-      <div class="qm-plan-actions">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button ${isFollowed ? "" : "primary"}" ?disabled=${count === 0} @click=${follow}>
           ${t(isFollowed ? "plans.stopFollowing" : "plans.followRoute")}
         </button>
@@ -113,7 +113,7 @@ export class PlanPage {
       ${planningSpeedField(routes.following)}
       ${plan.notes === "" ? nothing : html`<h3>${t("plans.notes")}</h3><p class="qm-plan-notes">${plan.notes}</p>`}
       ${hasForks ? html`<p class="qm-hint">${t("plans.reverseUnavailable")}. ${t("plans.gpxNote")}</p>` : nothing}
-      <div class="qm-plan-actions">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button" ?disabled=${hasForks || count < 2} @click=${() => routes.reverse(plan)}>
           ${t("plans.reverse")}
         </button>

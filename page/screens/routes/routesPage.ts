@@ -72,8 +72,8 @@ export class RoutesPage {
     const { plans, loaded, syncStatus, storeFails } = routes.store;
     const newestFirst = plans.toReversed();
     const empty = loaded ? t("plans.noPlans") : t("plans.loadingRoutes");
-    return html`<div class="qm-plan">
-      <div class="qm-plan-actions">
+    return html`<div class="qm-item">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button primary" @click=${create}>${icon("plus")}${t("plans.newPlan")}</button>
         <label class="qm-button">
           ${t("plans.openGpx")}

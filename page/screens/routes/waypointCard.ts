@@ -58,7 +58,7 @@ export class WaypointCard {
     const follows = [options.routes, options.facts].map((source) => (changed: () => void) => source.onChange(changed));
     this.view = new View(() => this.template(), { follows });
     this.root = this.view.root;
-    this.root.className = "qm-plan";
+    this.root.className = "qm-item";
     this.view.close();
   }
 
@@ -105,7 +105,7 @@ export class WaypointCard {
         ${leg?.shallow ? html`<p class="qm-line qm-plan-warning">${leg.shallow}</p>` : nothing}
       </div>
       ${options.facts.rows()}
-      <div class="qm-plan-actions">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button primary" @click=${() => options.routeTo(stop)}>
           ${t("readout.routeTo")}
         </button>

@@ -57,7 +57,7 @@ export class SavedAreasPage {
     const { areas, choose } = this.options;
     return html`
       <p class="qm-hint">${t("data.offline.lead")}</p>
-      <div class="qm-plan-actions">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button primary" @click=${choose}>
           ${icon("plus")}${t("data.offline.save")}
         </button>

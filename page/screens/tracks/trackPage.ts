@@ -46,7 +46,7 @@ export class TrackPage {
     const follows = [(hear: () => void) => tracks.onChange(hear), (hear: () => void) => links.onChange(hear)];
     this.view = new View(() => this.template(), { follows });
     this.root = this.view.root;
-    this.root.className = "qm-track";
+    this.root.className = "qm-item";
     this.view.close();
   }
 
@@ -108,7 +108,7 @@ export class TrackPage {
           ? nothing
           : html`<p class="qm-line" role="status">${words[this.line]} ${this.line === "failed" ? again : nothing}</p>`
       }
-      <div class="qm-track-actions">
+      <div class="qm-item-actions">
         <button
           type="button"
           class="qm-button"
@@ -127,7 +127,7 @@ export class TrackPage {
         }
       </div>
       ${this.linkPart(track)} ${this.status.line()}
-      <div class="qm-track-actions">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button danger" ?disabled=${this.status.busy || track.end === null} @click=${() => this.remove(track)}>
           ${t("tracks.delete")}
         </button>
@@ -139,7 +139,7 @@ export class TrackPage {
     const { links } = this.options;
     const link = links.ofTrack(track.id);
     if (!link) {
-      return html`<div class="qm-track-actions">
+      return html`<div class="qm-item-actions">
         <button type="button" class="qm-button primary" ?disabled=${this.status.busy} @click=${() => this.share(track)}>
           ${t("tracks.share")}
         </button>
@@ -159,7 +159,7 @@ export class TrackPage {
     return html`<div class="qm-track-link">
       <input class="qm-input" readonly aria-label=${t("sharing.links.tracks")} .value=${trackLinkAddress(link.token)} />
       <p class="qm-hint" role="status">${t(words[state])}</p>
-      <div class="qm-track-actions">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button" @click=${() => this.share(track)}>${t("sharing.link.copy")}</button>
         <button type="button" class="qm-button" ?disabled=${state === "stopping" || this.status.busy} @click=${stop}>
           ${t("sharing.links.stop")}

@@ -52,14 +52,14 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
     const { open: now, isInCrew } = tracks;
     if (!now) {
       if (isInCrew) return nothing;
-      return html`<div class="qm-track-actions">
+      return html`<div class="qm-item-actions">
         <button type="button" class="qm-button primary" ?disabled=${status.busy} @click=${start}>
           ${icon("play")}${t("tracks.start")}
         </button>
       </div>`;
     }
     return html`<p class="qm-line" role="status">${t("tracks.startedAt", { when: dateTimeHere(now.start) })}</p>
-      <div class="qm-track-actions">
+      <div class="qm-item-actions">
         <button type="button" class="qm-button" ?disabled=${status.busy} @click=${isInCrew ? start : end}>
           ${isInCrew ? t("tracks.next") : t("tracks.end")}
         </button>
@@ -84,7 +84,7 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
     const rows = tracks.tracks;
     const empty = tracks.isInCrew ? t("tracks.noneCrew") : t("tracks.none");
     const line = loaded() ? empty : t("tracks.reading");
-    return html`<div class="qm-track">
+    return html`<div class="qm-item">
       ${recording()} ${status.line()}
       ${tracks.storeFails ? html`<p class="qm-line" role="alert">${t("tracks.notStored")}</p>` : nothing}
       ${rows.length === 0 ? html`<p class="qm-line" role="status">${line}</p>` : nothing}
