@@ -44,7 +44,8 @@ export class FromBowSliders {
     const length = settings.boatLengthM();
     const spec = sliderSpec({ min: 0, max: length, step: STEP_M });
     const { moving } = this;
-    const metres = moving?.kind === kind ? moving.metres : (settings.values()[kind] ?? length / 2);
+    const held = () => settings.values()[kind] ?? length / 2;
+    const metres = moving?.kind === kind ? moving.metres : held();
     const keep = (next: number) => {
       this.moving = null;
       settings.set(kind, spec.value(next));
@@ -66,7 +67,7 @@ export class FromBowSliders {
         this.moving = null;
         this.view.draw();
       },
-      stepped: (direction, large) => keep(metres + direction * (large ? 2 : STEP_M)),
+      stepped: (direction, large) => keep(held() + direction * (large ? 2 : STEP_M)),
     });
   }
 }

@@ -27,6 +27,8 @@ const LARGE_STEPS = 10;
 export class SettingSliders {
   private readonly changed: () => void;
   private moving: { readonly key: string; readonly position: number } | null = null;
+  /** Where a button or a key has brought the value since the last drawing. */
+  private stepped: { readonly key: string; readonly value: number } | null = null;
 
   constructor(changed: () => void) {
     this.changed = changed;
@@ -35,6 +37,7 @@ export class SettingSliders {
   row(setting: NumberSetting): unknown {
     const { key, label, help, range, words, set } = setting;
     const { moving } = this;
+    if (this.stepped?.key === key) this.stepped = null;
     const spec = sliderSpec(range);
     const held = moving?.key === key ? moving.position : null;
     const value = held === null ? (setting.value ?? setting.assumed ?? range.min) : spec.value(held);
@@ -51,8 +54,9 @@ export class SettingSliders {
         this.changed();
       },
       released: () => {
+        const last = this.moving;
         this.moving = null;
-        if (held !== null) set(value);
+        if (last?.key === key) set(spec.value(last.position));
         this.changed();
       },
       cancelled: () => {
@@ -60,8 +64,11 @@ export class SettingSliders {
         this.changed();
       },
       stepped: (direction, large) => {
-        const next = value + direction * range.step * (large ? LARGE_STEPS : 1);
-        set(clamp(Number(next.toPrecision(12)), range.min, range.max));
+        const from = this.stepped?.key === key ? this.stepped.value : value;
+        const next = from + direction * range.step * (large ? LARGE_STEPS : 1);
+        this.stepped = { key, value: clamp(Number(next.toPrecision(12)), range.min, range.max) };
+        set(this.stepped.value);
+        this.changed();
       },
     });
     return html`<div class="qm-setting" ?data-assumed=${isAssumed}>
