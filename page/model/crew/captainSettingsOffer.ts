@@ -1,4 +1,5 @@
 // Offers the captain's boat and anchoring settings to the other devices, and publishes this device's where it is captain.
+import { chartAlarmOn, isGroundAlarmMode, sounderAlarmOn } from "../../../src/compute/depthAlarmSettings.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { type BoatParams, CAPTAIN_SETTING_KEYS } from "../../../src/settings/boatParams.ts";
@@ -156,6 +157,7 @@ export class CaptainSettingsOffer {
     const keys = differing(captain, mine).filter(
       (key) =>
         key in captain &&
+        !(key === "groundAlarmMode" && endsAlarm(captain, host.params())) &&
         (baseline === null || captain[key] !== baseline[key]) &&
         kept.get(keptKey(crew, key))?.value !== captain[key],
     );
@@ -178,6 +180,12 @@ export class CaptainSettingsOffer {
       }),
     );
   }
+}
+
+/** An alarm of this device's own is ended by another question alone, which knows whether the captain's device watches. */
+function endsAlarm({ groundAlarmMode }: CaptainValues, mine: BoatParams): boolean {
+  const theirs = { groundAlarmMode: isGroundAlarmMode(groundAlarmMode) ? groundAlarmMode : "off" } as const;
+  return [chartAlarmOn, sounderAlarmOn].some((isOn) => isOn(mine) && !isOn(theirs));
 }
 
 const keptKey = ({ crewId, captainId }: Crew, key: CaptainKey): string => [crewId, captainId, key].join("|");

@@ -66,6 +66,18 @@ test("an alarm that was just turned off here is not offered on again, until the 
   expect(offer.current?.keys).toEqual(["groundAlarmMode"]);
 });
 
+test.each([
+  ["off", "both", ["groundAlarmMode", "scope"]],
+  ["chart", "both", ["groundAlarmMode", "scope"]],
+  ["both", "off", ["scope"]],
+  ["sounder", "chart", ["scope"]],
+] as const)("the captain's settings end no alarm: %s here, %s there", (mine, theirs, keys) => {
+  const { offer, device, captainHas } = madeOffer();
+  device.params = { ...device.params, groundAlarmMode: mine };
+  captainHas({ groundAlarmMode: theirs, scope: 7 });
+  expect(offer.current?.keys.toSorted()).toEqual(keys);
+});
+
 test("the captain's device publishes its own, but never over another boat's", () => {
   const { offer, device } = madeOffer("cap");
   const crew = (values: object) =>
