@@ -1,6 +1,8 @@
 // Marks that stand beside one of the same kind from another source: both charted the same thing.
 import type { GeoJsonFeature } from "../../data/features/feature.ts";
 import { deltaLon, metresPerDegLat, metresPerDegLon } from "../../geo.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import { ROCK_AT_SURFACE } from "../../ops/hazardNotice/hazardRelevance.ts";
 
 const NEAR_M = 40;
 /** Of one latitude at the equator, where it is shortest: no band is lower than that. */
@@ -25,9 +27,14 @@ const KINDS: ReadonlyMap<unknown, string> = new Map([
   ["rescue", "rescue"],
 ]);
 
+/** Two surveys of one wreck differ by so much. */
+const SAME_DEPTH_M = 0.5;
+
 interface Placed {
   readonly lon: number;
   readonly lat: number;
+  /** Of the water over it, metres. */
+  readonly depth: number | null;
 }
 
 const bandOf = (lat: number): number => Math.floor(lat / BAND_DEG);
@@ -36,10 +43,16 @@ function placeOf({ geometry, properties }: GeoJsonFeature): (Placed & { readonly
   const kind = KINDS.get(properties.cls);
   if (kind === undefined || geometry.type !== "Point") return null;
   const [lon, lat] = geometry.coordinates;
-  return { lon, lat, kind };
+  const { depth, cat } = properties;
+  const isAtSurface = kind === "rock" && typeof cat === "string" && ROCK_AT_SURFACE.has(cat);
+  return { lon, lat, kind, depth: isFiniteNumber(depth) ? depth : isAtSurface ? 0 : null };
 }
 
-/** Those of `marks` that have a twin among `others`. */
+/** Who takes the other one for it would sail over it. */
+const isShoaler = (mark: Placed, other: Placed): boolean =>
+  mark.depth !== null && other.depth !== null && mark.depth < other.depth - SAME_DEPTH_M;
+
+/** Those of `marks` that have a twin among `others`. A deeper danger is no twin: the shoaler one would be left out. */
 export function nearDuplicateMarks<Mark extends GeoJsonFeature>(
   marks: readonly Mark[],
   others: readonly GeoJsonFeature[],
@@ -57,9 +70,10 @@ export function nearDuplicateMarks<Mark extends GeoJsonFeature>(
     const place = placeOf(mark);
     if (!place) return false;
     const { lon, lat, kind } = place;
-    const isNear = (other: Placed) =>
+    const isTwin = (other: Placed) =>
+      !isShoaler(place, other) &&
       Math.hypot(deltaLon(lon, other.lon) * metresPerDegLon(lat), (other.lat - lat) * metresPerDegLat(lat)) < NEAR_M;
-    return [-1, 0, 1].some((step) => bands.get(`${kind}/${bandOf(lat) + step}`)?.some(isNear));
+    return [-1, 0, 1].some((step) => bands.get(`${kind}/${bandOf(lat) + step}`)?.some(isTwin));
   };
   return new Set(marks.filter(hasTwin));
 }

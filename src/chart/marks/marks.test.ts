@@ -105,6 +105,18 @@ test("of marks that both sources have, those of one kind count as the same withi
   expect(nearDuplicateMarks([near, far, beacon, acrossDateLine], others)).toEqual(new Set([near, acrossDateLine]));
 });
 
+test.each([
+  [{ depth: 0.4 }, { depth: 9 }, 0],
+  [{ cat: "awash" }, { depth: 9 }, 0],
+  [{ depth: 8.8 }, { depth: 9 }, 1],
+  [{ depth: 12 }, { depth: 9 }, 1],
+  [{}, { depth: 9 }, 1],
+  [{ depth: 0.4 }, {}, 1],
+])("of an open rock with %o and an official one with %o beside it, %i is left out", (open, official, count) => {
+  const rock = (facts: Properties) => mark({ cls: "rock", ...facts });
+  expect(nearDuplicateMarks([rock(open)], [rock(official)]).size).toBe(count);
+});
+
 test("an open area gives way to the official one that covers the same ground, or has its name", () => {
   const area = (id: string, west: number, size: number, name?: string): ChartFeature => ({
     type: "Feature",
