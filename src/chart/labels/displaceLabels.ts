@@ -55,15 +55,27 @@ const NAMES: LabelManner = {
   move: (feature, coordinates) => ({ ...feature, geometry: { type: "Point", coordinates } }),
 };
 
-/** Those that found a place, each where it stands now. `fixed` boxes stay uncovered, `soft` ones where it can be. */
+export interface LabelObstacles {
+  /** Never covered. */
+  readonly fixed: readonly PixelBox[];
+  /** Not covered by letters, and by the air around them where it can be. */
+  readonly soft: readonly PixelBox[];
+  /** Lines that run through a label only where each place near by has more of them. */
+  readonly lines?: readonly PixelBox[];
+}
+
+/** Those that found a place, each where it stands now. */
 export function displaceLabels(
   candidates: readonly LabelCandidate[],
-  fixed: readonly PixelBox[],
-  soft: readonly PixelBox[],
+  { fixed, soft, lines = [] }: LabelObstacles,
   zoom: number,
   { near, move }: LabelManner = NAMES,
 ): LabelCandidate[] {
-  const counters = { fixed: boxCounter(fixed, zoom), soft: boxCounter(soft, zoom) };
+  const counters = {
+    fixed: boxCounter(fixed, zoom),
+    soft: boxCounter(soft, zoom),
+    lines: boxCounter(lines, zoom),
+  };
   return candidates.flatMap((candidate) => {
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
     const search = new PlaceSearch(candidate, x, y, near(candidate), counters);
@@ -90,7 +102,7 @@ class PlaceSearch {
   private readonly x: number;
   private readonly y: number;
   private readonly near: readonly LabelShift[];
-  private readonly counters: { readonly fixed: CountBoxes; readonly soft: CountBoxes };
+  private readonly counters: Readonly<Record<keyof LabelObstacles, CountBoxes>>;
 
   constructor(
     candidate: LabelCandidate,
@@ -139,7 +151,7 @@ class PlaceSearch {
       const inked = this.boxAt(x, y, LABEL_AIR_PX);
       const full = this.boxAt(x, y);
       if (this.counters.fixed(full, 1) > 0 || this.counters.soft(inked, 1) > 0) continue;
-      const covered = this.counters.soft(full, fewest);
+      const covered = this.counters.soft(full, fewest) + this.counters.lines(full, fewest);
       if (covered >= fewest || (stands && !stands(inked))) continue;
       best = { x, y, tier };
       fewest = covered;

@@ -14,7 +14,6 @@ const WATER_REACH = 60;
 
 /** How much longer than wide water must be for its name to follow it: 0 for round, 1 for a line. */
 const LONG_WATER = 0.45;
-const STEEPEST_DEG = 60;
 
 /**
  * An island's name stands on it, or beside it where it has no room. Other names of the shore stand near their place,
@@ -109,10 +108,7 @@ export class GroundGrid {
     return hasRoom ? onIt : beside;
   }
 
-  /**
-   * How far a name is turned to follow a strait, in degrees clockwise: 0 on open water, and where it would stand too
-   * steeply.
-   */
+  /** How far a name is turned to follow a strait, in degrees clockwise: 0 on open water. */
   axisDeg({ x, y, hw }: PixelBox): number {
     const start = this.nearest(WATER_GROUND, this.indexAt(x, y), Math.ceil(MOST_MOVED_PX / GROUND_CELL_PX));
     if (start === undefined) return 0;
@@ -129,7 +125,7 @@ export class GroundGrid {
     }
     const spread = Math.hypot(xx - yy, 2 * xy) / (xx + yy || 1);
     const angle = (Math.atan2(2 * xy, xx - yy) / 2) * (180 / Math.PI);
-    return spread < LONG_WATER || Math.abs(angle) > STEEPEST_DEG ? 0 : Math.round(angle);
+    return spread < LONG_WATER ? 0 : Math.round(angle);
   }
 
   /** Whether a turned label lies on water all along. */

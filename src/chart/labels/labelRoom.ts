@@ -10,3 +10,9 @@ export const WIDEST_PX = 96;
 /** How far up and down from its point a label of this height may come to stand. */
 export const riseOf = (height: number): number =>
   Math.min(WIDEST_PX, Math.max(MOST_MOVED_PX + height / 2, 1.5 * height));
+
+/** What a label may take that is turned to any side. */
+export const roundAbout = <Box extends { readonly hw: number; readonly hh: number }>(box: Box): Box => {
+  const half = Math.max(box.hw, box.hh);
+  return { ...box, hw: half, hh: half };
+};

@@ -4,6 +4,7 @@ import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
 import { fromWorldPixels, type PixelBox, TILE_PX, toWorldPixels, worldSize, xDistance } from "../shapes/worldPixels.ts";
 import { displaceLabels } from "./displaceLabels.ts";
 import { GroundGrid, groundWindow, LAND_GROUND, WATER_GROUND } from "./groundGrid.ts";
+import { roundAbout } from "./labelRoom.ts";
 import { placeNames } from "./placeNames.ts";
 
 const ZOOM = 6;
@@ -68,7 +69,7 @@ it("an island's name stands on it, and beside it where it has no room", () => {
   const candidate = label(box.x, box.y, 2 * box.hw, 2 * box.hh, [1, 0, 0]);
   const placed = (landW: number, landH: number) => {
     const ground = groundAt(box, landW, landH).rule("island", box);
-    const [only] = displaceLabels([{ ...candidate, ...(ground && { ground }) }], [], [], ZOOM);
+    const [only] = displaceLabels([{ ...candidate, ...(ground && { ground }) }], { fixed: [], soft: [] }, ZOOM);
     return toWorldPixels(only?.point[0] ?? 0, only?.point[1] ?? 0, ZOOM);
   };
   expect(placed(200, 100)[1]).toBeCloseTo(box.y, 3);
@@ -80,11 +81,10 @@ it("an island's name stands on it, and beside it where it has no room", () => {
 it.each([
   [30, 30],
   [-45, -45],
-  // Too steep to be read.
-  [80, 0],
+  [80, 80],
 ])("in a strait that runs at %i degrees a name stands at %i", (strait, turned) => {
-  const box = { x: 8000, y: 8000, hw: 70, hh: 8 };
-  const window = groundWindow(box);
+  const box = { x: 8000, y: 8000, hw: 140, hh: 8 };
+  const window = groundWindow(roundAbout(box));
   const classes = new Uint8Array(window.columns * window.rows).fill(LAND_GROUND);
   const [cos, sin] = [Math.cos((strait * Math.PI) / 180), Math.sin((strait * Math.PI) / 180)];
   for (let i = 0; i < classes.length; i += 1) {
@@ -103,8 +103,19 @@ it("a bay's name leaves the shore for the water, and is left out where there is 
   const candidate = label(box.x, box.y, 60, 16, [3, 1, 0]);
   const at = (landW: number, landH: number) => {
     const ground = groundAt(box, landW, landH).rule("water", box);
-    return displaceLabels([{ ...candidate, ...(ground && { ground }) }], [], [], ZOOM);
+    return displaceLabels([{ ...candidate, ...(ground && { ground }) }], { fixed: [], soft: [] }, ZOOM);
   };
   expect(at(1000, 12)).toHaveLength(1);
   expect(at(1000, 300)).toHaveLength(0);
+});
+
+it("a label stands where no pier runs through it, and where there are piers all about, it still stands", () => {
+  const candidate = label(8000, 8000, 60, 16, [1, 0, 0]);
+  const pier = (y: number) => Array.from({ length: 40 }, (_, i) => ({ x: 7800 + 10 * i, y, hw: 5, hh: 3 }));
+  const heightOf = (...piers: readonly number[]) => {
+    const [placed] = displaceLabels([candidate], { fixed: [], soft: [], lines: piers.flatMap(pier) }, ZOOM);
+    return placed && Math.round(toWorldPixels(placed.point[0], placed.point[1], ZOOM)[1]);
+  };
+  expect([heightOf(), heightOf(8000)]).toEqual([8000, 7984]);
+  expect(heightOf(7970, 7980, 7990, 8000, 8010, 8020, 8030)).toBeDefined();
 });

@@ -1,6 +1,6 @@
 // The labels that want to stand on the map: names of places, and what stands beside marks.
 import type { LabelManner } from "../../../src/chart/labels/displaceLabels.ts";
-import { LABEL_AIR_PX, riseOf, WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
+import { LABEL_AIR_PX, riseOf, roundAbout, WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { wrapMarkLabel } from "../../../src/chart/lettering/labelText.ts";
 import { letteringKey } from "../../../src/chart/lettering/letteringImage.ts";
@@ -9,6 +9,7 @@ import {
   type LetteringLane,
   layoutNameLettering,
   layoutPlainName,
+  standsAlong,
 } from "../../../src/chart/lettering/nameStyles.ts";
 import type { MarkFeature } from "../../../src/chart/marks/markFeature.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
@@ -83,10 +84,16 @@ export function withOffset(candidate: LabelCandidate, zoom: number): LabelCandid
   return { ...candidate, feature: { ...feature, properties } };
 }
 
+/** Whether the name may follow its water: only engraved ones do. */
+export const isTurned = ({ feature: { properties } }: LabelCandidate): boolean =>
+  properties._lettering !== undefined && standsAlong(String(properties.cls));
+
 /** All that the label could come to cover. */
-export function searchArea({ point, width, height }: LabelCandidate, zoom: number): PixelBox {
+export function searchArea(candidate: LabelCandidate, zoom: number): PixelBox {
+  const { point, width, height } = candidate;
   const [x, y] = toWorldPixels(point[0], point[1], zoom);
-  return { x, y, hw: width / 2 + WIDEST_PX, hh: height / 2 + Math.max(riseOf(height), WIDEST_PX) };
+  const area = { x, y, hw: width / 2 + WIDEST_PX, hh: height / 2 + Math.max(riseOf(height), WIDEST_PX) };
+  return isTurned(candidate) ? roundAbout(area) : area;
 }
 
 /** Spreads names of one rank evenly, whatever order they come in. */

@@ -7,8 +7,8 @@ import {
   LAND_GROUND,
   WATER_GROUND,
 } from "../../../src/chart/labels/groundGrid.ts";
-import { LABEL_AIR_PX } from "../../../src/chart/labels/labelRoom.ts";
-import { type LetteringLane, standsAlong } from "../../../src/chart/lettering/nameStyles.ts";
+import { LABEL_AIR_PX, roundAbout } from "../../../src/chart/labels/labelRoom.ts";
+import type { LetteringLane } from "../../../src/chart/lettering/nameStyles.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
@@ -20,6 +20,7 @@ import { type CoastTiles, coastLevel } from "../../land/coastTiles.ts";
 import { coastRaster, type HeldLand, landClassRaster } from "../../land/landRaster.ts";
 import type { DetailPlace, LandTiles } from "../../land/landTiles.ts";
 import { type TexelBox, tilesOverBox } from "../../land/texelBox.ts";
+import { isTurned } from "./labelCandidates.ts";
 
 export interface GroundedLabels {
   readonly candidates: readonly LabelCandidate[];
@@ -100,7 +101,7 @@ export async function groundLabels(
   const labels = candidates.map((candidate) => {
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
     const label = { x, y, hw: candidate.width / 2, hh: candidate.height / 2 };
-    const window = groundWindow(label);
+    const window = groundWindow(isTurned(candidate) ? roundAbout(label) : label);
     // A cell is a texel of a coarser zoom.
     const zs = zoom + Math.log2(TILE_PX / GROUND_CELL_PX) - 8;
     const box: TexelBox = { zs, x0: window.column, y0: window.row, w: window.columns, h: window.rows };
@@ -113,10 +114,9 @@ export async function groundLabels(
   const ruled = labels.map(({ candidate, label, window, box }): LabelCandidate => {
     const grid = new GroundGrid(window, over(box));
     grids.set(candidate.feature.properties, grid);
-    const cls = String(candidate.feature.properties.cls);
-    const angle = standsAlong(cls) && candidate.feature.properties._lettering ? grid.axisDeg(label) : 0;
+    const angle = isTurned(candidate) ? grid.axisDeg(label) : 0;
     if (angle !== 0) return turned(candidate, angle, grid);
-    const kind = groundOf(cls);
+    const kind = groundOf(String(candidate.feature.properties.cls));
     const ground = kind && grid.rule(kind, label);
     return ground ? { ...candidate, ground } : candidate;
   });

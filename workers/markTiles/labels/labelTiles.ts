@@ -18,7 +18,7 @@ import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
 import type { HeldLand } from "../../land/landRaster.ts";
 import { slowed } from "../../run/slowed.ts";
-import { markBoxes } from "../markBoxes.ts";
+import { markBoxes, structureBoxes } from "../markBoxes.ts";
 import type { MarkReaders } from "../markReaders.ts";
 import type { BuiltTile } from "../tileBuilder.ts";
 import { tileRangeAt } from "../tileRanges.ts";
@@ -115,7 +115,11 @@ export class LabelTiles {
     ]);
     return slowed(() => {
       const soft = [...markBoxes(marks, z), ...labels];
-      const { features, counts } = placeNames(ground.candidates, { fixed: shallows, soft }, request);
+      const { features, counts } = placeNames(
+        ground.candidates,
+        { fixed: shallows, soft, lines: structureBoxes(marks, z) },
+        request,
+      );
       const before = wanted.filter(({ point }) => inTile(request, point)).length;
       const lettered = bank ? features.map((feature) => engraved(feature, ground.laneOf(feature))) : features;
       return { features: lettered, counts: { ...counts, before }, isPartial: !ground.isWhole };
@@ -147,7 +151,8 @@ export class LabelTiles {
       wanted.map((candidate) => searchArea(candidate, z)),
     );
     return slowed(() => {
-      const placed = displaceLabels(wanted, shallows, markBoxes(marks, z), z, BESIDE_MARKS);
+      const obstacles = { fixed: shallows, soft: markBoxes(marks, z), lines: structureBoxes(marks, z) };
+      const placed = displaceLabels(wanted, obstacles, z, BESIDE_MARKS);
       const offset = placed.map((candidate) => withOffset(candidate, z));
       const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
         geometry.type === "Point" && inTile(request, geometry.coordinates);
