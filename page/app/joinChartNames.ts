@@ -1,9 +1,11 @@
 // Joins the words on the chart, names of places and labels of marks, and what stands ashore.
+import { lang } from "../../src/i18n/index.ts";
 import { LandmarkLayers } from "../chart/ashore/landmarkLayers.ts";
 import { StructureLayers } from "../chart/ashore/structureLayers.ts";
 import { SHALLOW_M } from "../chart/frame/chartWater.ts";
 import { NameLayers } from "../chart/lettering/nameLayers.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
+import { reworded } from "../elements/view.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTileClient): NameLayers {
@@ -19,9 +21,17 @@ export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTil
   chart.taggedNames.add((tagged) => names.setTagged(tagged));
   chart.onReady(apply);
   settings.onChange(apply);
-  client.released.add(() => {
+  const readAnew = () => {
     edition += 1;
     apply();
+  };
+  client.released.add(readAnew);
+  let worded = lang();
+  reworded.add(() => {
+    if (lang() === worded) return;
+    worded = lang();
+    client.wordsChanged();
+    readAnew();
   });
   return names;
 }

@@ -1,5 +1,6 @@
 // Somebody whose device speaks German reads German, without a network too, and changes to French while the page stays.
 import { expect, test } from "vitest";
+import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
@@ -38,6 +39,20 @@ test(
     expect(await page.locator("html").getAttribute("lang")).toBe("fr");
     // The map's own words, which no view draws.
     expect(await page.locator(".maplibregl-canvas").getAttribute("aria-label")).toBe("Carte");
+    // Names of places are worded by a worker.
+    await page.evaluate(
+      ([lon, lat]) => {
+        const { map } = Reflect.get(window, "__quillomarn");
+        map.fire("dragstart");
+        map.jumpTo({ center: [lon, lat], zoom: 12 });
+      },
+      [OBJECTS.narrows.lon, OBJECTS.narrows.lat] as const,
+    );
+    await page.waitForFunction(() =>
+      Reflect.get(window, "__quillomarn")
+        .map.querySourceFeatures("place-lettering", { sourceLayer: "names" })
+        .some(({ properties }: { properties: { img: string } }) => properties.img.includes("DETROIT")),
+    );
     await button("Fermer").click();
     await page.locator(".qm-report-button").click();
     expect(await page.locator("textarea").inputValue()).toBe("Halb geschrieben");

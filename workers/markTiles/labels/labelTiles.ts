@@ -15,6 +15,7 @@ import { type PixelBox, TILE_PX } from "../../../src/chart/shapes/worldPixels.ts
 import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
+import { lang } from "../../../src/i18n/index.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
 import type { HeldLand } from "../../land/landRaster.ts";
 import { slowed } from "../../run/slowed.ts";
@@ -84,8 +85,8 @@ export class LabelTiles {
       this.readers.charts.manifest(),
     ]);
     const versions = manifests.map((manifest) => manifest?.version ?? "");
-    const key = [layer, ...versions, regions ? [...regions].join() : "*", publicOnly, shallowM, z, wrapTileX(x, z), y];
-    return this.placed.get(key.join("|"), () =>
+    const key = [...versions, regions ? [...regions].join() : "*", publicOnly, shallowM, z, wrapTileX(x, z), y];
+    return this.placed.get([layer, lang(), ...key].join("|"), () =>
       layer === "mark-labels" ? this.markLabels(request) : this.names(request),
     );
   }
