@@ -69,8 +69,7 @@ function cardOf(boat: WatchedBoat): unknown {
   `;
 }
 
-/** Draws her, and goes along while nobody has moved the chart. */
-function showBoat(chart: ChartMap, marks: SocialBoats, boat: WatchedBoat, isFollowing: boolean): void {
+function showBoat(marks: SocialBoats, boat: WatchedBoat): void {
   const { fix, name, state, points } = boat;
   if (!fix) {
     marks.setSocialBoats([]);
@@ -87,7 +86,6 @@ function showBoat(chart: ChartMap, marks: SocialBoats, boat: WatchedBoat, isFoll
     { ...{ id: BOAT, kind: "friend", lat, lon, heading, live, track, placed: false }, caption: name },
   ]);
   marks.setSocialSelected(BOAT);
-  if (isFollowing && !chart.inView(-0.15)(lon, lat)) chart.map.easeTo({ center: [lon, lat] });
 }
 
 async function start(): Promise<void> {
@@ -123,7 +121,10 @@ async function start(): Promise<void> {
     page.card.draw();
     if (boat.name) document.title = t("sharing.live.pageTitleBoat", { boat: boat.name });
     if (boat.fix) chart ??= open(boat.fix);
-    if (chart?.ready) showBoat(chart, marks, boat, isFollowing);
+    if (!chart?.ready) return;
+    showBoat(marks, boat);
+    // Goes along while nobody has moved the chart.
+    if (isFollowing && boat.fix) page.keepInSight(chart, boat.fix);
   }
   boat.start();
   setInterval(() => page.card.draw(), TICK_MS);

@@ -21,23 +21,24 @@ import { NameLayers } from "../chart/lettering/nameLayers.ts";
 import { ChartMap } from "../chart/map/chartMap.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { View } from "../elements/view.ts";
+import type { Insets } from "../model/insets.ts";
 import { readThemeRecord, themeNow } from "../platform/themeStorage.ts";
+import { besideCard, isBesideCard } from "./besideCard.ts";
 import { takeEarlyWorkers } from "./earlyChart.ts";
 import { openMarkTiles } from "./openMarkTiles.ts";
 import { loadPageWords } from "./pageWords.ts";
 import "./publicPage.css";
 
 const WORDS = { chrome, format, map, sharing, web };
-const MARGIN_PX = 48;
 /** Some land is in sight, so that one sees where it is. */
 const MAX_ZOOM = 13;
-/** Lower windows have the card beside what one looks at. */
-const LOW_PX = 480;
 
 export interface PublicPage {
   readonly card: View;
   /** Brings a chart onto the page that shows the box. */
   openChart(box: Bbox): ChartMap;
+  /** Moves the chart where the card or the page's edge hides the spot. */
+  keepInSight(chart: ChartMap, spot: LatLon): void;
 }
 
 export async function openPublicPage(chartLabel: () => string, template: () => unknown): Promise<PublicPage> {
@@ -54,8 +55,24 @@ export async function openPublicPage(chartLabel: () => string, template: () => u
   document.body.append(root);
   // Another link pasted into the same tab.
   addEventListener("hashchange", () => location.reload());
-  return { card, openChart: (box) => openChart(container, box, card) };
+  return {
+    card,
+    openChart: (box) => openChart(container, box, card),
+    keepInSight: ({ map }, { lon, lat }) => {
+      const room = roomBeside(card);
+      if (isBesideCard(map.project([lon, lat]), room, pageSize())) return;
+      map.easeTo({ center: [lon, lat], padding: { ...room } });
+    },
+  };
 }
+
+/** As high as it is with what it says now. */
+function roomBeside(card: View): Insets {
+  card.drawNow();
+  return besideCard(card.root.offsetHeight, pageSize());
+}
+
+const pageSize = () => ({ width: innerWidth, height: innerHeight });
 
 const foot = () => html`<p class="qm-hint">
   ${t("sharing.live.notForNavigation")} ${t("sharing.live.whatIs")}
@@ -71,15 +88,7 @@ function openChart(container: HTMLElement, box: Bbox, card: View): ChartMap {
   addMarks(chart);
   const screen = { chart, depth, workers, compute: { setChartWarning: () => {} } };
   joinDepthChart(screen, new BlockClient({ workerName: VISITOR_BLOCKS }));
-  const isLow = innerHeight < LOW_PX;
-  // What one came to see stands over the card, however much that says.
-  card.drawNow();
-  const padding = {
-    ...{ top: MARGIN_PX, right: MARGIN_PX },
-    ...(isLow
-      ? { left: innerWidth / 2, bottom: MARGIN_PX }
-      : { left: MARGIN_PX, bottom: card.root.offsetHeight + MARGIN_PX }),
-  };
+  const padding = { ...roomBeside(card) };
   chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
   mountMapCredits(chart, { mount: (_, element) => container.after(element) });
   return chart;
