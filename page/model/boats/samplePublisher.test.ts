@@ -75,6 +75,15 @@ it("is not held up by a boat that refuses her readings, nor by a clock that was 
   expect(await queue.keys()).toEqual([]);
 });
 
+it("sends what waits every five minutes while nobody looks at the page", async () => {
+  const { sail, sent } = made();
+  await sail(61, { motion: { sogMps: 1 } });
+  vi.stubGlobal("document", { visibilityState: "hidden" });
+  await sail(10 * 60, { motion: { sogMps: 1 } });
+  vi.unstubAllGlobals();
+  expect(sent.map(({ rows }) => rows.length)).toEqual([1, 4, 5]);
+});
+
 it("sends no rows under the account that signs in while they are looked up", async () => {
   const { now, publisher, sail, sent } = made();
   vi.stubGlobal("navigator", { onLine: false });

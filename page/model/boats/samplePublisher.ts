@@ -9,6 +9,8 @@ import type { KvStore } from "../../../storage/database.ts";
 import type { CallBackend } from "../../backend/backendCall.ts";
 
 const BATCH_MAX = 100;
+/** While nobody looks at the page it sends no more often than that. */
+const HIDDEN_MS = 300_000;
 const RETRY = { firstMs: 10_000, capMs: 600_000 } as const;
 const KEPT_MS = 30 * 86_400_000;
 const ROWS_MAX = 10_000;
@@ -44,6 +46,7 @@ export class SamplePublisher {
   private readonly waits = new Map<string, Wait>();
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isSending = false;
+  private sentMs = -Infinity;
   /** The queue's operations, one after the other. */
   private last: Promise<unknown> = Promise.resolve();
 
@@ -68,13 +71,15 @@ export class SamplePublisher {
   /** Sends what waits, after a while. */
   kick(delayMs: number): void {
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.flush(), Math.max(0, delayMs));
+    const leastMs = document.visibilityState === "hidden" ? this.sentMs + HIDDEN_MS - this.monotonicMs() : 0;
+    this.timer = setTimeout(() => void this.flush(), Math.max(0, leastMs, delayMs));
   }
 
   async flush(): Promise<void> {
     const account = this.host.account();
     if (this.isSending || account === null || !navigator.onLine) return;
     this.isSending = true;
+    this.sentMs = this.monotonicMs();
     const waitMs = await this.sendAll(account).catch(() => RETRY.firstMs);
     this.isSending = false;
     if (waitMs !== null) this.kick(waitMs);
