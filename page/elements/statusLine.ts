@@ -1,5 +1,6 @@
 // What a screen says about the action just taken, and the running of such an action: once at a time, its outcome in words.
 import { html } from "lit-html";
+import { ref } from "lit-html/directives/ref.js";
 import type { Outcome } from "../model/outcome.ts";
 
 export interface StatusAction {
@@ -14,6 +15,8 @@ export class StatusLine {
   private actions: readonly StatusAction[] = [];
   /** An action runs: its screen disables what would start another. */
   busy = false;
+  /** An action just ended: its user waits to read how. */
+  private isAwaited = false;
 
   /** `changed` draws the screen that holds the line. */
   constructor(changed: () => void) {
@@ -33,12 +36,27 @@ export class StatusLine {
     this.show("", [], false);
   }
 
+  /** How an action ended comes into sight, also where the line stands below the edge of a low panel. */
+  end(outcome: Outcome | undefined, failed: string): void {
+    this.busy = false;
+    this.isAwaited = true;
+    if (outcome && !outcome.ok) this.fail(outcome.message ?? failed);
+    else this.say(outcome?.message ?? "");
+  }
+
   /** It stands in the page while it is empty too: a screen reader tells only the changes of a region that it knows. */
   line(): unknown {
     const buttons = this.actions.map(
       ({ words, run }) => html` <button type="button" class="qm-link" @click=${run}>${words}</button>`,
     );
-    return html`<p class="qm-status" role="status" ?data-error=${this.isError}>${this.words}${buttons}</p>`;
+    const drawn = (line?: Element) => {
+      if (!line || !this.isAwaited) return;
+      this.isAwaited = false;
+      // Its words are drawn after it.
+      if (this.words !== "") queueMicrotask(() => line.scrollIntoView({ block: "nearest" }));
+    };
+    const { isError, words } = this;
+    return html`<p class="qm-status" role="status" ?data-error=${isError} ${ref(drawn)}>${words}${buttons}</p>`;
   }
 
   private show(words: unknown, actions: readonly StatusAction[], isError: boolean): void {
@@ -68,8 +86,6 @@ export async function runAction(
     console.warn(`${failed}`, error);
     outcome = { ok: false };
   }
-  line.busy = false;
-  if (outcome && !outcome.ok) line.fail(outcome.message ?? failed);
-  else line.say(outcome?.message ?? "");
+  line.end(outcome, failed);
   return outcome?.ok ?? true;
 }

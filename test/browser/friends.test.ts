@@ -29,6 +29,13 @@ test(
     await press(ann, "Your profile");
     await press(ann, /^Friends/);
     await press(ann, "Send a friend link");
+    // On this low screen it would stand below the page's edge.
+    await ann.waitForFunction(() =>
+      [...document.querySelectorAll(".qm-status:not(:empty)")].some((line) => {
+        const { x, y, height } = line.getBoundingClientRect();
+        return line.textContent?.trim() && document.elementFromPoint(x + 1, y + height / 2) === line;
+      }),
+    );
     const address = await ann.locator(".qm-friend-code code").innerText();
 
     const ben = await signedInPage(browser, application, application.second.email);
