@@ -5,6 +5,8 @@ const MARGIN_PX = 48;
 /** Lower windows have the card beside what one looks at. */
 const LOW_PX = 480;
 
+type LonLat = [lon: number, lat: number];
+
 /** CSS pixels. */
 interface Size {
   readonly width: number;
@@ -18,8 +20,18 @@ export function besideCard(cardPx: number, { width, height }: Size): Insets {
     : { ...edges, left: MARGIN_PX, bottom: cardPx + MARGIN_PX };
 }
 
-export const isBesideCard = (
-  { x, y }: { readonly x: number; readonly y: number },
-  { top, right, bottom, left }: Insets,
-  { width, height }: Size,
-): boolean => x >= left && x <= width - right && y >= top && y <= height - bottom;
+interface MovableMap {
+  isMoving(): boolean;
+  project(spot: LonLat): { readonly x: number; readonly y: number };
+  easeTo(camera: { readonly center: LonLat; readonly padding: Insets }): unknown;
+}
+
+/** Moves the map where the card or the page's edge hides the spot. */
+export function keepInSight(map: MovableMap, spot: LonLat, room: Insets, { width, height }: Size): void {
+  // Its end asks again. To move it anew meanwhile would end that move at once, and so on for good.
+  if (map.isMoving()) return;
+  const { x, y } = map.project(spot);
+  const { top, right, bottom, left } = room;
+  const isSeen = x >= left && x <= width - right && y >= top && y <= height - bottom;
+  if (!isSeen) map.easeTo({ center: spot, padding: { top, right, bottom, left } });
+}

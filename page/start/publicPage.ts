@@ -23,7 +23,7 @@ import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { View } from "../elements/view.ts";
 import type { Insets } from "../model/insets.ts";
 import { readThemeRecord, themeNow } from "../platform/themeStorage.ts";
-import { besideCard, isBesideCard } from "./besideCard.ts";
+import { besideCard, keepInSight } from "./besideCard.ts";
 import { takeEarlyWorkers } from "./earlyChart.ts";
 import { openMarkTiles } from "./openMarkTiles.ts";
 import { loadPageWords } from "./pageWords.ts";
@@ -58,11 +58,7 @@ export async function openPublicPage(chartLabel: () => string, template: () => u
   return {
     card,
     openChart: (box) => openChart(container, box, card),
-    keepInSight: ({ map }, { lon, lat }) => {
-      const room = roomBeside(card);
-      if (isBesideCard(map.project([lon, lat]), room, pageSize())) return;
-      map.easeTo({ center: [lon, lat], padding: { ...room } });
-    },
+    keepInSight: ({ map }, { lon, lat }) => keepInSight(map, [lon, lat], roomBeside(card), pageSize()),
   };
 }
 
