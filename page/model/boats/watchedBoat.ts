@@ -75,7 +75,7 @@ export class WatchedBoat {
     const ask = async () => {
       await this.ask();
       // Such a link never works again.
-      if (this.state !== "invalid" && this.state !== "revoked") return;
+      if (this.isShown) return;
       clearInterval(timer);
       end();
     };

@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { wrapLon } from "../../../../src/geo.ts";
 import { isRecord, listOf } from "../../../../src/json.ts";
+import { SHARING } from "../../../../src/social/sharingRules.ts";
 import { flag, jsonText, latitude, list, number, optional, record, text, time, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
@@ -82,6 +83,14 @@ export const live: Feature = {
     CREATE INDEX live_links_by_vessel ON live_links (vessel);
     CREATE TABLE boat_tracks (vessel_id TEXT PRIMARY KEY REFERENCES boats ON DELETE CASCADE, track TEXT NOT NULL,
       updated_at TEXT NOT NULL) STRICT`,
+    // A boat that sends again after so long brings back no link that her crew was told had ended.
+    `ALTER TABLE live_links ADD COLUMN ended_at INTEGER;
+    CREATE TRIGGER live_links_end BEFORE UPDATE OF fixed_at, seen_at ON boat_live BEGIN
+      UPDATE live_links SET ended_at = max(created_at, coalesce(old.fixed_at, 0), coalesce(old.seen_at, 0)) + ${SHARING.liveLinkMs}
+      WHERE vessel = new.vessel AND ended_at IS NULL
+        AND max(created_at, coalesce(old.fixed_at, 0), coalesce(old.seen_at, 0)) + ${SHARING.liveLinkMs}
+          <= max(coalesce(new.fixed_at, 0), coalesce(new.seen_at, 0));
+    END`,
   ],
   tables: {
     boat_tracks: {

@@ -30,6 +30,7 @@ interface LinkRow {
   readonly track_from: string;
   readonly track_start: number;
   readonly viewed_until: number;
+  readonly ended_at: number | null;
   /** When the boat last sent, or the link was made. */
   readonly heard_at: number;
 }
@@ -37,7 +38,7 @@ interface LinkRow {
 const LINKS = `SELECT live_links.*, max(live_links.created_at, coalesce(fixed_at, 0), coalesce(seen_at, 0)) AS heard_at
   FROM live_links LEFT JOIN boat_live ON boat_live.vessel = live_links.vessel`;
 
-const endOf = ({ heard_at }: LinkRow): number => heard_at + SHARING.liveLinkMs;
+const endOf = ({ heard_at, ended_at }: LinkRow): number => ended_at ?? heard_at + SHARING.liveLinkMs;
 
 const shown = (link: LinkRow) => ({
   ...{ id: link.id, token: link.token, track_from: link.track_from, track_start: link.track_start },
@@ -80,9 +81,12 @@ export const liveLinks: Feature = {
         // The relay's topic is the hash, so that the relay never learns a link.
         const hash = createHash("sha256").update(token).digest("hex");
         const start = startOf(asked, p_vessel, p_from, p_since, p_start);
-        db.run("INSERT INTO live_links VALUES (:id, :p_vessel, :me, :token, :hash, :nowMs, NULL, :p_from, :start, 0)", {
-          ...{ id, p_vessel, me, token, hash, nowMs, p_from, start },
-        });
+        db.run(
+          "INSERT INTO live_links VALUES (:id, :p_vessel, :me, :token, :hash, :nowMs, NULL, :p_from, :start, 0, NULL)",
+          {
+            ...{ id, p_vessel, me, token, hash, nowMs, p_from, start },
+          },
+        );
         const link = db.get<LinkRow>(`${LINKS} WHERE live_links.id = :id`, { id });
         return link && shown(link);
       },

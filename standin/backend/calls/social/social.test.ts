@@ -155,8 +155,9 @@ it("follows a boat by a live link without an account, until the link is cancelle
   expect([links, viewed_until]).toEqual([[expect.stringMatching(/^[0-9a-f]{64}$/)], T0 + 60_000]);
   clock.now += 8 * DAY_MS;
   expect((await view()).state).toBe("expired");
+  // Whoever had it last summer does not see her this summer.
   await setOut(ann, "a", clock.now);
-  expect((await view()).state).toBe("valid");
+  expect((await view()).state).toBe("expired");
   expect((await ann.rpc("live_share_revoke", { p_id: id })).body).toBe(true);
   expect([(await view()).state, (await ann.rpc("live_share_list", { p_vessel: "a" })).body]).toEqual(["revoked", []]);
 });
