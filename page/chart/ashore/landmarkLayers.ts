@@ -41,7 +41,7 @@ export class LandmarkLayers implements ChartGroup {
           "source-layer": SOURCE_LAYER,
           minzoom: church ? MARK_ZOOMS.churches : MARK_ZOOMS.landmarks,
           layout: {
-            "icon-size": 0.9,
+            "icon-size": ["interpolate", ["linear"], ["zoom"], 11, 0.85, 16, 1.25],
             // It stands on its foot.
             "icon-offset": [0, -7],
             "icon-allow-overlap": church === false,
