@@ -8,17 +8,16 @@ import type {
 } from "maplibre-gl";
 import { LETTERING_PREFIX, letteringImageName } from "../../../src/chart/lettering/letteringImage.ts";
 import { MARK_ZOOMS, servedNamesSource, servedNamesUrl } from "../../../src/chart/markTiles/markTileUrl.ts";
-import { ENG_PALETTE, type Rgb, STANDARD } from "../../../src/chart/style/palettes.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { reworded } from "../../elements/view.ts";
 import { IS_OFFICIAL } from "../features/markLayers.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { rgb } from "../renderer/baseStyle.ts";
 import { areaLabelLayers } from "./areaLabels.ts";
 import { type DrawPicture, LetteringPictures } from "./letteringPictures.ts";
 import { MAP_FONT, MAP_FONT_ITALIC, mapFonts } from "./mapFonts.ts";
+import { nameColours, textColours } from "./nameColours.ts";
 
 /** What the names' tiles depend on. */
 export interface NamedCharts {
@@ -45,18 +44,6 @@ const nameLayer = (rank: number): string => `names-r${rank}`;
 const LETTERING = "lettering";
 const MARK_LABELS = "feat-osm-mark-label";
 const HAS_LABEL: FilterSpecification = ["has", "_lbl"];
-
-interface TextColours {
-  readonly "text-color": string;
-  readonly "text-halo-color": string;
-}
-const inked = (ink: Rgb, halo: Rgb): TextColours => ({ "text-color": rgb(ink), "text-halo-color": rgb(halo) });
-
-const textColours = ({ theme, traditional, cover }: ChartLook): TextColours => {
-  if (cover === "all") return inked([255, 255, 255], [10, 22, 32]);
-  const { ink, paper } = ENG_PALETTE[theme];
-  return traditional ? inked(ink, paper) : inked(STANDARD[theme].sounding, STANDARD[theme].halo);
-};
 
 /** Two numbers as one offset: between the corners of a square that holds them all. */
 const FAR = 20;
@@ -149,7 +136,7 @@ export class NameLayers implements ChartGroup {
     if (!host) return;
     const colours = textColours(look);
     for (const rank of RANKS) {
-      setPaint(host.map, nameLayer(rank), { ...colours });
+      setPaint(host.map, nameLayer(rank), nameColours(look));
       host.setVis(nameLayer(rank), !look.traditional);
     }
     host.setVis(LETTERING, look.traditional);

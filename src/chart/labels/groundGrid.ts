@@ -43,6 +43,9 @@ const GROUNDS: ReadonlyMap<string, LabelGround> = new Map([
   ].map((cls) => [cls, "water"] as const),
 ]);
 
+/** Classes of names that stand ashore. */
+export const LAND_NAMES: readonly string[] = [...GROUNDS].flatMap(([cls, ground]) => (ground === "water" ? [] : [cls]));
+
 export const groundOf = (cls: string): LabelGround | undefined => GROUNDS.get(cls);
 
 /** Cells of a window of the world, row by row; its first cell by its column and row in the whole world. */
