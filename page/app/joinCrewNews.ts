@@ -32,7 +32,7 @@ export function joinCrewNews(parts: PageParts): void {
     if (!crew.isKnown || view === taken) return;
     taken = view;
     notices.take(view);
-    // Once the vessels have followed the crew's boat, her figures are no question. They wait while an anchor is down here.
+    // Once the vessels have followed the crew's boat, her figures are no question. An anchor alarm has them wait.
     const { vessels } = settings;
     if (!view.crew || (vessels.crewWaits === null && !vessels.sameBoat)) {
       const facts = [view.crew?.crewId, view.crew?.captainId, view.crew?.captainSettings?.at, vessels.active?.id];

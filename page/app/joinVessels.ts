@@ -42,7 +42,7 @@ export function joinVessels(parts: PageParts): void {
     if (!crew.isKnown) return;
     const boat = crewBoat(crew.view);
     const mayChange = mayChangeActive();
-    const mayFollow = mayFollowCrew(boat, core.watchState?.armed);
+    const mayFollow = mayFollowCrew(boat, core.watchState ?? {});
     const key = JSON.stringify([boat, mayChange, mayFollow]);
     if (key === followed && !again) return;
     followed = key;

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { syncedParams } from "../../src/settings/settingsRecord.ts";
 import { NO_WATCH } from "../../src/watch/alarms/armedWatch.ts";
+import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import { busSentences } from "../../test/made/madeBoat.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { MadeDevice } from "../../test/made/madeDevice.ts";
@@ -87,8 +88,9 @@ test("the crew's news of the boat leave this device's alarms alone", () => {
 test.each([
   ["a guest's depth alarm goes by the draft of the boat that it is on", false, { grounding: true }, 3],
   ["a captain's depth alarm is not changed from elsewhere", true, { grounding: true }, 1],
-  ["an anchor watch keeps the settings that it began with", false, { anchor: true }, 1],
-])("%s", (_, isCaptain, armed, draft) => {
+  ["a guest whose boat lies at anchor goes by her draft, too", false, { grounding: true, anchor: true }, 3, true],
+  ["an anchor alarm keeps the settings that it began with", false, { anchor: true }, 1],
+])("%s", (_, isCaptain, armed, draft, alarmOff = false) => {
   const settings = new PageSettings({ texts: madeTexts() });
   settings.setParams({ draft: 1, groundAlarmMode: "chart" });
   const { vessels } = settings;
@@ -97,7 +99,10 @@ test.each([
     vesselId: isCaptain ? (vessels.active?.id ?? "") : "heron",
     vessel: syncedParams({ ...settings.params, draft: 3, groundAlarmMode: "off" }),
   };
-  vessels.followCrew(boat, mayFollowCrew(boat, { ...NO_WATCH, ...armed }));
+  vessels.followCrew(
+    boat,
+    mayFollowCrew(boat, { armed: { ...NO_WATCH, ...armed }, drag: { ...(alarmOff && { alarmOff }) } as DragView }),
+  );
   expect(settings.params).toMatchObject({ draft, groundAlarmMode: "chart" });
 });
 

@@ -2,8 +2,8 @@
 import { personName } from "../../../src/deviceNames.ts";
 import { syncedParams } from "../../../src/settings/settingsRecord.ts";
 import type { CrewFacts } from "../../../src/settings/vessels/vesselsState.ts";
-import type { ArmedSection } from "../../../src/watch/alarms/armedWatch.ts";
 import type { CrewView } from "../../../src/watch/crew/crewView.ts";
+import type { WatchState } from "../../../src/watch/watchState.ts";
 
 /** Null without a crew. */
 export function crewBoat({ crew, self, members }: CrewView): CrewFacts | null {
@@ -26,11 +26,13 @@ export function crewBoat({ crew, self, members }: CrewView): CrewFacts | null {
 }
 
 /**
- * Whether the vessel in use may follow the crew's now. An anchor watch goes by the settings that it began with. A depth
+ * Whether the vessel in use may follow the crew's now. An anchor alarm goes by the settings that it began with. A depth
  * alarm has to go by the draft of the boat that it is on; only a captain's own could end with a change from elsewhere.
  */
-export function mayFollowCrew(boat: CrewFacts | null, armed: ArmedSection | undefined): boolean {
+export function mayFollowCrew(boat: CrewFacts | null, { armed, drag }: Pick<WatchState, "armed" | "drag">): boolean {
   if (!armed) return true;
+  const { anchor, grounding, sounder } = armed;
   const isMember = boat !== null && !boat.isCaptain;
-  return !armed.anchor && (isMember || !(armed.grounding || armed.sounder));
+  // The crew's anchor lies there for all its devices; each has an alarm of its own.
+  return isMember ? !anchor || drag?.alarmOff === true : !(anchor || grounding || sounder);
 }

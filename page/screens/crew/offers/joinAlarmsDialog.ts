@@ -16,7 +16,7 @@ export function joinAlarmsDialog(names: readonly string[], answer: (off: boolean
     title: t("crew.joinAlarms.title"),
     content: () => html`
       <p class="qm-crew-eyebrow">${icon("boat")} ${t("crew.joinAlarms.eyebrow")}</p>
-      <ul class="qm-rows">${names.map((name) => html`<li class="qm-row">${name}</li>`)}</ul>
+      <ul class="qm-rows qm-crew-alarms">${names.map((name) => html`<li class="qm-row">${name}</li>`)}</ul>
       <p>${t("crew.joinAlarms.lead")}</p>
       <div class="qm-actions">
         <button type="button" class="qm-button" data-focus @click=${end(false)}>${t("crew.joinAlarms.keep")}</button>
