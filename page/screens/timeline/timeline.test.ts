@@ -6,6 +6,7 @@ import { setUnits } from "../../../src/units.ts";
 import { levelAt, type TimelineCurve, type TimeRange } from "../../model/tide/timelineData.ts";
 import { sourceWords, staleWords } from "./tideTimeline.ts";
 import { TIDE_FLAVOR } from "./timelineFlavor.ts";
+import { leftBetween } from "./timelinePlot.ts";
 import { keyedTime, pickedTime } from "./timeScrub.ts";
 
 const MINUTE = 60_000;
@@ -39,6 +40,15 @@ describe("a time that is picked", () => {
   ])("is led on by %s, with Shift: %s", (key, shiftKey, at) => {
     expect(keyedTime({ key, shiftKey }, NOW, RANGE)).toBe(at);
   });
+});
+
+it.each([
+  ["at the edge", [90, 200], 2],
+  ["after the label that lies there", [20, 110], 41],
+  ["behind two that are close to each other", [20, 60, 160], 81],
+  ["nowhere", [20, 60, 100], null],
+])("which side is the flood is said %s", (_, labels, left) => {
+  expect(leftBetween(labels, 35, 140)).toBe(left);
 });
 
 describe("a tide in words", () => {

@@ -33,6 +33,9 @@ const HALF_LABEL_PX = 19;
 /** A lower one has room for the turns alone. */
 const LOW_PX = 110;
 const LEAST_SPAN = 0.1;
+/** Of the words at the sides, with some room around them. */
+const LETTER_PX = 7;
+const EDGE_PX = 2;
 
 export function drawTimeline({ curve, size, flavor, now, pick, stayH }: PlotFacts): unknown {
   const range = rangeOf(curve);
@@ -51,6 +54,15 @@ export function drawTimeline({ curve, size, flavor, now, pick, stayH }: PlotFact
   const upright = (at: number, kind: string) => svg`<line class=${kind} x1=${x(at)} x2=${x(at)} y1="0" y2=${bottom} />`;
   const shown = pick ?? now;
   const stayTo = stayH === null ? shown : Math.min(shown + stayH * HOUR_MS, range.to);
+  const turns = labelled(curve, x).map((turn) => ({
+    ...turn,
+    middle: clamp(x(turn.t), HALF_LABEL_PX, widthPx - HALF_LABEL_PX),
+  }));
+  const sideWord = (kind: "high" | "low", words: string) => {
+    const labels = turns.flatMap((turn) => (turn.kind === kind ? turn.middle : []));
+    const left = leftBetween(labels, words.length * LETTER_PX, widthPx);
+    return left === null ? nothing : svg`<text x=${left} y=${kind === "high" ? LINE_PX : bottom - 4}>${words}</text>`;
+  };
   const [above, below] = heightPx > LOW_PX ? (flavor.sideWords?.() ?? []) : [];
   return svg`
     <rect class="qm-tl-stay" x=${x(shown)} y="0" width=${Math.max(0, x(stayTo) - x(shown))} height=${bottom} />
@@ -64,15 +76,23 @@ export function drawTimeline({ curve, size, flavor, now, pick, stayH }: PlotFact
     ${curve.slacks?.map((at) => svg`<circle class="qm-tl-slack" cx=${x(at)} cy=${y(0)} r="3" />`)}
     ${upright(now, "qm-tl-now")}
     ${pick === null ? nothing : upright(pick, "qm-tl-pick")}
-    ${labelled(curve, x).map(({ t, h, kind }) => {
+    ${turns.map(({ t, h, kind, middle }) => {
       const top = kind === "high" ? y(h) - LINE_PX - 6 : y(h) + LINE_PX + 2;
-      const middle = clamp(x(t), HALF_LABEL_PX, widthPx - HALF_LABEL_PX);
       return svg`<text class="qm-tl-turn" x=${middle} y=${top}>${clockHere(t)}</text>
         <text class="qm-tl-turn" x=${middle} y=${top + LINE_PX}>${flavor.value(h, curve)}</text>`;
     })}
-    ${above ? svg`<text x="2" y=${LINE_PX}>${above}</text><text x="2" y=${bottom - 4}>${below}</text>` : nothing}
+    ${above ? [sideWord("high", above), sideWord("low", below)] : nothing}
     <circle class=${pick === null ? "qm-tl-now" : "qm-tl-pick"} cx=${x(shown)} cy=${y(levelAt(curve, shown) ?? 0)} r="4" />
   `;
+}
+
+/** Where words of that width begin that cover no label; null where there is no room. `labels`: the middle of each. */
+export function leftBetween(labels: readonly number[], widePx: number, widthPx: number): number | null {
+  const starts = [EDGE_PX, ...labels.map((middle) => middle + HALF_LABEL_PX + EDGE_PX).sort((a, b) => a - b)];
+  const isFree = (left: number) =>
+    left + widePx <= widthPx &&
+    labels.every((middle) => left + widePx <= middle - HALF_LABEL_PX || left >= middle + HALF_LABEL_PX);
+  return starts.find(isFree) ?? null;
 }
 
 /** The device's own: a day may have 23 or 25 hours. */
