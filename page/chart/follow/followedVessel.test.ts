@@ -1,12 +1,12 @@
 import { expect, it } from "vitest";
-import type { LatLon } from "../../../src/geo.ts";
+import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { FollowModeName } from "../../model/followMode.ts";
 import { FollowedVessel } from "./followedVessel.ts";
 
 const BOAT: LatLon = { lat: 38, lon: 20 };
 
 function madeFollowing() {
-  const world = { ship: { lat: 38, lon: 20.1 } as LatLon | null, east: 0, fits: 0 };
+  const world = { ship: { lat: 38, lon: 20.1 } as LatLon | null, east: 0, fits: 0, roomM: 0 };
   const follow = {
     isTaken: true,
     mode: "north" as FollowModeName,
@@ -23,7 +23,9 @@ function madeFollowing() {
     isInSight: ({ lon }) => lon <= world.east,
     showAll: (places) => {
       world.fits += 1;
-      world.east = Math.max(...places.map(({ lon }) => lon)) + 0.01;
+      const east = Math.max(...places.map(({ lon }) => lon));
+      world.east = east + 0.01;
+      world.roomM = world.ship ? distanceM(world.ship, { ...world.ship, lon: east }) : 0;
     },
   });
   const sail = (lon: number) => {
@@ -35,9 +37,10 @@ function madeFollowing() {
   return { world, follow, followed, sail };
 }
 
-it("moves the chart only when the vessel has left it", () => {
-  const { sail } = madeFollowing();
+it("moves the chart only when the vessel has left it, and then with room around her", () => {
+  const { sail, world } = madeFollowing();
   expect([20.105, 20.12, 20.125, 20.2].map(sail)).toEqual([1, 2, 2, 3]);
+  expect(world.roomM).toBeCloseTo(200, 0);
 });
 
 it.each([

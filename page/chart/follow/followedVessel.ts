@@ -1,6 +1,9 @@
 // Keeps another vessel and the own boat in sight together, until the user moves the chart or leaves her.
-import type { LatLon } from "../../../src/geo.ts";
+import { type LatLon, padBbox } from "../../../src/geo.ts";
 import type { FollowMode } from "../../model/followMode.ts";
+
+/** Kept in sight around both: who passes close by is seen with her surroundings. */
+const ROOM_M = 200;
 
 interface FollowedVesselParts {
   readonly follow: Pick<FollowMode, "isTaken" | "mode" | "placed" | "setMode">;
@@ -25,7 +28,7 @@ export class FollowedVessel {
     this.mmsi = mmsi;
     follow.setMode("free");
     follow.placed();
-    showAll(at);
+    showAll(at.flatMap(around));
   }
 
   stop(): void {
@@ -38,6 +41,14 @@ export class FollowedVessel {
     if (this.mmsi === null) return;
     const at = places(this.mmsi);
     if (!at || follow.isTaken || follow.mode !== "free") this.stop();
-    else if (!at.every(isInSight)) showAll(at);
+    else if (!at.every(isInSight)) showAll(at.flatMap(around));
   }
+}
+
+function around({ lat, lon }: LatLon): readonly LatLon[] {
+  const [west, south, east, north] = padBbox([lon, lat, lon, lat], ROOM_M);
+  return [
+    { lat: south, lon: west },
+    { lat: north, lon: east },
+  ];
 }
