@@ -204,7 +204,7 @@ export class PlotHistoryCard {
     const height = Math.min(HEIGHT_PX.wide, Math.max(pane.id === "wind" ? HEIGHT_PX.first : HEIGHT_PX.least, wanted));
     return html`<figure class="qm-wh-pane">
       <figcaption>
-        <strong>${pane.title}</strong> <span>${pane.unit}</span>
+        <p><strong>${pane.title}</strong> <small>${pane.unit}</small></p>
         <button
           type="button"
           class="qm-button icon"
