@@ -81,7 +81,7 @@ export function drawTimeline({ curve, size, flavor, now, pick, stayH }: PlotFact
       return svg`<text class="qm-tl-turn" x=${middle} y=${top}>${clockHere(t)}</text>
         <text class="qm-tl-turn" x=${middle} y=${top + LINE_PX}>${flavor.value(h, curve)}</text>`;
     })}
-    ${above ? [sideWord("high", above), sideWord("low", below)] : nothing}
+    ${above && below ? [sideWord("high", above), sideWord("low", below)] : nothing}
     <circle class=${pick === null ? "qm-tl-now" : "qm-tl-pick"} cx=${x(shown)} cy=${y(levelAt(curve, shown) ?? 0)} r="4" />
   `;
 }
