@@ -106,6 +106,19 @@ test("of marks that both sources have, those of one kind count as the same withi
 });
 
 test.each([
+  [{ cls: "beacon", cat: "lateral_port" }, { cls: "beacon", cat: "lateral_starboard" }, [0, 1]],
+  [{ cls: "light", lcol: "R" }, { cls: "light", lcol: "G" }, [0, 1]],
+  [{ cls: "light", lcol: "R" }, { cls: "light", lcol: "R" }, [1, 1]],
+  [{ cls: "buoy", cat: "lateral_port" }, { cls: "buoy", cat: "special" }, [1, 1]],
+])("with %o in open data and %o in the official chart, twins 25 m and 5 m apart are %j", (open, official, twins) => {
+  const found = [25, 5].map((apartM) => {
+    const near = mark(official, [-30, 46 + apartM / 111_150]);
+    return nearDuplicateMarks([mark(open)], [near]).size;
+  });
+  expect(found).toEqual(twins);
+});
+
+test.each([
   [{ depth: 0.4 }, { depth: 9 }, 0],
   [{ cat: "awash" }, { depth: 9 }, 0],
   [{ depth: 8.8 }, { depth: 9 }, 1],
