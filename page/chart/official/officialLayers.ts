@@ -25,7 +25,7 @@ const all = (...filters: readonly ExpressionSpecification[]): FilterSpecificatio
 type Prefix = "official" | "charted";
 
 /** Soundings stand where they were taken, the shoaler above the deeper. */
-const PLACED: SymbolLayerSpecification["layout"] = { "symbol-sort-key": ["get", "d"] };
+const PLACED: SymbolLayerSpecification["layout"] = { "symbol-sort-key": ["-", ["to-number", ["get", "d"]]] };
 
 function soundingLayers(prefix: Prefix): LayerSpecification[] {
   const from = { type: "symbol", source: OFFICIAL_SOURCES.figures, "source-layer": LAYER } as const;

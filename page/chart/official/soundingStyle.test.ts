@@ -1,6 +1,7 @@
 import { createExpression } from "@maplibre/maplibre-gl-style-spec";
 import { expect, test } from "vitest";
 import type { LengthUnit } from "../../../src/units.ts";
+import { officialLayers } from "./officialLayers.ts";
 import { contourText, soundingPicture, soundingText, soundingValue } from "./soundingStyle.ts";
 
 /** As the map works it out for a feature. */
@@ -44,4 +45,12 @@ test("a contour of three feet is no third of a fathom", () => {
   const label = (unit: LengthUnit) =>
     String(evaluated(contourText(soundingText(["get", "v"], unit), unit), { v: 3 * FOOT_M }));
   expect([label("fm"), label("ft"), label("m")]).toEqual(["03", "3", "0.9"]);
+});
+
+test("where two soundings meet on the screen, the shoaler one lies on top", () => {
+  const orders = officialLayers().flatMap(({ layout = {} }) =>
+    "symbol-sort-key" in layout ? [[9, 3].map((d) => Number(evaluated(layout["symbol-sort-key"], { d })))] : [],
+  );
+  expect(orders).toHaveLength(6);
+  for (const [deep = 0, shoal = 0] of orders) expect(shoal).toBeGreaterThan(deep);
 });
