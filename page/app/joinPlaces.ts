@@ -8,6 +8,7 @@ import { labelledCall } from "../backend/backendCall.ts";
 import { type BackendAnswer, rpc } from "../backend/backendClient.ts";
 import { featureOn } from "../backend/buildSettings.ts";
 import { PLACES_TOP_LAYER, PlaceLayer } from "../chart/places/placeLayer.ts";
+import { onChangedRecords } from "../core/changedRecords.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
 import { onAccountLeft } from "../model/account/otherAccount.ts";
@@ -182,7 +183,7 @@ export function joinPlaces(screen: ChartScreen): void {
     placeSource({
       places: () => places.visible,
       find: (id) => places.find(id),
-      load: () => published.refreshAgain(),
+      load: () => readAgain(model),
       onChange: (hear) => places.onChange(hear),
       drawnKinds: () => {
         const hidden = hiddenKinds();
@@ -193,11 +194,18 @@ export function joinPlaces(screen: ChartScreen): void {
   );
 }
 
+function readAgain({ published, standings }: PlacesModel): void {
+  published.refreshAgain();
+  void standings.refresh();
+}
+
 /** Read at the start, for another account, where somebody looks, and now and then while somebody does. */
-function keepRead({ chart }: ChartScreen, { published, standings, details, lists, places }: PlacesModel): void {
-  const read = () => {
-    published.refreshAgain();
-    void standings.refresh();
+function keepRead({ chart, watch }: ChartScreen, model: PlacesModel): void {
+  const { published, standings, details, lists, places } = model;
+  const read = () => readAgain(model);
+  const readAnew = () => {
+    details.forgetAll();
+    read();
   };
   let before: string | null = null;
   let last: string | null = null;
@@ -226,10 +234,9 @@ function keepRead({ chart }: ChartScreen, { published, standings, details, lists
     if (navigator.onLine && published.lacksCells) published.refreshAgain();
   });
   addEventListener("online", read);
-  blocksChanged.add(() => {
-    details.forgetAll();
-    read();
-  });
+  blocksChanged.add(readAnew);
+  // A place may have been checked, changed or reviewed.
+  onChangedRecords(watch.core, ["notices"], readAnew);
   setInterval(() => {
     if (document.visibilityState === "visible") read();
   }, EVERY_MS);

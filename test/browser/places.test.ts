@@ -76,7 +76,6 @@ test(
     await other.getByRole("button", { name: "Save" }).click();
     await other.getByText("Your change is waiting for a check.").waitFor();
     expect(application.backend.command("approve 3")).toBe(`Approved: ${NAME}.`);
-    await other.evaluate(() => dispatchEvent(new Event("online")));
     await other.getByRole("heading", { name: "Heron Cove" }).waitFor();
 
     // The page of the own places hears of a decision while somebody looks at it.
