@@ -9,7 +9,7 @@ const HASH = "0123456789ab";
 const row = (name: string) => ({ name, cls: "town", rank: 3, lon: 4, lat: 52, cc: "" });
 
 let asked: string[];
-let isOnline: boolean;
+let failure: FetchFailed | null;
 let far: NamesFar;
 
 const ask = (text: string): SearchQuery => ({
@@ -22,14 +22,14 @@ const titles = async (text: string) => (await far.items(ask(text))).map(({ title
 beforeEach(async () => {
   vi.useFakeTimers();
   asked = [];
-  isOnline = true;
+  failure = null;
   const index = parseNamesIndex({ v: 1, built: "b", generic: ["bay"], keys: { we: HASH, am: HASH } });
   if (!index) throw new Error("no index");
   far = new NamesFar({
     readIndex: async () => index,
     readFile: async (name) => {
       asked.push(name.slice(0, 2));
-      if (!isOnline) throw new FetchFailed("network", "network error");
+      if (failure) throw failure;
       return [row("Westport"), row("West Bay"), row("Amsterdam")];
     },
   });
@@ -51,12 +51,15 @@ it("looks up the telling word once the typing pauses, and settles every promise"
   expect(far.items(ask("bay"))).toEqual([]);
 });
 
-it("says that it is offline, and asks again with the next key", async () => {
-  isOnline = false;
+it.each([
+  ["a lost network, and says that it is offline", new FetchFailed("network", "network error"), true],
+  ["a busy service", new FetchFailed("http", "HTTP 503"), false],
+])("asks again after %s", async (_, why, isOffline) => {
+  failure = why;
   const failed = titles("amstredam");
   await vi.advanceTimersByTimeAsync(1000);
-  expect([await failed, far.offline()]).toEqual([[], true]);
-  isOnline = true;
+  expect([await failed, far.offline()]).toEqual([[], isOffline]);
+  failure = null;
   const again = titles("amstredam");
   await vi.advanceTimersByTimeAsync(1000);
   expect([await again, far.offline()]).toEqual([["Amsterdam"], false]);

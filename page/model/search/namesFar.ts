@@ -22,6 +22,8 @@ interface Lookup {
 
 interface Answer {
   readonly items: readonly SearchItem[];
+  /** Something was not read: it may be there next time. */
+  readonly isPartial: boolean;
   readonly isOffline: boolean;
 }
 
@@ -88,13 +90,13 @@ export class NamesFar implements SearchSource {
   }
 
   private async run(lookup: Lookup, query: SearchQuery, word: string, isComplete: boolean): Promise<void> {
-    const { items, isOffline } = await this.lookUp(query, word, isComplete);
+    const { items, isPartial, isOffline } = await this.lookUp(query, word, isComplete);
     if (this.pending !== lookup) return;
     this.pending = null;
     this.isOffline = isOffline;
     this.last = items;
     // What failed is asked for again with the next key.
-    this.doneKey = isOffline ? null : lookup.key;
+    this.doneKey = isPartial ? null : lookup.key;
     lookup.settle(items);
   }
 
@@ -103,7 +105,7 @@ export class NamesFar implements SearchSource {
     try {
       index = await this.readIndex();
     } catch (error) {
-      return { items: [], isOffline: isUnreachable(error) };
+      return { items: [], isPartial: true, isOffline: isUnreachable(error) };
     }
     const names = namesFilesFor(index, word, isComplete);
     const read = await Promise.allSettled(names.map((name) => this.files.readFile(name)));
@@ -112,7 +114,8 @@ export class NamesFar implements SearchSource {
       .flatMap((file) => (file.status === "fulfilled" ? file.value : []))
       .filter((row) => matchSearchItem({ title: row.name, words: searchWords(row.name) }, asked))
       .map((row) => nameItem(row, index.generic));
-    return { items, isOffline: read.some((file) => file.status === "rejected" && isUnreachable(file.reason)) };
+    const failures = read.flatMap((file) => (file.status === "rejected" ? [file.reason] : []));
+    return { items, isPartial: failures.length > 0, isOffline: failures.some(isUnreachable) };
   }
 
   /** The kept one first: the words that many names have are needed at once. */
