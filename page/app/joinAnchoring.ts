@@ -110,7 +110,7 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
       onAnchorCancel: () => flow.cancel(),
       onSource: (source) => void watch.setSource(source),
       onRadius: (radius) => void watch.setRadius(radius),
-      onAlarm: (on) => void watch.setAlarm(on),
+      onAlarm: (on) => flow.switchAlarm(on),
       onSilence: () => void watch.silence(),
       onMoveToBoat: () => placing.move.enter(flow.boatPlace() ?? undefined),
       onMoveCircle: () => placing.move.enter(),

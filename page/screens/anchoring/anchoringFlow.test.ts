@@ -298,6 +298,20 @@ test("an anchor that a crew device sets or raises is followed here, without a re
   expect(page.flow.mode).toBe("chart");
 });
 
+test.each([
+  ["its own GPS", 0, { kind: "self" }],
+  ["the boat's GPS where it has none", 60_000, BOAT],
+])("an alarm that is switched on for the crew's anchor goes by %s", (_, ownAgeMs, source) => {
+  page.device.command("anchor.drop", { ...SPOT, radius: 30, source: { kind: "self" }, alarm: false });
+  page.lie(1, 0);
+  expect(page.watch.alarmOn).toBe(false);
+  page.ownAgeMs = ownAgeMs;
+  page.boatGps = { ok: true, fix: { ...page.place, time: Date.now(), accuracy: 2 } };
+  page.flow.switchAlarm(true);
+  page.lie(1, 0);
+  expect([page.watch.alarmOn, page.watch.state.source]).toEqual([true, source]);
+});
+
 test("a step put aside can go on, and another task gives the panel back", () => {
   const { tasks, flow } = page;
   page.press();

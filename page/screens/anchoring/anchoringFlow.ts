@@ -9,7 +9,7 @@ import { type ReachedAnchor, watchedChain } from "../../../src/ops/anchoring/cha
 import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
 import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
-import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
+import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { AnchoringMode } from "../../model/anchor/anchoringFacts.ts";
@@ -433,6 +433,13 @@ export class AnchoringFlow implements FlowContext {
     const sources = [source, BOAT, SELF_SOURCE];
     const isFine = (other: AnchorSource) => fineFix(this.fix(other)).ok;
     return sources.find(isFine) ?? sources.find((other) => this.fix(other).ok) ?? source;
+  }
+
+  /** A crew's anchor came with no choice of a GPS, and this device may have none. */
+  switchAlarm(on: boolean): void {
+    const source = this.heardSource();
+    if (on && !sameSource(source, this.watch.state.source)) this.watch.setSource(source);
+    this.watch.setAlarm(on);
   }
 
   boatPlace(): LatLon | null {
