@@ -27,7 +27,7 @@ const lengthM = (stretch: readonly LatLon[]): number =>
 
 function cardOf(shown: Shown): unknown {
   if (typeof shown === "string") return html`<p class="qm-line" role="status">${t(`web.person.${shown}`)}</p>`;
-  const { id, name, about, photo, boats, trips, log } = shown;
+  const { id, name, about, photo, boats, trips, log, tagged } = shown;
   const called = name || t("web.person.noName");
   return html`
     ${photo ? html`<img src=${addressOf(photo)} alt=${t("web.person.photo", { name: called })} />` : nothing}
@@ -54,6 +54,8 @@ function cardOf(shown: Shown): unknown {
         ${photos.map((one) => html`<img loading="lazy" src=${addressOf(one)} alt=${t("web.person.entryPhoto")} />`)}
       </article>`,
     )}
+    ${tagged.length > 0 ? html`<h2>${t("web.person.photosOf", { name: called })}</h2>` : nothing}
+    ${tagged.map((one) => html`<img loading="lazy" src=${addressOf(one)} alt=${t("web.person.photo", { name: called })} />`)}
   `;
 }
 

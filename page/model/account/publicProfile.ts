@@ -15,6 +15,8 @@ export interface PublicProfile {
   readonly boats: readonly { readonly name: string; readonly from: number | null; readonly to: number | null }[];
   readonly trips: readonly PublicTrip[];
   readonly log: readonly PublicEntry[];
+  /** Addresses of photos with the person in them, which others took. */
+  readonly tagged: readonly string[];
 }
 
 export interface PublicTrip {
@@ -30,11 +32,13 @@ interface PublicEntry {
   readonly title: string;
   readonly body: string;
   readonly at: number | null;
-  /** Addresses like that of the person's. */
+  /** Addresses like that of the person's photo. */
   readonly photos: readonly string[];
 }
 
 const wordsOf = (value: unknown): string => asText(value)?.trim() ?? "";
+
+const addressesOf = (photos: unknown): readonly string[] => listOf(photos).flatMap((photo) => asText(photo) ?? []);
 
 /** Null: there is none at that address, or it is not for everybody. */
 export function readPublicProfile(data: unknown): PublicProfile | null {
@@ -47,8 +51,9 @@ export function readPublicProfile(data: unknown): PublicProfile | null {
     trips: recordsOf(data.trips).flatMap(tripOf),
     log: recordsOf(data.entries).map(({ title, body, posted_at, photos }) => ({
       ...{ title: wordsOf(title), body: wordsOf(body), at: timeOf(posted_at) },
-      photos: listOf(photos).flatMap((photo) => asText(photo) ?? []),
+      photos: addressesOf(photos),
     })),
+    tagged: addressesOf(data.tagged),
   };
 }
 

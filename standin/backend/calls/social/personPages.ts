@@ -4,7 +4,7 @@ import { flag, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { anybody, faceOf, notBlocked, PHOTOS_PUBLIC, seesPersonPage, signedIn } from "../../rights.ts";
+import { anybody, faceOf, notBlocked, notHidden, PHOTOS_PUBLIC, seesPersonPage, signedIn } from "../../rights.ts";
 import { COVER } from "../boats/boatPlaces.ts";
 import { coverAddress } from "../boats/liveLinks.ts";
 import { vessel } from "../boats/seats.ts";
@@ -12,6 +12,7 @@ import { vessel } from "../boats/seats.ts";
 const TRIPS_MAX = 500;
 const DAY_MS = 86_400_000;
 const PUBLIC_ENTRIES = 10;
+const PUBLIC_PHOTOS = 12;
 
 const HIDDEN = (what: string, id: string) =>
   `EXISTS (SELECT 1 FROM profile_hidden WHERE profile_hidden.account = trips.user_id AND what = '${what}' AND thing = ${id})`;
@@ -65,6 +66,19 @@ const publicPhotos = (asked: Asked<string | null>, listed: string): readonly (st
     .all<{ id: string }>(
       `SELECT photos.id FROM json_each(:listed) JOIN photos ON photos.id = value WHERE ${PHOTOS_PUBLIC} ORDER BY key`,
       { listed },
+    )
+    .map(({ id }) => coverAddress(asked, id));
+
+/** Photos with the person in them, by those who show their own log to all as well. */
+const publicPhotosOf = (asked: Asked<string | null>, person: string): readonly (string | null)[] =>
+  asked.db
+    .all<{ id: string }>(
+      `SELECT photos.id FROM photo_tags JOIN photos ON photos.id = photo
+        JOIN log_entries ON EXISTS (SELECT 1 FROM json_each(log_entries.photos) WHERE value = photo)
+        JOIN profiles ON profiles.id = log_entries.author
+      WHERE person = :person AND state = 'shown' AND is_shown AND ${PHOTOS_PUBLIC} AND ${notHidden("log", "log_entries.id")}
+      ORDER BY posted_at DESC LIMIT ${PUBLIC_PHOTOS}`,
+      { person },
     )
     .map(({ id }) => coverAddress(asked, id));
 
@@ -142,12 +156,13 @@ export const personPages: Feature = {
       const { id, photo } = person;
       const entries = db.all<{ photos: string }>(
         `SELECT title, body, posted_at, photos FROM log_entries WHERE author = :id
-          AND NOT EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'log' AND hidden.id = log_entries.id)
+          AND ${notHidden("log", "log_entries.id")}
         ORDER BY posted_at DESC LIMIT ${PUBLIC_ENTRIES}`,
         { id },
       );
       return {
         ...{ ...person, photo: coverAddress(asked, photo), boats: boatsOf(asked, id) },
+        tagged: publicPhotosOf(asked, id),
         entries: entries.map(({ photos, ...entry }) => ({ ...entry, photos: publicPhotos(asked, photos) })),
         trips: tripsOf(asked, id).map(({ vessel: _, hidden: __, ...trip }) => ({
           ...trip,

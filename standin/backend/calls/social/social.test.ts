@@ -197,7 +197,7 @@ it("keeps a post up for a week after its last comment, and tells the core who wa
 
 it("shows a log entry's spot to others a day later, and a tag after a yes", async () => {
   const clock = { now: T0 };
-  const { ann, ben, cara } = await threePeople(clock);
+  const { ann, ben, cara, nobody } = await threePeople(clock);
   await befriend(ann, ben);
   const [p_id, photo] = [randomUUID(), randomUUID()];
   await ann.rpc("photo_begin", { p_id: photo, p_kind: "log" });
@@ -256,6 +256,9 @@ it("shows a log entry's spot to others a day later, and a tag after a yes", asyn
   expect(notice).toMatchObject({ kind: "photo_tag", state: "waiting", subject: { photo, entry: p_id } });
   await ben.rpc("photo_tag_answer", { p_id: notice.ref, p_show: true });
   expect(await photosOf()).toEqual([{ tag: notice.ref, photo, entry: p_id, boat: null }]);
+  await ben.rpc("set_handle", { p_handle: "ben" });
+  const tagged = async () => (await nobody.rpc("public_profile", { p_handle: "ben" })).body.tagged;
+  expect(await tagged()).toEqual([expect.stringContaining(photo)]);
 
   await ben.rpc("profile_shown", { p_all: false });
   expect(await photosOf()).toEqual([]);
@@ -265,6 +268,7 @@ it("shows a log entry's spot to others a day later, and a tag after a yes", asyn
   expect(feed).toMatchObject({ items: [{ post_kind: "log", id: p_id }], more: false, anyone: true });
   await ann.rpc("profile_shown", { p_all: false });
   expect([(await read(cara)).length, (await read(ben)).length, await photosOf()]).toEqual([0, 1, []]);
+  expect(await tagged()).toEqual([]);
 });
 
 it("shows a person's voyages and boats as far as the person lets, and never where they are now", async () => {
