@@ -1,4 +1,5 @@
 // Where the symbols of marks stand on the map: labels and signs keep clear of them.
+import { boxCounter, type CountBoxes } from "../../src/chart/labels/boxCounter.ts";
 import { sectorBoxes } from "../../src/chart/marks/lightSectors.ts";
 import { markCollisionBox } from "../../src/chart/marks/markCollisionBox.ts";
 import type { MarkFeature } from "../../src/chart/marks/markFeature.ts";
@@ -26,12 +27,19 @@ export function markBoxes(marks: readonly MarkFeature[], zoom: number): PixelBox
   });
 }
 
-/** Along the piers and pontoons of a harbour, as the map draws them. */
-export function structureBoxes(marks: readonly MarkFeature[], zoom: number): PixelBox[] {
-  if (zoom < MARK_ZOOMS.structures) return [];
-  return marks.flatMap(({ geometry, properties }) =>
-    properties.cls === "structure" ? linesOf(geometry).flatMap((line) => boxesAlong(line, zoom)) : [],
-  );
+/** Along the piers and pontoons of a harbour, as the map draws them, where they come near to some areas. */
+export function structureBoxes(marks: readonly MarkFeature[], areas: readonly PixelBox[], zoom: number): PixelBox[] {
+  if (zoom < MARK_ZOOMS.structures || areas.length === 0) return [];
+  const near = boxCounter(areas, zoom);
+  const boxes: PixelBox[] = [];
+  for (const { geometry, properties } of marks) {
+    if (properties.cls !== "structure") continue;
+    for (const line of linesOf(geometry)) {
+      const points = line.map(([lon, lat]) => toWorldPixels(lon, lat, zoom));
+      for (let i = 1; i < points.length; i += 1) addAlong(boxes, points[i - 1] as Pixel, points[i] as Pixel, near);
+    }
+  }
+  return boxes;
 }
 
 function linesOf(geometry: Geometry): readonly (readonly Position[])[] {
@@ -40,16 +48,16 @@ function linesOf(geometry: Geometry): readonly (readonly Position[])[] {
   return geometry.type === "MultiLineString" ? geometry.coordinates : [];
 }
 
+type Pixel = readonly [x: number, y: number];
 const LINE = { half: 4, every: 8 } as const;
 
-function boxesAlong(line: readonly Position[], zoom: number): PixelBox[] {
-  const points = line.map(([lon, lat]) => toWorldPixels(lon, lat, zoom));
-  return points.slice(1).flatMap(([toX, toY], i) => {
-    const [x, y] = points[i] as readonly [number, number];
-    const steps = Math.max(1, Math.ceil(Math.hypot(toX - x, toY - y) / LINE.every));
-    return Array.from({ length: steps + 1 }, (_, step) => {
-      const part = step / steps;
-      return { x: x + (toX - x) * part, y: y + (toY - y) * part, hw: LINE.half, hh: LINE.half };
-    });
-  });
+function addAlong(boxes: PixelBox[], [fromX, fromY]: Pixel, [toX, toY]: Pixel, near: CountBoxes): void {
+  const [dx, dy] = [toX - fromX, toY - fromY];
+  const around = { hw: Math.abs(dx) / 2 + LINE.half, hh: Math.abs(dy) / 2 + LINE.half };
+  if (near({ x: fromX + dx / 2, y: fromY + dy / 2, ...around }, 1) === 0) return;
+  const steps = Math.max(1, Math.ceil(Math.hypot(dx, dy) / LINE.every));
+  for (let step = 0; step <= steps; step += 1) {
+    const part = step / steps;
+    boxes.push({ x: fromX + dx * part, y: fromY + dy * part, hw: LINE.half, hh: LINE.half });
+  }
 }

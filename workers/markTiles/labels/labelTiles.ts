@@ -118,7 +118,7 @@ export class LabelTiles {
       const soft = [...markBoxes(marks, z), ...labels];
       const { features, counts } = placeNames(
         ground.candidates,
-        { fixed: shallows, soft, lines: structureBoxes(marks, z) },
+        { fixed: shallows, soft, lines: structureBoxes(marks, areas, z) },
         request,
       );
       const before = wanted.filter(({ point }) => inTile(request, point)).length;
@@ -147,12 +147,10 @@ export class LabelTiles {
     const marks = await this.sources.marksAround(request, MARK_LABELS_PAD_PX + MARK_REACH_PX, around);
     const wanted = marks.flatMap((mark) => markLabelCandidate(mark, z) ?? []);
     if (wanted.length === 0) return NONE;
-    const shallows = await this.sources.shallowsAround(
-      request,
-      wanted.map((candidate) => searchArea(candidate, z)),
-    );
+    const areas = wanted.map((candidate) => searchArea(candidate, z));
+    const shallows = await this.sources.shallowsAround(request, areas);
     return slowed(() => {
-      const obstacles = { fixed: shallows, soft: markBoxes(marks, z), lines: structureBoxes(marks, z) };
+      const obstacles = { fixed: shallows, soft: markBoxes(marks, z), lines: structureBoxes(marks, areas, z) };
       const placed = displaceLabels(wanted, obstacles, z, BESIDE_MARKS);
       const offset = placed.map((candidate) => withOffset(candidate, z));
       const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
