@@ -57,7 +57,13 @@ const OFFSET = [
   ]),
 ] as unknown as ExpressionSpecification;
 
-const pictureOf = (theme: Theme): ExpressionSpecification => ["concat", letteringImageName(theme, ""), ["get", "img"]];
+const HAS_PICTURE: ExpressionSpecification = ["has", "img"];
+const pictureOf = (theme: Theme): ExpressionSpecification => [
+  "case",
+  HAS_PICTURE,
+  ["concat", letteringImageName(theme, ""), ["get", "img"]],
+  "",
+];
 
 /** Each turn of the names has all tiles laid out anew. */
 const TURN_STEP_DEG = 15;
@@ -96,7 +102,17 @@ export class NameLayers implements ChartGroup {
       type: "symbol",
       source: SOURCES.lettering,
       "source-layer": SOURCE_LAYER,
-      layout: { ...PLACED, "icon-image": pictureOf(host.look.theme), "symbol-sort-key": ["get", "rank"] },
+      layout: {
+        ...PLACED,
+        "icon-image": pictureOf(host.look.theme),
+        // Names in letters that nobody engraved.
+        "text-field": ["case", HAS_PICTURE, "", ["get", "name"]],
+        "text-font": [MAP_FONT],
+        "text-size": ["coalesce", ["get", "_size"], 12],
+        "text-max-width": 1000,
+        "symbol-sort-key": ["get", "rank"],
+      },
+      paint: { "text-halo-width": 1.4 },
     });
     host.addLayer({
       id: MARK_LABELS,
@@ -140,6 +156,7 @@ export class NameLayers implements ChartGroup {
       host.setVis(nameLayer(rank), !look.traditional);
     }
     host.setVis(LETTERING, look.traditional);
+    setPaint(host.map, LETTERING, nameColours(look));
     for (const layer of [MARK_LABELS, ...this.ofAreas.map(({ id }) => id)]) {
       setPaint(host.map, layer, { ...colours });
       this.setLayout(layer, "text-font", [look.traditional ? MAP_FONT_ITALIC : MAP_FONT]);
@@ -207,7 +224,7 @@ export class NameLayers implements ChartGroup {
       if (JSON.stringify(host.map.getFilter(layer)) !== JSON.stringify(filter)) host.map.setFilter(layer, filter);
     };
     for (const rank of RANKS) write(nameLayer(rank), ["all", ofRank(rank), ...untagged] as FilterSpecification);
-    write(LETTERING, ["all", ["has", "img"], ...untagged] as FilterSpecification);
+    write(LETTERING, ["all", ...untagged] as FilterSpecification);
   }
 
   private setLayout(layer: string, name: string, value: unknown): void {

@@ -21,6 +21,7 @@ it.each([
   ["O‘ahu", "O'ahu"],
   ["O’ahu", "O’ahu"],
   ["Ærøskøbing", "AEroskobing"],
+  ["Þórshöfn á Seyðisfjörður", "Thorshofn a Seydisfjordur"],
 ])("%s is lettered %s", (given, folded) => expect(letteringText(given)).toBe(folded));
 
 it.each([

@@ -45,6 +45,10 @@ const SPACED_OUT = 0.1;
 
 const faceOf = ({ face, bold }: LetteringStyle): BankFace => (face === "italic" ? "italic" : bold ? "bold" : "roman");
 
+/** Whether the bank has all of a text's letters: it would be another word without some. */
+export const isEngravable = (bank: GlyphBank, text: string): boolean =>
+  [...greekToLatin(text)].every((letter) => letter === " " || bank.faces.roman.glyphs.has(letter));
+
 export function layoutLettering(bank: GlyphBank, text: string, style: LetteringStyle): LetteringLayout {
   const face = bank.faces[faceOf(style)];
   const track = style.track * bank.cap;

@@ -4,6 +4,7 @@ import { LABEL_AIR_PX, riseOf, roundAbout, WIDEST_PX } from "../../../src/chart/
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { wrapMarkLabel } from "../../../src/chart/lettering/labelText.ts";
 import { letteringKey } from "../../../src/chart/lettering/letteringImage.ts";
+import { isEngravable } from "../../../src/chart/lettering/letteringLayout.ts";
 import {
   type LetteringKey,
   type LetteringLane,
@@ -41,9 +42,10 @@ export function labelBox(feature: GeoJsonFeature, zoom: number): PixelBox | null
   return { x: x + dx, y: y + dy, hw: Number(w) / 2 + LABEL_AIR_PX, hh: Number(h) / 2 + LABEL_AIR_PX };
 }
 
-/** The picture's name, once it is known where the name stands. */
+/** The picture's name, once it is known where the name stands. What no engraver can write stays as it is. */
 export function engraved(feature: GeoJsonFeature, lane: LetteringLane | null): GeoJsonFeature {
   const { _lettering, ...properties } = feature.properties;
+  if (!_lettering) return feature;
   return { ...feature, properties: { ...properties, img: letteringKey({ ...(_lettering as LetteringKey), lane }) } };
 }
 
@@ -120,7 +122,7 @@ export function nameCandidate(name: NameFeature, zoom: number, bank: GlyphBank |
     point[0],
     point[1],
   ];
-  if (!bank) {
+  if (!bank || !isEngravable(bank, properties.name)) {
     const { text, size, w, h } = layoutPlainName(properties);
     const feature = { ...name, properties: { ...properties, name: text, w, h, _size: size } };
     return { feature, point, ...withAir(w, h), priority };

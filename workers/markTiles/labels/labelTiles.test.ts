@@ -11,6 +11,7 @@ import { SampleWaters } from "../../../test/made/sampleWaters.ts";
 import { CoastTiles } from "../../land/coastTiles.ts";
 import { LandTiles } from "../../land/landTiles.ts";
 import { makeMarkReaders } from "../markReaders.ts";
+import { engraved, nameCandidate } from "./labelCandidates.ts";
 import { LabelTiles } from "./labelTiles.ts";
 
 const waters = new SampleWaters();
@@ -88,3 +89,14 @@ it("soundings of the official charts stand apart, across the seams of tiles too,
     for (const b of found.slice(i + 1)) expect(Math.abs(a.x - b.x) > 53 || Math.abs(a.y - b.y) > 37).toBe(true);
   }
 }, 120_000);
+
+it.each([
+  ["Созопол", false],
+  ["Nørby", true],
+])("%s stands on the engraved chart, if not in engraved letters", (name, isEngraved) => {
+  const properties = { name, cls: "town", rank: 2 };
+  const place = { type: "Feature", properties, geometry: { type: "Point", coordinates: [0, 0] } } as const;
+  const wanted = nameCandidate(place, 12, bank);
+  const shown = wanted && engraved(wanted.feature, null).properties;
+  expect([shown?.name, shown?.img !== undefined, shown?._size !== undefined]).toEqual([name, isEngraved, !isEngraved]);
+});
