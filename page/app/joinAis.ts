@@ -115,6 +115,7 @@ export function joinAis(screen: ChartScreen): void {
     if (!facts) return;
     followed.stop();
     card.open(facts, options);
+    photos.lookAt(mmsi);
     select(mmsi);
     refresh();
   };

@@ -56,6 +56,13 @@ export class VesselPhotos {
     this.lookedAt = Number.NEGATIVE_INFINITY;
   }
 
+  /** Somebody looks at her: others may have added photos since. They are asked for with the next `load`. */
+  lookAt(mmsi: number): void {
+    const { now = Date.now } = this.options;
+    this.answered = new Set([...this.answered].filter((one) => one !== mmsi));
+    if (now() - this.askedAt >= GAP_MS) this.lookedAt = Number.NEGATIVE_INFINITY;
+  }
+
   async load(mmsis: () => Iterable<number>): Promise<void> {
     const { rpc, account, now = Date.now } = this.options;
     const reader = account();

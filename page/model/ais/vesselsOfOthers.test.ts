@@ -148,7 +148,7 @@ test("only what receivers aboard hear of others is shared, while it is allowed a
   expect(new AisIngest(options).enabled).toBe(false);
 });
 
-test("photos are asked again for another vessel, after a failure, and after a while", async () => {
+test("photos are asked again for another vessel, for one that is looked at, after a failure, and after a while", async () => {
   let now = NOW;
   let error: BackendError | null = null;
   const asked: (readonly number[])[] = [];
@@ -172,6 +172,12 @@ test("photos are asked again for another vessel, after a failure, and after a wh
   expect([await later(1, 2, 3), photos.hasFailed]).toEqual([[[2, 3]], false]);
   expect(await later(540, 2, 3)).toEqual([]);
   expect(await later(60, 2, 3)).toEqual([[2, 3]]);
+  photos.lookAt(3);
+  expect([await later(30, 2, 3), await later(30, 2, 3)]).toEqual([[], [[2, 3]]]);
+  now += 90_000;
+  expect(await later(0, 2, 3)).toEqual([]);
+  photos.lookAt(2);
+  expect(await later(0, 2, 3)).toEqual([[2, 3]]);
 });
 
 test("photos that come for an account that has gone are nobody's", async () => {
