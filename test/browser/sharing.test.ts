@@ -41,6 +41,13 @@ test(
     await label(visitor, BOAT).waitFor({ state: "attached" });
     const owner = await ann.locator('[data-sharing="you"] h3').innerText();
     expect(await visitor.locator("main").innerText()).not.toContain(owner);
+    // Whose data it is can be read there too.
+    const credits = await visitor.locator(".qm-attrib-text").evaluate((text: HTMLElement) => {
+      text.hidden = false;
+      const { top, right } = text.getBoundingClientRect();
+      return top > 0 && right <= innerWidth;
+    });
+    expect(credits).toBe(true);
 
     await ann.getByRole("switch", { name: "Share a live link" }).click();
     await visitor.getByText("This link was cancelled.").waitFor();
