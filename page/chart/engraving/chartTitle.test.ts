@@ -1,8 +1,10 @@
+import { readFileSync } from "node:fs";
 import { expect, it } from "vitest";
 import type { Islands } from "../../../src/chart/labels/islandName.ts";
+import { parseGlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import type { Point } from "../../../src/rings.ts";
 import type { NameOnScreen } from "../lettering/nameLayers.ts";
-import { chartTitle } from "./chartTitle.ts";
+import { chartTitle, titleText } from "./chartTitle.ts";
 
 const LAND = "#";
 /** Of the screen's 80 pixels, as parts of a world. */
@@ -56,3 +58,10 @@ function titleOver(
   };
   return chartTitle(names, grid, islands)?.name;
 }
+
+it("a chart is called by a whole name or by none", () => {
+  const file = new URL("../../../storage/lettering/glyphs.json", import.meta.url);
+  const bank = parseGlyphBank(JSON.parse(readFileSync(file, "utf8")));
+  const titles = ["Skerrow", "Остров"].map((name) => titleText({ name, cls: "island" }, bank));
+  expect(titles).toEqual(["Skerrow Island", ""]);
+});

@@ -1,5 +1,8 @@
 // Which name the chart in view goes by: that of the island in its middle, or else of its most important water.
 import { type Islands, islandName, type LandRegion } from "../../../src/chart/labels/islandName.ts";
+import { chartPlaceName } from "../../../src/chart/lettering/chartPlaceName.ts";
+import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
+import { isEngravable } from "../../../src/chart/lettering/letteringLayout.ts";
 import type { Point } from "../../../src/rings.ts";
 import type { NameOnScreen } from "../lettering/nameLayers.ts";
 
@@ -37,6 +40,12 @@ interface Region {
 /** `islands`: those about the view, whether or not their names had room on it. */
 export function chartTitle(names: readonly NameOnScreen[], grid: LandGrid, islands: Islands): ChartTitle | null {
   return islandTitle(names, grid, islands) ?? otherTitle(names, grid);
+}
+
+/** Empty where the engraver lacks a letter: half a word names nothing. */
+export function titleText(chosen: ChartTitle | null, bank: GlyphBank): string {
+  const text = chosen ? chartPlaceName(chosen.name, chosen.cls, "title") : "";
+  return isEngravable(bank, text) ? text : "";
 }
 
 function islandTitle(names: readonly NameOnScreen[], grid: LandGrid, known: Islands): ChartTitle | null {

@@ -3,7 +3,6 @@ import type { Geometry, Position } from "geojson";
 import type { Map as MapRenderer } from "maplibre-gl";
 import { SENTINEL } from "../../../src/chart/field/fieldCodes.ts";
 import type { Islands } from "../../../src/chart/labels/islandName.ts";
-import { chartPlaceName } from "../../../src/chart/lettering/chartPlaceName.ts";
 import type {
   DecorationAnswer,
   DecorationDepths,
@@ -17,7 +16,7 @@ import type { Box } from "../../layout/box.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import { LETTERING_SOURCE, namesOnScreen } from "../lettering/nameLayers.ts";
 import type { ChartMap } from "../map/chartMap.ts";
-import { chartTitle, type LandGrid } from "./chartTitle.ts";
+import { type ChartTitle, chartTitle, type LandGrid, titleText } from "./chartTitle.ts";
 import type { OrnamentLook } from "./engravedSvg.ts";
 import type { OrnamentLayers } from "./ornamentLayers.ts";
 import { rosePicture, type Size, titlePicture } from "./ornamentPictures.ts";
@@ -144,7 +143,7 @@ export class Engraving {
     const { chart, layout, layers, place } = this.parts;
     const { map, depth } = chart;
     if (!this.isOn || !chart.ready || map.isMoving() || !depth || depth.shownPending() > 0) return;
-    const islands = await this.islandsInView();
+    const [islands, bank] = await Promise.all([this.islandsInView(), loadBank()]);
     if (!this.isOn || map.isMoving()) return;
     const field = depth.fieldNow();
     if (!field) return;
@@ -160,7 +159,7 @@ export class Engraving {
         Array.from({ length: columns }, (_, i) => from.x0 + (i + 0.5) * stepX),
         Array.from({ length: rows }, (_, i) => from.y0 + (i + 0.5) * stepY),
       );
-    this.title = this.chooseTitle(map, grid, islands);
+    this.title = titleText(this.chooseTitle(map, grid, islands), bank);
     const sizes = SIZES[sizeOf(area)];
     const columns = Math.max(1, Math.floor((area.x1 - area.x0) / DEPTH_STEP_PX));
     const rows = Math.max(1, Math.floor((area.y1 - area.y0) / DEPTH_STEP_PX));
@@ -213,7 +212,7 @@ export class Engraving {
     map: MapRenderer,
     grid: (columns: number, rows: number, stepX: number, stepY: number, from: ScreenBox) => Int32Array,
     islands: Islands,
-  ): string {
+  ): ChartTitle | null {
     const { clientWidth, clientHeight } = map.getCanvas();
     const rows = Math.max(8, Math.round((LAND_COLUMNS * clientHeight) / clientWidth));
     const cellPx = [clientWidth / LAND_COLUMNS, clientHeight / rows] as const;
@@ -230,8 +229,7 @@ export class Engraving {
         return [at.x, at.y];
       },
     };
-    const chosen = chartTitle(namesOnScreen(map, true), land, islands);
-    return chosen ? chartPlaceName(chosen.name, chosen.cls, "title") : "";
+    return chartTitle(namesOnScreen(map, true), land, islands);
   }
 
   /** New pictures only where they would differ. */
