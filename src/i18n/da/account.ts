@@ -109,7 +109,7 @@ export const daAccount: Translation<"da", typeof account> = {
   "account.blocked.notRead": "Kunne ikke læse, hvem du har blokeret.",
   "account.blocked.none": "Du har ikke blokeret nogen.",
   "account.blocked.unblock": "Fjern blokering",
-  "account.contacts.title": "Kontaktoplysninger",
+  "account.contacts.title": "Kontakt\u00adoplysninger",
   "account.contacts.seenBy": "Ses kun af dig og din besætning.",
   "account.contacts.notRead": "Ikke læst fra din konto endnu: de vises, når denne enhed er online.",
   "account.contacts.addWay": "Tilføj en måde at få fat i dig på",

@@ -63,7 +63,7 @@ export const deSocial: Translation<"de", typeof social> = {
   "social.page.you.postsOn": { one: "{n} auf der Karte", other: "{n} auf der Karte" },
   "social.page.you.postsNoneOn": "Jetzt keine auf der Karte",
   "social.page.you.postsNone": "Noch keine",
-  "social.page.you.notify": "Benachrichtigungen",
+  "social.page.you.notify": "Benachrichti\u00adgungen",
   "social.page.you.notifyOn": "An",
   "social.page.you.notifyOff": "Auf diesem Gerät aus",
   "social.page.you.notifyBlocked": "In den Einstellungen dieses Geräts gesperrt",

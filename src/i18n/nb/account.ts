@@ -109,7 +109,7 @@ export const nbAccount: Translation<"nb", typeof account> = {
   "account.blocked.notRead": "Kunne ikke lese hvem du har blokkert.",
   "account.blocked.none": "Du har ikke blokkert noen.",
   "account.blocked.unblock": "Fjern blokkering",
-  "account.contacts.title": "Kontaktopplysninger",
+  "account.contacts.title": "Kontakt\u00adopplysninger",
   "account.contacts.seenBy": "Vises bare for deg og mannskapet ditt.",
   "account.contacts.notRead": "Ikke lest fra kontoen din ennå: de vises når denne enheten er på nett.",
   "account.contacts.addWay": "Legg til en måte å nå deg på",

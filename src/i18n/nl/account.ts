@@ -112,7 +112,7 @@ export const nlAccount: Translation<"nl", typeof account> = {
   "account.blocked.notRead": "Kon niet lezen wie je hebt geblokkeerd.",
   "account.blocked.none": "Je hebt niemand geblokkeerd.",
   "account.blocked.unblock": "Deblokkeren",
-  "account.contacts.title": "Contactgegevens",
+  "account.contacts.title": "Contact\u00adgegevens",
   "account.contacts.seenBy": "Alleen te zien voor jou en je bemanning.",
   "account.contacts.notRead": "Nog niet uit je account gelezen: ze staan hier zodra dit apparaat online is.",
   "account.contacts.addWay": "Toevoegen hoe je te bereiken bent",

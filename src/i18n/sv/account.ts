@@ -109,7 +109,7 @@ export const svAccount: Translation<"sv", typeof account> = {
   "account.blocked.notRead": "Kunde inte läsa vilka du har blockerat.",
   "account.blocked.none": "Du har inte blockerat någon.",
   "account.blocked.unblock": "Avblockera",
-  "account.contacts.title": "Kontaktuppgifter",
+  "account.contacts.title": "Kontakt\u00aduppgifter",
   "account.contacts.seenBy": "Syns bara för dig och din besättning.",
   "account.contacts.notRead": "Inte lästa från ditt konto än: de visas när den här enheten är online.",
   "account.contacts.addWay": "Lägg till ett sätt att nå dig",
