@@ -66,8 +66,12 @@ it("finds again what was picked before as it is now, with whoever opens it, and 
     () => ({ lat: 38, lon: 20, kind: "boat" }),
     () => {},
   );
-  const found = run.present([place("1", "Old name"), place("2", "Gone"), name("West Bay")]);
-  expect(found.map(({ title }) => title)).toEqual(["New name", "West Bay"]);
+  const inGerman = { ...name("West Bay"), line: ["Bucht"] };
+  const found = run.present([place("1", "Old name"), place("2", "Gone"), inGerman]);
+  expect(found.map(({ title, line }) => [title, ...line])).toEqual([
+    ["New name", "Bay"],
+    ["West Bay", "Bay"],
+  ]);
   expect(found.map((item) => run.sourceOf(item)?.id)).toEqual(["places", undefined]);
 });
 

@@ -1,4 +1,5 @@
 // Asks all sources of the search at once, and puts together what they answered last.
+import { kindWord } from "../../../src/search/nameItem.ts";
 import type { SearchHere, SearchItem, SearchQuery, SearchSource } from "../../../src/search/searchItem.ts";
 import { rankSearchItems } from "../../../src/search/searchMatch.ts";
 import { searchWords } from "../../../src/search/searchWords.ts";
@@ -71,8 +72,8 @@ export class SearchRun {
   present(picks: readonly SearchItem[]): readonly SearchItem[] {
     const query = { ...this.query(), text: "", words: [] };
     return picks.flatMap((pick) => {
-      // A charted name stands for itself.
-      if (pick.kind === "name") return pick;
+      // A charted name stands for itself, and may have been picked in another language.
+      if (pick.kind === "name") return { ...pick, line: [kindWord(pick.cls ?? "")] };
       for (const source of this.sources) {
         const now = source.resolve ? source.resolve(pick, query) : listed(source, pick, query);
         if (!now) continue;
