@@ -14,6 +14,7 @@ import { ChartMap } from "../chart/map/chartMap.ts";
 import { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import { readSavedView } from "../chart/renderer/savedView.ts";
+import { reworded } from "../elements/view.ts";
 import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
@@ -109,7 +110,9 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     return screen;
   } catch (error) {
     console.error("chart:", error);
-    status.show("chart", t("chart.noMap"), "error");
+    const tell = () => status.show("chart", t("chart.noMap"), "error");
+    tell();
+    reworded.add(tell);
     given.layout.mount("rail", parts.menu.tool(), "menu");
     return null;
   }

@@ -7,6 +7,7 @@ import { ChartMarks } from "../chart/features/chartMarks.ts";
 import { dotTaps } from "../chart/features/dotTaps.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { OfficialCharts } from "../chart/official/officialCharts.ts";
+import { reworded } from "../elements/view.ts";
 import { officialChartsPage } from "../screens/settings/officialChartsPage.ts";
 import { joinChartNames } from "./joinChartNames.ts";
 import { joinEngraving } from "./joinEngraving.ts";
@@ -64,6 +65,7 @@ export function joinChartMarks(screen: ChartScreen): void {
     tellCover();
   };
   chart.settled.add(tellCover);
+  reworded.add(tellCover);
   workers.compute.onMessage((answer) => {
     if (answer.type !== "manifest" || !answer.manifest) return;
     official.setRelease(answer.manifest);

@@ -3,9 +3,11 @@ import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { WorkerPingWatch } from "../chart/compute/workerPingWatch.ts";
 import { ChartController } from "../chart/controller/chartController.ts";
+import type { ViewState } from "../chart/controller/viewState.ts";
 import { tileCamera } from "../chart/depth/mapCamera.ts";
 import { PaperLayer } from "../chart/engraving/paperLayer.ts";
 import { publishForDebugging } from "../chart/map/debugChip.ts";
+import { reworded } from "../elements/view.ts";
 import { noteFailure, onCollectGarbage, watchSight } from "../run/memorySignals.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
 import type { ComputeLink } from "./joinComputeWorker.ts";
@@ -20,13 +22,16 @@ interface DepthChartScreen extends Pick<ChartScreen, "chart" | "depth" | "worker
 
 export function joinDepthChart(screen: DepthChartScreen, blocks = blockClient()): void {
   const { chart, depth: layer, workers, compute } = screen;
+  const tellView = ({ warning: text, isFailing: isTrying }: ViewState) =>
+    compute.setChartWarning(text ? { text, isTrying } : null);
   const controller = new ChartController(chart.map, layer, {
     post: (message) => workers.chart.post(message),
     readsAhead: () => true,
-    onView: ({ warning: text, isFailing: isTrying }) => compute.setChartWarning(text ? { text, isTrying } : null),
+    onView: tellView,
     onDrawn: ({ lon, lat }) => blocks.noteChart({ t: "drawn", lon, lat }),
     onZoomSetUsed: (z, mapZoom) => blocks.noteChart({ t: "canvasZoom", z, mapZoom }),
   });
+  reworded.add(() => tellView(controller.view));
   const noteView = () => blocks.noteChart({ t: "view", bbox: chart.viewBbox() });
   chart.settled.add(noteView);
   chart.map.on("resize", noteView);

@@ -1,5 +1,6 @@
 // Joins the sound of anchorings: when it is wanted, what is said while it fails, and the question after a first Set.
 import { t } from "../../src/i18n/index.ts";
+import { reworded } from "../elements/view.ts";
 import { AudioStatusLine } from "../screens/watchNotes/audioStatusLine.ts";
 import type { PageParts } from "./pageParts.ts";
 
@@ -14,6 +15,7 @@ export function joinDropSound({ boats, dropAudio, layout, setNotes, watch: { cor
   layout.mount("alert", line.root, "drop-sound");
   const sync = () => line.sync(capture.status(Date.now()));
   capture.changed.add(sync);
+  reworded.add(sync);
   document.addEventListener("visibilitychange", sync);
 
   const turnOn = { words: t("ops.record.turnOn"), run: () => setting.set("anchoring") };

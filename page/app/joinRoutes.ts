@@ -10,6 +10,7 @@ import { spotDepthText } from "../chart/spot/spotDepthText.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
 import { iconElement } from "../elements/icon.ts";
+import { reworded } from "../elements/view.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
@@ -329,6 +330,7 @@ function keepSynced({ status, watch }: ChartScreen, stores: Readonly<Record<stri
     status.show("own records", isUnstored ? t("plans.notStored") : null);
   };
   for (const store of Object.values(stores)) store.onChange(tellUnstored);
+  reworded.add(tellUnstored);
   const syncNow = () => {
     for (const store of all) void store.syncNow();
   };

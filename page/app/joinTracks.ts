@@ -4,6 +4,7 @@ import type { ListedTrack } from "../../src/track/tripRecord.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { TRACK_ANCHORS } from "../chart/people/viewedTrack.ts";
+import { reworded } from "../elements/view.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { trackSource } from "../model/search/trackSource.ts";
 import { dateTimeHere } from "../model/timeHere.ts";
@@ -133,8 +134,11 @@ export function joinTracks(screen: ChartScreen): void {
     viewed.clear();
     follow.giveBack();
   });
-  saved.onChange(() => {
+  const tellUnstored = () =>
     status.show("track not stored", saved.open && saved.storeFails ? t("tracks.notStored") : null);
+  reworded.add(tellUnstored);
+  saved.onChange(() => {
+    tellUnstored();
     if (tasks.current !== TASK || shown === null) return;
     const track = saved.track(shown);
     // It was renamed, or deleted on another device.

@@ -60,3 +60,26 @@ test(
   },
   10 * SLOW_MS,
 );
+
+test(
+  "a line that has stood since the page opened reads in the language that is chosen now",
+  async () => {
+    const { application, browser } = served;
+    const context = await browser.newContext({ locale: "de-DE" });
+    context.setDefaultTimeout(2 * SLOW_MS);
+    // As in a browser that can draw no chart: nothing tells that line anew.
+    await context.addInitScript(() => {
+      HTMLCanvasElement.prototype.getContext = () => null;
+    });
+    const page = await context.newPage();
+    await page.goto(application.signedInAddress);
+    const line = (words: string) => page.locator(".qm-sline", { hasText: words }).waitFor();
+    await line("kann die Karte nicht zeichnen");
+    await page.getByRole("button", { name: "Menü" }).click();
+    await page.getByRole("button", { name: /^Einheiten/ }).click();
+    await page.locator("select").selectOption("fr");
+    await line("ne peut pas dessiner la carte");
+    await context.close();
+  },
+  6 * SLOW_MS,
+);
