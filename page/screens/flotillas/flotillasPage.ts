@@ -44,8 +44,9 @@ export class FlotillasPage {
     return {
       ...{ name: "flotillas", icon: "boat", titleKey: "social.flotillas.heading", isOwn: true },
       summary: () => {
-        const { length } = this.host.service.list;
-        return length > 0 ? num(length) : t("social.page.you.none");
+        const { list, state } = this.host.service;
+        const none = state === "ready" ? t("social.page.you.none") : "";
+        return list.length > 0 ? num(list.length) : none;
       },
       template: () => this.template(),
       follows: [(changed) => this.changed.add(changed)],

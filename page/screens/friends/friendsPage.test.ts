@@ -24,10 +24,12 @@ async function friendsWith(rows: { readonly [name: string]: unknown }): Promise<
   return friends;
 }
 
-function pageOf(friends: FriendsService): string {
+function menuPageOf(friends: FriendsService) {
   const host = { openPerson() {}, openNews() {}, signIn() {}, onFriendLink() {}, onBoats: () => () => {} };
-  return said(new FriendsPage({ ...host, friends, boats: () => [] }).menuPage.template(nothing));
+  return new FriendsPage({ ...host, friends, boats: () => [] }).menuPage;
 }
+
+const pageOf = (friends: FriendsService): string => said(menuPageOf(friends).template(nothing));
 
 const ben = { user_id: "ben", name: "Ben", photo: null, at: AT };
 const isFriend = {
@@ -93,4 +95,12 @@ test("who asked somebody is asked whether this device may tell of the answer", a
   rows.friend_requests = { out: [ben] };
   press(controls.template());
   await vi.waitFor(() => expect(said(controls.template())).toContain("Notify of Ben?"));
+});
+
+test.each([
+  ["friends", isFriend, "1 friend"],
+  ["nobody", {}, "No friends yet"],
+  ["nothing of friends that could not be read", { friendships: new BackendError("", 500, "XX000") }, ""],
+])("the menu tells of %s", async (_, rows, words) => {
+  expect(menuPageOf(await friendsWith(rows)).summary()).toBe(words);
 });

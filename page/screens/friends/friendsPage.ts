@@ -163,8 +163,11 @@ export class FriendsPage {
   }
 }
 
-function summaryOf({ list, requestsIn }: FriendsService): string {
+/** Friends that were not read yet are not told as none. */
+function summaryOf({ list, requestsIn, state }: FriendsService): string {
   const n = list.length;
-  const count = n > 0 ? t("posts.person.friendsCount", { n }) : t("posts.person.friendsNone");
-  return requestsIn.length > 0 ? `${count} · ${t("posts.person.requests", { n: requestsIn.length })}` : count;
+  const none = state === "ready" ? t("posts.person.friendsNone") : "";
+  const count = n > 0 ? t("posts.person.friendsCount", { n }) : none;
+  const requests = requestsIn.length > 0 ? t("posts.person.requests", { n: requestsIn.length }) : "";
+  return [count, requests].filter(Boolean).join(" · ");
 }
