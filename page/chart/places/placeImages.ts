@@ -47,6 +47,12 @@ const NIGHT_FILTER = "saturate(0.5) brightness(0.5)";
 export const imageId = (kind: PlaceKind, style: DiscStyle, photo = ""): string =>
   `${PREFIX}|${kind}|${style}|${photo}|`;
 
+/** Nothing for a picture without one. */
+export function photoOfImage(id: string): string | undefined {
+  const [prefix, , , photo] = id.split("|");
+  return prefix === PREFIX ? photo || undefined : undefined;
+}
+
 /** Nothing for the id of somebody else's picture. `ratio`: pixels for each CSS pixel. */
 export function placeImage(
   id: string,

@@ -7,7 +7,7 @@ import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chart
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, placeImage } from "./placeImages.ts";
+import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, photoOfImage, placeImage } from "./placeImages.ts";
 import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
 const SOURCE = "destination-src";
@@ -34,7 +34,10 @@ export class PlaceLayer implements ChartGroup, TappableThings {
 
   constructor(select: (id: string) => void, readPhoto: (photoId: string) => Promise<Blob | null>) {
     this.select = select;
-    this.photos = new PlacePhotos(readPhoto, () => queueFrameJob(this.drawJob));
+    this.photos = new PlacePhotos(readPhoto, (photo) => {
+      this.dropImages(photo);
+      queueFrameJob(this.drawJob);
+    });
   }
 
   addLayers(host: ChartHost): void {
@@ -123,6 +126,12 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     return [...places]
       .sort((a, b) => awayPx(a) - awayPx(b))
       .map(({ id, name, lat, lon }) => ({ key: id, label: name, lat, lon, select: () => this.select(id) }));
+  }
+
+  /** They are made anew when they are drawn. */
+  private dropImages(photo: string): void {
+    const map = this.host?.map;
+    for (const id of map?.listImages() ?? []) if (photoOfImage(id) === photo) map?.removeImage(id);
   }
 
   private showKinds(): void {

@@ -3,19 +3,19 @@ import { PHOTO_PX } from "./placeImages.ts";
 
 /** Read when the chart is so near that they can be made out. */
 export const PHOTO_ZOOM = 12;
-/** Of all places looked at; further ones keep their signs. */
+/** Of the places looked at last; further ones in sight keep their signs. */
 const KEPT_MAX = 200;
 /** Fine enough for any screen. */
 const SIDE = PHOTO_PX * 3;
 
 export class PlacePhotos {
   private readonly read: (photoId: string) => Promise<Blob | null>;
-  private readonly changed: () => void;
+  private readonly changed: (photoId: string) => void;
   /** By the photo's id; null while it is read, and when it could not be. */
   private readonly held = new Map<string, OffscreenCanvas | null>();
 
-  /** `changed`: another one can be drawn. */
-  constructor(read: (photoId: string) => Promise<Blob | null>, changed: () => void) {
+  /** `changed`: one can be drawn, or no more. */
+  constructor(read: (photoId: string) => Promise<Blob | null>, changed: (photoId: string) => void) {
     this.read = read;
     this.changed = changed;
   }
@@ -25,11 +25,24 @@ export class PlacePhotos {
   }
 
   want(photoIds: readonly string[]): void {
-    for (const id of photoIds) {
-      if (this.held.has(id) || this.held.size >= KEPT_MAX) continue;
+    const wanted = new Set(photoIds);
+    for (const id of wanted) {
+      if (this.held.has(id)) continue;
+      if (this.held.size >= KEPT_MAX && !this.letOneGo(wanted)) return;
       this.held.set(id, null);
       void this.load(id);
     }
+  }
+
+  /** The oldest that is not looked at. Answers whether there was one. */
+  private letOneGo(wanted: ReadonlySet<string>): boolean {
+    for (const id of this.held.keys()) {
+      if (wanted.has(id)) continue;
+      this.held.delete(id);
+      this.changed(id);
+      return true;
+    }
+    return false;
   }
 
   /** They were another account's to see. */
@@ -46,7 +59,7 @@ export class PlacePhotos {
     else {
       this.held.set(id, squareOf(picture));
       picture.close();
-      this.changed();
+      this.changed(id);
     }
   }
 }
