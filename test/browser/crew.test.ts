@@ -131,6 +131,7 @@ test(
     }
     const code = await inviteCode();
     await button(ben, /^Join a crew by invite/).click();
+    await ben.getByText("Point the camera at the other device’s code").waitFor();
     const field = ben.getByRole("textbox", { name: "Paste a link instead" });
     await ben.getByText("Paste a link instead").click();
     await field.fill(code);

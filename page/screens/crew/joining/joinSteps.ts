@@ -37,6 +37,7 @@ export const joinScanStep = (panel: PanelActions, left: AbortSignal): ScanStep =
     } else scanner.say(t("crew.joinCancelled"));
     isTaking = false;
   };
+  scanner.say(t("crew.scan.point"));
   scanner.start();
   return {
     template: () => html`
