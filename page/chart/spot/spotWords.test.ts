@@ -16,7 +16,7 @@ import type { SpotStatus } from "../../model/spot/spotStatus.ts";
 import { chartedWords } from "./chartedWords.ts";
 import { seabedWords } from "./seabedWords.ts";
 import { spotDepthText } from "./spotDepthText.ts";
-import { depthWords, verdictWords } from "./spotWords.ts";
+import { depthWords, heedChart, verdictWords } from "./spotWords.ts";
 
 useEnglish([chart, compute, data, format, map, readout]);
 const NOW = { previewAt: null, tide: null };
@@ -94,6 +94,15 @@ const official = (change: Partial<OfficialSpot>): OfficialSpot => ({
 });
 const charted = (change: Partial<OfficialSpot>, levelM: number | null = 0.5, isSurveyed = false): SpotStatus => ({
   ...{ kind: "charted", spot: official(change), levelM, shownM: 7.3, isSurveyed },
+});
+
+test("there is no room for a boat where the official chart says that nobody surveyed", () => {
+  const wordsOn = (what: OfficialSpot["what"]) =>
+    verdictWords(heedChart(answer({}), charted({ what })), DEFAULT_PARAMS, NOW);
+  expect(wordsOn(OPEN)).toMatchObject({ verdict: "good" });
+  expect(wordsOn({ kind: "unsurveyed" })).toMatchObject({
+    ...{ verdict: "bad", head: "No depth data here: Unsurveyed", figures: [] },
+  });
 });
 
 test.each<[string, SpotStatus, string]>([

@@ -1,5 +1,5 @@
 // What a tapped spot comes to in words: how deep the water is there, and whether the boat could lie there.
-import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { ENC_LABEL, SURVEY_LABEL } from "../../../src/data/bathymetry/registryRow.ts";
 import { clockFromNow } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
@@ -117,6 +117,13 @@ export function depthWords(
     figures: [depthNow(depthM, { source, hasTide: !msl }, previewAt)],
     warnings: [...(uncertain ? [mayTouch(uncertain)] : []), ...(msl ? [t("readout.noTide")] : [])],
   };
+}
+
+/** Where the official chart says that nobody surveyed, no depth of another source makes room for a boat. */
+export function heedChart(answer: ProbeAnswer, status: SpotStatus | null): ProbeAnswer {
+  const isUnsurveyed = status?.kind === "charted" && status.spot.what.kind === "unsurveyed";
+  if (!isUnsurveyed || !answer.known) return answer;
+  return emptyProbeResult(answer, t("readout.unsurveyed"), answer.tideStatus, true);
 }
 
 /** Whether the boat could lie there, and why not. */

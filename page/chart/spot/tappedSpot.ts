@@ -11,7 +11,7 @@ import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import type { DepthAtSpot } from "./depthAtSpot.ts";
 import { SpotReadout } from "./spotReadout.ts";
-import { verdictWords } from "./spotWords.ts";
+import { heedChart, verdictWords } from "./spotWords.ts";
 
 export interface TappedSpotParts {
   readonly chart: ChartMap;
@@ -110,9 +110,14 @@ export class TappedSpot implements FrameStep {
       this.showPin(tapped);
       this.ask();
     }
-    const { at, features, bottom, verdict } = tapped;
+    const { at, features, bottom } = tapped;
+    const status = depth.at(at);
+    const judged = tapped.verdict;
+    if (judged !== null && judged !== "asked") tapped.verdict = heedChart(judged, status);
+    const { verdict } = tapped;
+    if (verdict !== judged) this.showPin(tapped);
     const time = { previewAt: previewAt(), tide: verdict === null ? null : depth.tideInfoAt(at) };
-    this.readout.show({ at, features, bottom, verdict, time, status: depth.at(at) });
+    this.readout.show({ at, features, bottom, verdict, time, status });
   }
 
   private ask(): void {
@@ -152,8 +157,8 @@ export class TappedSpot implements FrameStep {
   private take(tapped: Tapped, answer: ProbeAnswer): void {
     if (tapped !== this.tapped || tapped.verdict === null) return;
     tapped.verdict = answer;
-    this.showPin(tapped);
     this.show();
+    this.showPin(tapped);
   }
 
   private showPin(tapped: Tapped): void {
