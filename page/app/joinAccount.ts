@@ -5,6 +5,7 @@ import { kindNoun } from "../../src/deviceNames.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { blocksMadeElsewhere } from "../model/account/blockedPeople.ts";
 import { crewSignOutLines } from "../model/crew/crewQuestions.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import { photoStore } from "../model/photos/photoStore.ts";
@@ -20,6 +21,8 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const edits = accountEdits;
   addEventListener("online", () => void edits.push());
   onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
+  const readBlocks = blocksMadeElsewhere();
+  onChangedRecords(watch.core, ["blocks"], () => void (account.snapshot.user && readBlocks()));
   const leave = () => tasks.close();
   const isPost = ({ rpc }: OutboxItem) => rpc !== "set_contributor_since";
   const unsentWrites = () => outbox.items().filter(isPost).length + photoStore.waitingCount;

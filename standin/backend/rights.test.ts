@@ -14,13 +14,17 @@ test("without a sign-in only open calls answer", async () => {
 });
 
 test("two people of whom one blocked the other do not see each other", async () => {
-  const { ann, ben } = await madeBackend();
+  const { backend, ann, ben } = await madeBackend();
+  const told: string[] = [];
+  backend.realtime.tell = (topic) => void told.push(topic);
   const seenBy = async ({ select }: typeof ann) =>
     (await select("profiles", { columns: ["display_name"] })).body.length;
   expect([await seenBy(ann), await seenBy(ben)]).toEqual([2, 2]);
   await ben.rpc("block_person", { p_user: ann.id });
   expect([await seenBy(ann), await seenBy(ben)]).toEqual([1, 1]);
   expect((await ben.rpc("blocked_people")).body).toEqual([{ id: ann.id, name: "Ann" }]);
+  // What their open pages show is read anew.
+  expect(told).toEqual([`inbox-${ben.id}`, `inbox-${ann.id}`]);
   await ben.rpc("unblock_person", { p_user: ann.id });
   expect(await seenBy(ann)).toBe(2);
 });

@@ -1,18 +1,38 @@
 // Whom the account blocks, and what it reports about others.
 import { asText, recordsOf } from "../../../src/json.ts";
 import { Listeners } from "../../../storage/listeners.ts";
-import { callWithDeadline, labelledCall } from "../../backend/backendCall.ts";
+import { type CallBackend, callBackend, callWithDeadline, labelledCall } from "../../backend/backendCall.ts";
 import { backendClient } from "../../backend/backendClient.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import type { Outcome } from "../outcome.ts";
+import { onOtherAccount } from "./otherAccount.ts";
 
 export interface BlockedPerson {
   readonly id: string;
   readonly name: string;
 }
 
-/** Somebody was blocked or unblocked here: what others wrote is to be read anew. */
+/** Somebody was blocked or unblocked: what others wrote is to be read anew. */
 export const blocksChanged = new Listeners<void>();
+
+/** Answers what to do when there may be blocks that another device or another person made. */
+export function blocksMadeElsewhere(call: CallBackend = callBackend): () => Promise<void> {
+  let known: string | null = null;
+  const forget = () => {
+    known = null;
+  };
+  // What this page did itself is no news to it.
+  blocksChanged.add(forget);
+  onOtherAccount(forget);
+  return async () => {
+    const { data, problem } = await call("my_blocks", {});
+    if (problem) return;
+    const ids = recordsOf(data).map(({ user_id }) => user_id);
+    const now = ids.sort().join();
+    if (known !== null && known !== now) blocksChanged.tell();
+    known = now;
+  };
+}
 
 export async function readBlocked(): Promise<readonly BlockedPerson[]> {
   const { data, error } = await callWithDeadline("blocked_people");

@@ -1,5 +1,7 @@
 // Other people, and the ones of whom one wants to see and hear nothing.
 import { uuid } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { tellDelta } from "../../deltas.ts";
 import { call, type Feature } from "../../feature.ts";
 import { areCrewMates, BOATS_SEEN, isSomebodyElse, mayCall, PHOTOS_SEEN, signedIn, standingTo } from "../../rights.ts";
 
@@ -42,16 +44,27 @@ export const people: Feature = {
         { me },
       ),
     ),
-    block_person: call({ p_user: uuid }, isSomebodyElse, ({ p_user: person }, { db, me, nowMs }) => {
+    block_person: call({ p_user: uuid }, isSomebodyElse, ({ p_user: person }, asked) => {
+      const { db, me, nowMs } = asked;
       db.run("INSERT INTO blocks VALUES (:me, :person, :nowMs) ON CONFLICT DO NOTHING", { me, person, nowMs });
+      tellBlocks(asked, person);
     }),
     /** Friends see where the other was from now on: nothing of the time between. */
-    unblock_person: call({ p_user: uuid }, signedIn, ({ p_user: person }, { db, me }) => {
+    unblock_person: call({ p_user: uuid }, signedIn, ({ p_user: person }, asked) => {
+      const { db, me } = asked;
       if (db.run("DELETE FROM blocks WHERE account = :me AND person = :person", { me, person }) === 0) return;
       db.run(
         `UPDATE friendships SET since = :clock WHERE (requester_id, addressee_id) IN ((:me, :person), (:person, :me))`,
         { me, person },
       );
+      tellBlocks(asked, person);
     }),
   },
 };
+
+/** The open pages of both show each other's things, or no longer. */
+function tellBlocks(asked: Asked, person: string): void {
+  for (const account of [asked.me, person]) {
+    tellDelta(asked, account, { family: "records", stream: "blocks", data: null });
+  }
+}
