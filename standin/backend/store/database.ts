@@ -91,8 +91,17 @@ function refusalOf(error: unknown): unknown {
   return refusal ? new Refusal(refusal[1], refusal[2], error.message) : error;
 }
 
+const LOOK_MS = 20;
+
 /** A program that was killed leaves its lock behind, and nobody could open the file again. */
 function removeOldLock(path: string): void {
-  const lock = statSync(path, { throwIfNoEntry: false });
-  if (lock && Date.now() - lock.mtimeMs > BUSY_MS) rmSync(path, { recursive: true, force: true });
+  const heldSinceMs = () => statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+  const sinceMs = heldSinceMs();
+  if (sinceMs === undefined) return;
+  const pause = new Int32Array(new SharedArrayBuffer(4));
+  const ageMs = Math.max(0, Date.now() - sinceMs);
+  for (let waitMs = BUSY_MS - ageMs; waitMs > 0 && heldSinceMs() === sinceMs; waitMs -= LOOK_MS) {
+    Atomics.wait(pause, 0, 0, LOOK_MS);
+  }
+  if (heldSinceMs() === sinceMs) rmSync(path, { recursive: true, force: true });
 }

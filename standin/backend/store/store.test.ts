@@ -92,11 +92,14 @@ test("a request that is refused leaves nothing behind", async () => {
   expect(backend.accounts.all).toHaveLength(2);
 });
 
-test("the lock of a program that was killed keeps nobody out", () => {
+test.each([
+  ["long ago", 1],
+  ["just now", Date.now() / 1000],
+])("the lock of a program that was killed %s keeps nobody out", (_, atS) => {
   const path = join(madeFolder(), "a.sqlite");
   new Database(path).close();
   mkdirSync(`${path}.lock`);
-  utimesSync(`${path}.lock`, 1, 1);
+  utimesSync(`${path}.lock`, atS, atS);
   const again = new Database(path);
   again.migrate("made", ["CREATE TABLE made (id TEXT)"]);
   again.migrate("made", ["CREATE TABLE made (id TEXT)", "INSERT INTO made VALUES ('second step')"]);
