@@ -4,11 +4,10 @@ import { distanceM, type LatLon } from "../../src/geo.ts";
 import { dayRange, monthRange } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
 import { fmtRange } from "../../src/units.ts";
-import { callBackend } from "../backend/backendCall.ts";
 import { backendSettings } from "../backend/buildSettings.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import { personLink, readLinkFragment, tripLink } from "../elements/productLinks.ts";
-import { type PublicProfile, type PublicTrip, readPublicProfile } from "../model/account/publicProfile.ts";
+import { type PublicProfile, type PublicTrip, publicProfileOf } from "../model/account/publicProfile.ts";
 import { dateHere, timeHere } from "../model/timeHere.ts";
 import { boxOf, openPublicPage, positionsOf } from "./publicPage.ts";
 
@@ -62,19 +61,19 @@ function cardOf(shown: Shown): unknown {
 async function start(): Promise<void> {
   let shown: Shown = "reading";
   const page = await openPublicPage(
-    () => t("web.person.map", { name: typeof shown === "string" ? t("web.person.noName") : shown.name }),
+    () => t("web.person.map", { name: (typeof shown !== "string" && shown.name) || t("web.person.noName") }),
     () => cardOf(shown),
   );
   const link = readLinkFragment(location.hash);
-  const { data, problem } =
-    link?.kind === "profile"
-      ? await callBackend("public_profile", { p_handle: link.code })
-      : { data: null, problem: null };
-  shown = problem ? "failed" : (readPublicProfile(data) ?? "none");
-  page.card.draw();
-  if (typeof shown === "string") return;
-  document.title = t("web.person.title", { name: shown.name || t("web.person.noName") });
-  const lines = positionsOf(shown.trips.flatMap(({ line }) => line).filter(({ length }) => length > 1));
+  const show = (now: Shown) => {
+    shown = now;
+    page.card.draw();
+  };
+  const profile = link?.kind === "profile" ? await publicProfileOf(link.code, () => show("failed")) : null;
+  show(profile ?? "none");
+  if (profile === null) return;
+  document.title = t("web.person.title", { name: profile.name || t("web.person.noName") });
+  const lines = positionsOf(profile.trips.flatMap(({ line }) => line).filter(({ length }) => length > 1));
   if (lines.length === 0) return;
   const chart = page.openChart(boxOf(lines));
   const viewed = chart.add(new ViewedTrack(chart.visibility));

@@ -50,14 +50,17 @@ export async function openPublicPage(chartLabel: () => string, template: () => u
   root.className = "qm-public";
   const container = document.createElement("div");
   container.className = "qm-chart";
-  container.setAttribute("aria-label", chartLabel());
   root.append(container, card.root);
   document.body.append(root);
   // Another link pasted into the same tab.
   addEventListener("hashchange", () => location.reload());
   return {
     card,
-    openChart: (box) => openChart(container, box, card),
+    openChart: (box) => {
+      // By now the page knows whose it is.
+      container.setAttribute("aria-label", chartLabel());
+      return openChart(container, box, card);
+    },
     keepInSight: ({ map }, { lon, lat }) => keepInSight(map, [lon, lat], roomBeside(card), pageSize()),
   };
 }

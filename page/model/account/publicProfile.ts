@@ -4,6 +4,9 @@ import { asText, isRecord, type JsonRecord, listOf, recordsOf } from "../../../s
 import { finiteOrNull } from "../../../src/numbers.ts";
 import { timeOf } from "../../../src/social/liveBoat.ts";
 import { tripSketch } from "../../../src/social/pastTrip.ts";
+import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+
+const AGAIN_MS = 10_000;
 
 export interface PublicProfile {
   readonly id: string;
@@ -40,7 +43,20 @@ const wordsOf = (value: unknown): string => asText(value)?.trim() ?? "";
 
 const addressesOf = (photos: unknown): readonly string[] => listOf(photos).flatMap((photo) => asText(photo) ?? []);
 
-/** Null: there is none at that address, or it is not for everybody. */
+/** Null: there is none at that address, or it is not for everybody. Asks until an answer comes; `failed`: none came yet. */
+export async function publicProfileOf(
+  handle: string,
+  failed: () => void,
+  call: CallBackend = callBackend,
+): Promise<PublicProfile | null> {
+  for (;;) {
+    const { data, problem } = await call("public_profile", { p_handle: handle });
+    if (!problem) return readPublicProfile(data);
+    failed();
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+  }
+}
+
 export function readPublicProfile(data: unknown): PublicProfile | null {
   if (!isRecord(data) || typeof data.id !== "string") return null;
   return {
