@@ -38,6 +38,8 @@ export type PostKind = (typeof POST_KINDS)[number];
 export const SOCIAL_LIMITS = {
   titleLength: 80,
   wordsLength: 4000,
+  /** From here on the words are counted while one writes. */
+  wordsCountedFrom: 3600,
   logPhotos: 10,
   tagsOfPhoto: 20,
   requestsADay: 20,

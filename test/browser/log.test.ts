@@ -30,6 +30,12 @@ test(
     await boats.selectOption({ label: BOAT });
     await ann.setOffline(true);
     await page.getByRole("textbox", { name: "Title" }).fill(TITLE);
+    const words = page.getByRole("textbox", { name: "Words" });
+    await words.fill("a".repeat(3599));
+    expect(await page.getByText("3599 / 4000").isVisible()).toBe(false);
+    await words.fill("a".repeat(3600));
+    await page.getByText("3600 / 4000").waitFor();
+    await words.fill("");
     const chooser = page.waitForEvent("filechooser");
     await press(/^Add photo/);
     const buffer = Buffer.from(drawnPhoto(1).f);

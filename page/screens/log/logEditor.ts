@@ -84,7 +84,7 @@ export class LogEditor {
     wordsField.placeholder = t("posts.wordsLabel");
     wordsField.setAttribute("aria-label", t("posts.wordsLabel"));
     const boats = options.boats();
-    const max = SOCIAL_LIMITS.wordsLength;
+    const { wordsLength: max, wordsCountedFrom } = SOCIAL_LIMITS;
     const { length } = wordsField.value;
     const choose = ({ target }: Event) => {
       if (!(target instanceof HTMLSelectElement)) return;
@@ -95,7 +95,7 @@ export class LogEditor {
       html`<option value=${value} ?selected=${value === (aboard ?? NO_BOAT)}>${words}</option>`;
     return html`
       ${titleField} ${wordsField}
-      <p class="qm-hint" ?hidden=${length < max / 2}>${t("posts.compose.count", { n: length, max })}</p>
+      <p class="qm-hint" ?hidden=${length < wordsCountedFrom}>${t("posts.compose.count", { n: length, max })}</p>
       ${options.photos}
       <p class="qm-hint">${t("posts.photos.peopleLine")}</p>
       <p class="qm-status" role="status" data-error>${refused ?? ""}</p>

@@ -30,8 +30,6 @@ export interface PostKindHost extends PostSender {
 }
 
 const KINDS = Object.keys(POST_KIND_WORDS) as PostKind[];
-/** From here on the words are counted. */
-const COUNTED_FROM = 3600;
 /** She swings while the form is open. */
 const AT_BOAT_M = 30;
 
@@ -253,8 +251,8 @@ class PostForm {
 
   private count(): unknown {
     const { length } = this.draft.words;
-    const max = SOCIAL_LIMITS.wordsLength;
-    if (length < COUNTED_FROM) return nothing;
+    const { wordsLength: max, wordsCountedFrom } = SOCIAL_LIMITS;
+    if (length < wordsCountedFrom) return nothing;
     return html`<p class="qm-hint" role="status">
       ${t("posts.compose.count", { n: length, max })} ${length > max ? t("posts.compose.wordsTooLong", { max }) : nothing}
     </p>`;
