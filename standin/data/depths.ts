@@ -5,7 +5,7 @@ import { areaHolds } from "../../src/data/geojson.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
 import { type Bbox, bboxIntersects, tileBoundsAt } from "../../src/geo.ts";
 import { AREA_BOUNDS, AREA_TILE, DATUM_M, type HeightAt, RESURVEYED_BOX, SEA_BED_M } from "./area.ts";
-import { SHEETS } from "./charted/officialRegions.ts";
+import { SHEETS, UNSURVEYED } from "./charted/officialRegions.ts";
 import { cutTiles, type HeightTile, NO_HEIGHT, plainTile, reduceInto, sampleTile } from "./depthTiles.ts";
 import { colour, encodePalette, plainRaster } from "./encoders/paletteEncoder.ts";
 import { encodeTerrain, NO_VALUE } from "./encoders/terrainEncoder.ts";
@@ -100,8 +100,8 @@ export function depthSources(groundAt: HeightAt, encoder: DepthEncoder): TileSou
   const areaCut = cut("ground", heightAt, AREA_TILE, area.bounds, area.maxzoom);
   const bayCut = cut("ground", heightAt, BAY_TILE, bay.bounds, bay.maxzoom);
   const official = SHEETS.flatMap(({ depths, footprint, bounds }) => {
-    const officialAt: HeightAt = (lon, lat) =>
-      areaHolds(footprint, lon, lat) ? heightAt(lon, lat) + DATUM_M : Number.NaN;
+    const isSurveyed = (lon: number, lat: number) => areaHolds(footprint, lon, lat) && !areaHolds(UNSURVEYED, lon, lat);
+    const officialAt: HeightAt = (lon, lat) => (isSurveyed(lon, lat) ? heightAt(lon, lat) + DATUM_M : Number.NaN);
     const { tiles } = cut(depths, officialAt, AREA_TILE, bounds, OFFICIAL_MAXZOOM);
     return [
       ...withSigma(

@@ -20,6 +20,7 @@ import { noaaModel, stationBlend } from "../../src/tide/stations/stationBlend.ts
 import { NOAA_SOURCE, parseStations } from "../../src/tide/stations/stationTiles.ts";
 import { SeededRandom } from "../../test/made/seededRandom.ts";
 import { AREA_BOUNDS, DATUM_M, depthOfHeight, heightAt, heightsOf, OBJECTS, RESURVEYED, STEEPEST } from "./area.ts";
+import { from } from "./charted/feature.ts";
 import { FEATURES_TILE } from "./charted/featureTiles.ts";
 import { WEST_BAY_SHEET } from "./charted/officialRegions.ts";
 import { HIGHEST_M } from "./depths.ts";
@@ -71,13 +72,18 @@ describe("depths", () => {
   it.each([
     ["survey/area", 13, AREA_BOUNDS, 0, 13.2],
     ["survey/bay", 14, WEST_BAY_SHEET.bounds, 0, 6.6],
-    // Official depths count from the chart datum.
-    ["enc/bay", 14, [-30.014, 46.824, -29.986, 46.841] as const, DATUM_M, 6.6],
+    // Official depths count from the chart datum. South of this lies water that nobody surveyed.
+    ["enc/bay", 14, [-30.014, 46.825, -29.986, 46.841] as const, DATUM_M, 6.6],
   ])("%s has the heights of the area at its deepest zoom", (source, z, bounds, raisedM, texelM) => {
     for (const [lon, lat] of places(3000, bounds)) {
       const height = texelAt(first, source, z, lon, lat, 0.1) - raisedM;
       expect(Math.abs(height - Math.min(HIGHEST_M, heightAt(lon, lat)))).toBeLessThan(within(texelM));
     }
+  });
+
+  it("the official chart has no depth where nobody surveyed", () => {
+    const { lat, lon } = from(OBJECTS.westBay, [285, -735]);
+    expect(texelAt(first, "enc/bay", 14, lon, lat, 0.1)).toBeNaN();
   });
 
   it("no coarser tile hides a shoal", () => {

@@ -9,7 +9,7 @@ import { type Bbox, tileBoundsAt } from "../../../src/geo.ts";
 import { CHART_DATUM, depthOfHeight, heightAt, OBJECTS } from "../area.ts";
 import { archiveName, type PlacedTile, type TileSource } from "../tileSource.ts";
 import { areaFrom, from } from "./feature.ts";
-import { type ChartSheet, SHEETS, WEST_BAY_SHEET } from "./officialRegions.ts";
+import { type ChartSheet, SHEETS, UNSURVEYED, WEST_BAY_SHEET } from "./officialRegions.ts";
 
 /** Readers tell the layers of an archive apart by their zoom alone. */
 export const CHART_ZOOMS: Readonly<Record<OfficialLayer, number>> = {
@@ -67,6 +67,7 @@ class SheetPart {
     const inside = (lon: number, lat: number): number => {
       if (!areaHolds(this.sheet.footprint, lon, lat)) return -1;
       const depth = depthOfHeight(heightAt(lon, lat));
+      if (depth > SHORE_M && areaHolds(UNSURVEYED, lon, lat)) return -1;
       return Math.min(depth - from, to - depth);
     };
     const values = this.grid(inside);
@@ -143,10 +144,7 @@ function ownThings({ id }: ChartSheet): ChartedThing[] {
       properties: { k: "dredged", d1: 7.5, n: "West Bay Channel", q: "11" },
     },
     { geometry: basin, properties: { k: "area", d1: 2, d2: 5, nt: "Basin level" } },
-    {
-      geometry: areaFrom(westBay, [150, -850], [420, -850], [420, -620], [150, -620]),
-      properties: { k: "unsurveyed" },
-    },
+    { geometry: UNSURVEYED, properties: { k: "unsurveyed" } },
     sounding([tarRock.lon, tarRock.lat], 0),
   ];
 }

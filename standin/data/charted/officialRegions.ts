@@ -1,6 +1,8 @@
 // The area's two official charts: the sheets that they cover, side by side.
 import type { Position } from "../../../src/data/geojson.ts";
 import type { Bbox } from "../../../src/geo.ts";
+import { OBJECTS } from "../area.ts";
+import { areaFrom } from "./feature.ts";
 
 export interface ChartSheet {
   /** Of the region, wherever a release names it. */
@@ -57,3 +59,6 @@ const ROADS_SHEET: ChartSheet = {
 };
 
 export const SHEETS: readonly ChartSheet[] = [WEST_BAY_SHEET, ROADS_SHEET];
+
+/** Within the first sheet, off the bay's south shore. Neither chart nor depths know anything of it. */
+export const UNSURVEYED = areaFrom(OBJECTS.westBay, [150, -850], [420, -850], [420, -620], [150, -620]);
