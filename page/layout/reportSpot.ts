@@ -50,6 +50,11 @@ export class ReportSpot {
     const own = region.left + chosen * (widthOf(region) - widthOf(button.box));
     const over = sharedWidth({ ...button.box, left: own, right: own + widthOf(button.box) }, bar) > 0;
     button.element.toggleAttribute("data-home", placed !== undefined && drag === undefined && taskOpen && over);
+    // An open page leaves it no chart to lie on.
+    const isHome = placed === undefined || button.element.hasAttribute("data-home");
+    const spot = boxOf(button.element);
+    const isOnWords = isHome && shownChildren(regions.band).some(({ box }) => overlaps(box, spot));
+    button.element.toggleAttribute("data-on-words", isOnWords);
   }
 
   /** The right edge of the room beside a task; the lowest tools may stand between. */

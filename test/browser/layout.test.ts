@@ -135,6 +135,20 @@ test("the report button covers no tool beside a task", async () => {
   expect(covered).toEqual({ tools: true, covered: 0 });
 });
 
+test("over an open page the report button covers no status line", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => {
+    window.stage.fill(3);
+    window.stage.reportButton();
+  });
+  await settled(page);
+  const button = page.locator(".qm-reportslot > *");
+  expect(await button.isVisible()).toBe(true);
+  await page.evaluate(() => window.stage.openTask("sheet"));
+  await settled(page);
+  expect(await button.isVisible()).toBe(false);
+});
+
 test("a page with room takes no step, and one that fits is left alone", async () => {
   const page = await opened([1440, 900]);
   await page.evaluate(() => window.stage.fill(2));
