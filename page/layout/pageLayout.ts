@@ -50,6 +50,8 @@ export interface OpenTask {
   readonly tall: boolean;
   /** It takes the chart's place too. */
   readonly fullscreen: boolean;
+  /** Fields to fill in, over a button that stays in sight. */
+  readonly form?: boolean;
 }
 
 /** How much of the window stays chart, as a part of it: at rest, beside a task, and while an alarm sounds. */
@@ -60,6 +62,9 @@ const COLUMN = { maxHeight: 480, minWidth: 560 } as const;
 
 /** A panel keeps its head and a row, in CSS pixels at the usual size. */
 const LEAST_TASK = { scaledPx: 48, fixedPx: 64 } as const;
+
+/** A form keeps its head, two rows and its button, but leaves the chart a part of what is free. */
+const LEAST_FORM = { scaledPx: 290, part: 0.75 } as const;
 
 const NO_FRAME: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 
@@ -441,7 +446,8 @@ export class PageLayout {
     const free = heightOf(inner) - regions.band.offsetHeight - regions.alert.offsetHeight;
     const hidesChart = this.task.tall || this.tallHeld || this.sheetOpen || this.task.fullscreen;
     const least = foot.offsetHeight + LEAST_TASK.scaledPx * uiScale() + LEAST_TASK.fixedPx;
-    const room = Math.max(least, free - (hidesChart ? 0 : heightOf(inner) * 0.4));
+    const form = Math.min(foot.offsetHeight + LEAST_FORM.scaledPx * uiScale(), free * LEAST_FORM.part);
+    const room = Math.max(least, this.task.form ? form : 0, free - (hidesChart ? 0 : heightOf(inner) * 0.4));
     shell.style.setProperty("--task-room", `${Math.min(room, free)}px`);
     return free >= least;
   }

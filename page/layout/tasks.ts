@@ -11,6 +11,8 @@ export interface TaskOptions {
   readonly surface?: "sheet" | "task";
   readonly allowFullscreen?: boolean;
   readonly tall?: boolean;
+  /** Fields to fill in, over a button that stays in sight. */
+  readonly form?: boolean;
   /** Where the back button and the system's Back lead; without it they close the task. */
   readonly back?: () => void;
   /** The name of what `back` leads to. */
@@ -109,6 +111,7 @@ export class TaskPanel {
       surface: this.options.surface ?? "task",
       tall: this.options.tall ?? false,
       fullscreen: mayFill && on,
+      form: this.options.form ?? false,
     });
   }
 

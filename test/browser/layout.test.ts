@@ -100,6 +100,20 @@ test("an alarm over a long warning leaves the bar at the bottom and the open tas
   expect(await unreachable(page)).toEqual([]);
 });
 
+test("a form under warnings shows its fields over its button", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => {
+    window.stage.fill(3);
+    window.stage.note("The chart is not whole here. ".repeat(4));
+    const fields = document.createElement("div");
+    fields.style.height = "600px";
+    window.stage.tasks.open("form", "New place", [fields], { form: true });
+  });
+  expect(await settled(page)).toMatchObject({ cost: { held: 0 } });
+  const heightPx = await page.locator(".qm-task-body").evaluate(({ clientHeight }) => clientHeight);
+  expect(heightPx).toBeGreaterThan(200);
+});
+
 test("status lines that scroll beside the chart show an error's words whole", async () => {
   const page = await opened([740, 360]);
   await page.evaluate(() =>

@@ -88,7 +88,7 @@ export class DestinationCard {
       this.kept.delete(words.key);
     }
     const elements = parts.filter((part) => part !== null);
-    this.host.tasks.open(TASK, title, elements);
+    this.host.tasks.open(TASK, title, elements, { form: true });
     this.isLeaving = false;
     this.open = form;
     this.host.pin(at);
