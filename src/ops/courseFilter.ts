@@ -5,6 +5,7 @@ import {
   COG_GAP_S,
   type FilterFix,
   fixVelocity,
+  provenWay,
   speedOf,
   stepVelocityFilter,
   type Velocity,
@@ -105,6 +106,15 @@ export class CourseFilter {
     const sog = speedOf({ ve, vn });
     this.courseShown = sog > (this.courseShown ? COG_OFF_MPS : COG_ON_MPS);
     return { cog: this.courseShown ? compassDeg(ve, vn) : null, sog };
+  }
+
+  /** The way that she made over the last fixes, for a GPS that tells no speed; null while it may be their errors alone. */
+  way(now: number): { readonly cog: number; readonly sog: number } | null {
+    const [first] = this.state.track;
+    const last = this.previous;
+    if (!first || !last || now - (last.rx ?? last.time) > GAP_MS) return null;
+    const v = provenWay(first, last);
+    return v && { cog: compassDeg(v.ve, v.vn), sog: speedOf(v) };
   }
 
   /** As of the last `course`. */

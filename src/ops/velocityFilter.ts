@@ -118,6 +118,12 @@ export function withinAccuracy(previous: FilterFix, fix: FilterFix, velocity: Ve
   return fits(chordOf(previous, fix), velocity);
 }
 
+/** The velocity from one fix to another; null where position errors may explain all of it. */
+export function provenWay(from: FilterFix, to: FilterFix): Velocity | null {
+  const chord = chordOf(from, to);
+  return chord && !fits(chord, AT_REST) && chord.errorMps !== null ? chord : null;
+}
+
 /** Whether some earlier fix tells this velocity from both standing still and the velocity held so far. */
 function bornOut(velocity: Velocity, fix: FilterFix, earlier: readonly FilterFix[], held: Velocity | null): boolean {
   const others = [AT_REST, ...(held ? [held] : [])].filter((v) => v.ve !== velocity.ve || v.vn !== velocity.vn);

@@ -11,15 +11,16 @@ import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
 const SPEED_MPS = 6 * KNOT_MPS;
 const service = new DataService(START_MS);
 
-test.each([
+test.each<[string, number, number, number[], boolean?]>([
   ["straight at it: once, with room to turn away", 0, 0, [expect.closeTo(125, -1)]],
   ["and the same while her GPS pauses again and again", 0, 8, [expect.closeTo(125, -1)]],
+  ["and the same with a GPS that tells no speed", 0, 0, [expect.closeTo(125, -1)], false],
   ["past it: never", 150, 0, []],
-])("a boat goes north to a rock, %s", (_, asideM, pauseS, toldAtM) => {
+])("a boat goes north to a rock, %s", (_, asideM, pauseS, toldAtM, tellsSpeed = true) => {
   const { lat, lon } = OBJECTS.tarRock;
   const aim = localDestination(lat, lon, asideM, 90);
   const boat = new ReleaseBoat(service, localDestination(aim.lat, aim.lon, 500, 180));
-  boat.speed = SPEED_MPS;
+  Object.assign(boat, { speed: SPEED_MPS, tellsSpeed });
   const told: number[] = [];
   let second = 0;
   boat.pass(250, () => {

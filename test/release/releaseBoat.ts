@@ -35,6 +35,8 @@ export class ReleaseBoat {
   course = 0;
   /** This device's own GPS speaks. */
   hasGps = true;
+  /** And tells how fast she goes, and where to. */
+  tellsSpeed = true;
   /** How far this device's clock is ahead of the boat's GPS, which then tells her place too. */
   clockAheadMs: number | null = null;
 
@@ -57,7 +59,8 @@ export class ReleaseBoat {
   pass(seconds: number, ends: () => boolean = () => false): void {
     for (let i = 0; i < seconds; i += 1) {
       const { lat, lon } = this.at;
-      const fix = { lat, lon, fixTime: this.clock.now(), acc: 4, sog: this.speed, cog: this.course };
+      const motion = this.tellsSpeed && { sog: this.speed, cog: this.course };
+      const fix = { lat, lon, fixTime: this.clock.now(), acc: 4, ...motion };
       if (this.hasGps) this.device.receive({ kind: "fix", source: "gps", ...fix });
       if (this.clockAheadMs !== null) this.#hearBoatGps(this.clock.now() - this.clockAheadMs);
       for (let ms = 0; ms < 1000; ms += 50) {

@@ -475,7 +475,7 @@ export class DepthFeed {
   hazardBasis(c: StepClock): HazardBasis {
     const fix = this.boatLost ? null : this.hazardFix;
     const isMotionKnown = this.motion(c).speed !== null;
-    const { cog, sog } = isMotionKnown ? this.course.course() : { cog: null, sog: null };
+    const { cog, sog } = isMotionKnown ? this.course.course() : (this.course.way(c.m) ?? { cog: null, sog: null });
     const tide = fix && tideKnown(this.tideAtFix(c));
     const { draft, alarmUkc, groundAlarmSec } = this.params;
     return {
