@@ -5,21 +5,32 @@ import { keepRecent } from "../../keepRecent.ts";
 /** Names come from outside: more than any boat has. */
 const SOURCES_MAX = 64;
 const ADDRESSES_MAX = 1024;
-/** The address fields of the sentences that each source sends with a checksum. */
-const checked = new Map<string, Set<string>>();
+/** So many in a row without a checksum are not damaged: they come from another instrument than those before. */
+const DAMAGED_MAX = 10;
+/**
+ * The address fields of the sentences that each source sends with a checksum, and how many of each have come without one
+ * since.
+ */
+const checked = new Map<string, Map<string, number>>();
 
 /** From now on such a sentence of that source is damaged without a checksum; its other ones may have none. */
 export function noteChecksum(source: string, address: string): void {
   let addresses = checked.get(source);
-  if (addresses?.has(address)) return;
-  if (!addresses || addresses.size >= ADDRESSES_MAX) {
-    addresses = new Set();
+  if (!addresses || (addresses.size >= ADDRESSES_MAX && !addresses.has(address))) {
+    addresses = new Map();
     keepRecent(checked, source, addresses, SOURCES_MAX);
   }
-  addresses.add(address);
+  addresses.set(address, 0);
 }
 
-export const hasChecksum = (source: string, address: string): boolean => checked.get(source)?.has(address) === true;
+/** Whether a sentence without a checksum has lost it on its way. */
+export function lacksChecksum(source: string, address: string): boolean {
+  const addresses = checked.get(source);
+  const before = addresses?.get(address);
+  if (!addresses || before === undefined || before >= DAMAGED_MAX) return false;
+  addresses.set(address, before + 1);
+  return true;
+}
 
 /** The exclusive-or of the text's character codes, or of those in a part of it. */
 export function nmeaChecksum(text: string, start = 0, end = text.length): number {

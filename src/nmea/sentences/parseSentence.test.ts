@@ -57,6 +57,12 @@ test("a source that ever sent a checksum must always send one", () => {
   expect(parse("$GPZDA,1")).toBe("GP|ZDA|1");
 });
 
+test("until another instrument speaks in its place, which sends none", () => {
+  expect(parse(signed("GPZDA,1"), "replaced")).toBe("GP|ZDA|1");
+  const lines = Array.from({ length: 12 }, () => parse("$GPZDA,1", "replaced"));
+  expect(lines.map((line) => line !== "checksum").lastIndexOf(false)).toBe(9);
+});
+
 test("a refusal names the line without white space and tag blocks", () => {
   const error = { raw: "$SDDPT,x", reason: "malformed" };
   expect(parseNmeaSentence(" \\s:1\\ $SDDPT,x ", T)).toEqual({ ok: false, error });

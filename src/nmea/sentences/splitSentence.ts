@@ -1,6 +1,6 @@
 // One line as talker, type and fields, if it is whole.
 import type { NmeaSentence } from "../reading.ts";
-import { hasChecksum, nmeaChecksum, noteChecksum, stripTagBlocks, writtenChecksum } from "./checksum.ts";
+import { lacksChecksum, nmeaChecksum, noteChecksum, stripTagBlocks, writtenChecksum } from "./checksum.ts";
 
 export interface NmeaRefusal {
   /** The line without white space at its ends and without tag blocks. */
@@ -21,7 +21,7 @@ export function splitSentence(line: string, source?: string): NmeaSentence | Nme
   if (addressEnd < 6) return { raw, reason: "malformed" };
   const address = raw.slice(1, addressEnd).toUpperCase();
   if (source && star >= 0) noteChecksum(source, address);
-  else if (source && hasChecksum(source, address)) return { raw, reason: "checksum" };
+  else if (source && lacksChecksum(source, address)) return { raw, reason: "checksum" };
   // A proprietary sentence is known by its whole address field.
   const type = address.startsWith("P") ? address : address.slice(-3);
   return { raw, talker: address.slice(0, 2), type, fields: fieldsBetween(raw, addressEnd, end) };
