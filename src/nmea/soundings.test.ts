@@ -19,6 +19,11 @@ test.each<[string, readonly DepthReading[], readonly number[] | undefined]>([
     [sounding("SD", 3, { offsetM: 0.5 }), sounding("SD", 4), sounding("II", 9)],
     [3, 9],
   ],
+  [
+    "but one sounder that two talkers tell of counts once, with its offset",
+    [sounding("SD", 3, { offsetM: 0.5 }), sounding("II", 3.1)],
+    [3],
+  ],
   ["one without a bottom takes nothing away", [sounding("SD", 3), sounding("II", 0, { noBottom: true })], [3]],
   [
     "another boat's on the network does not count",

@@ -6,6 +6,20 @@ import { addressOf } from "./senders.ts";
 const tellsReference = ({ offsetM, reference }: DepthReading): boolean =>
   Boolean(offsetM) || reference !== "transducer";
 
+/** Two that see the bottom so equally deep below them are one sounder, heard in two ways. */
+export const SAME_DEPTH_M = 0.3;
+
+/** Only another sentence of the same sounder says how deep it lies: without that she seems to have less water. */
+function isToldBetter(sounding: DepthReading, others: readonly DepthReading[]): boolean {
+  const { depthBelowTransducerM: depthM = Number.NaN } = sounding;
+  return (
+    !tellsReference(sounding) &&
+    others.some(
+      ({ offsetM, depthBelowTransducerM: otherM = Number.NaN }) => offsetM && Math.abs(otherM - depthM) <= SAME_DEPTH_M,
+    )
+  );
+}
+
 /**
  * One reading of each sounder that has a bottom, out of those that are fresh; nothing while there is none to choose among.
  * Another address of the network may be another boat: it counts only while the boat's own tells no depth.
@@ -26,7 +40,7 @@ export function soundingsOf(
   const isOtherLeftOut = counted.length < fresh.length;
   if (sounders.size < 2 && !isOtherLeftOut) return undefined;
   const told = [...sounders.values()];
-  const seen = told.filter(({ noBottom }) => !noBottom);
+  const seen = told.filter((one) => !one.noBottom && !isToldBetter(one, told));
   if (seen.length > 0) return seen;
   // Without a bottom of her own, another boat's is still not hers.
   return isOtherLeftOut ? told : undefined;

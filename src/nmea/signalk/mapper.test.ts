@@ -179,6 +179,20 @@ describe("the own boat", () => {
     expect(take("GLL", 60.12, 4000)).toEqual([60.12]);
   });
 
+  test.each([
+    [
+      "one sounder in two ways: as deep below the surface",
+      4.1,
+      { depthBelowTransducerM: near(4.7), reference: "surface" },
+    ],
+    ["another sounder: as it tells", 3, { depthBelowTransducerM: 3, reference: "transducer" }],
+  ])("a second source without a reference tells %s", (_, depthM, expected) => {
+    const mapper = new SignalKMapper();
+    mapper.accept(delta({ [N.belowTransducer]: 4, [N.belowSurface]: 4.6 }, { source: "bus.35" }), T);
+    const { readings } = mapper.accept(delta({ [N.belowTransducer]: depthM }, { source: "wire.SD" }), T);
+    expect(readings).toMatchObject([{ depth: expected }]);
+  });
+
   test("a value counts for five seconds, and none replaces a newer one", () => {
     const mapper = new SignalKMapper();
     const speeds = (at: number, receivedAt: number, sog: number) =>

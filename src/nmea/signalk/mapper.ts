@@ -1,12 +1,15 @@
 // Deltas of a Signal K server as readings of the own boat and AIS targets of the others.
 import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { keepRecent } from "../../keepRecent.ts";
+import { isFiniteNumber } from "../../numbers.ts";
 import { mmsiOf } from "../aisRecord.ts";
 import type { SentenceReading } from "../reading.ts";
+import { SAME_DEPTH_M } from "../soundings.ts";
 import { SignalKClocks } from "./clocks.ts";
 import { BOAT_PATHS, boatReadings, OWN_PATHS, sensorReadings } from "./readings.ts";
 import { SIGNALK_AIS_FIELD_STALE_MS, type SignalKTarget, signalKTarget, VESSEL_PATHS } from "./target.ts";
 import {
+  freshTimed,
   latestTimedStateMs,
   mmsiFromContext,
   normalizeSignalKContext,
@@ -160,7 +163,9 @@ export class SignalKMapper {
     }
     const readings = boatReadings(this.self, stored, receivedAt);
     // What it does not tell itself another source may: a computed depth below the keel, or a speed.
-    const told = sensor ? new Map([...this.self, ...sensor.table]) : this.self;
+    const told = sensor
+      ? new Map([...this.self, ...this.#surfaceOver(sensor, receivedAt), ...sensor.table])
+      : this.self;
     return [...readings, ...sensorReadings(told, stored, receivedAt, sensor ? source : undefined)];
   }
 
@@ -171,6 +176,24 @@ export class SignalKMapper {
     const sensor = { table: new Map(), position: { sentence: "", heardMs: Number.NEGATIVE_INFINITY } };
     keepRecent(this.sensors, source, sensor, SENSORS_MAX);
     return sensor;
+  }
+
+  /** Where a sounder that is heard in two ways lies below the surface, if only the other source of it tells that. */
+  #surfaceOver({ table }: Sensor, now: number): TimedTable {
+    const { belowTransducer, belowSurface } = BOAT_PATHS;
+    const depthIn = (from: TimedTable, path: string) => {
+      const value = freshTimed(from, path, now)?.value;
+      return isFiniteNumber(value) ? value : Number.NaN;
+    };
+    const depthM = depthIn(table, belowTransducer);
+    for (const { table: other } of this.sensors.values()) {
+      const otherM = depthIn(other, belowTransducer);
+      const value = depthM + depthIn(other, belowSurface) - otherM;
+      const time = table.get(belowTransducer)?.time ?? now;
+      if (Math.abs(otherM - depthM) <= SAME_DEPTH_M && value >= depthM)
+        return new Map([[belowSurface, { value, time }]]);
+    }
+    return new Map();
   }
 
   #ownMmsi(context: string): number | undefined {
