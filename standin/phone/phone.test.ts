@@ -96,6 +96,19 @@ it("says the depth without its page, and not under an alarm", { timeout: 120_000
   expect(toPage).toContain("siren");
 });
 
+it("rings when one engine after the other ends, though each of them speaks", { timeout: 120_000 }, () => {
+  for (let i = 0; i < 14; i += 1) {
+    phone.command("kill");
+    seconds(10);
+  }
+  expect(heard(/♪ chime/)).toHaveLength(1);
+  // This one lives.
+  seconds(40);
+  said = [];
+  seconds(10);
+  expect([phone.sounds, heard(/Not watching/)]).toEqual(["", []]);
+});
+
 it("sounds on through a killed engine though its store is full", { timeout: 120_000 }, () => {
   phone.command("full");
   metresNorth = 90;

@@ -359,6 +359,7 @@ export class Phone {
       took: (input, ms) => this.logs.cost(/"kind":"([^"]*)"/.exec(input)?.[1] ?? "", ms),
       output: (output, isNews) => this.output(output, isNews),
       page: (state) => this.toPage({ ...this.last, state, requests: [] }),
+      replaced: () => this.alarm.replaced(),
       retell: (isAnew) => [
         ...(isAnew ? this.facts.values() : []),
         ...[this.power(), this.gpsFacts()],

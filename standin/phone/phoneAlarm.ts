@@ -1,11 +1,14 @@
 // What a phone sounds and shows: of the core's words those that the guard lets through, and its own when the core is lost.
 import { asText, isRecord, type JsonRecord, recordOf } from "../../src/json.ts";
+import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
 import type { AlarmSound } from "../../src/watch/present/alarmSound.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 
 /** A tone that plays once is not cut short by an output that has none. */
 const ONCE_MS = 8000;
+/** The word of a new engine counts only once it has lived for so long: it may end as well. */
+const PROVEN_MS = GUARDS.staleMs;
 
 export interface PhoneAlarmOptions {
   /** The watch-loss guard. */
@@ -21,7 +24,10 @@ export class PhoneAlarm {
   sounds = "";
   private readonly options: PhoneAlarmOptions;
   private last: Pick<CoreOutput, "alarm" | "sound" | "watchLine"> | undefined;
+  /** The core's last word, and the last one that counts. */
   private heardM: number;
+  private answeredM: number;
+  private provenAtM = Number.NEGATIVE_INFINITY;
   private anchorActive = false;
   /** The core lost the anchor, and nobody has looked at the page since. */
   private isAnchorLost = false;
@@ -31,6 +37,12 @@ export class PhoneAlarm {
   constructor(options: PhoneAlarmOptions) {
     this.options = options;
     this.heardM = options.clock.mono();
+    this.answeredM = this.heardM;
+  }
+
+  /** The core's engine died, and another one takes its place. */
+  replaced(): void {
+    this.provenAtM = this.options.clock.mono() + PROVEN_MS;
   }
 
   /** What the phone watches over from now on. `alarmOn`: as the anchor's alarm was before a restart. */
@@ -50,6 +62,7 @@ export class PhoneAlarm {
     const m = clock.mono();
     this.last = output;
     this.heardM = m;
+    if (m >= this.provenAtM) this.answeredM = m;
     guard({ deadman: output.deadman, anchorAlarmOn });
     const kind = output.alarm?.kind ?? null;
     const { anchorActive } = this;
@@ -80,7 +93,7 @@ export class PhoneAlarm {
     const { clock, guard } = this.options;
     const { last, anchorActive } = this;
     const m = clock.mono();
-    const request = { m, silentMs: m - this.heardM, kind: last?.alarm?.kind ?? null, anchorActive };
+    const request = { m, silentMs: this.silentMs(m), kind: last?.alarm?.kind ?? null, anchorActive };
     const { play, stale } = guard({ present: { op: "render", ...request } });
     if (play === "deadman") {
       this.lost();
@@ -94,6 +107,12 @@ export class PhoneAlarm {
     }
     const line = stale ? asText(guard({}).watchLine) : last?.watchLine;
     this.show(isPresented ? recordOf(last?.alarm) : {}, line);
+  }
+
+  /** Engines that end one after the other speak, and watch nothing. What they sound goes before the chime. */
+  private silentMs(m: number): number {
+    const unansweredMs = m - this.answeredM;
+    return unansweredMs < GUARDS.deadMs || this.last?.sound ? m - this.heardM : unansweredMs;
   }
 
   /** Nobody watches any more. */

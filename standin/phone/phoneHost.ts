@@ -36,6 +36,8 @@ export interface PhoneHostOptions {
   readonly output: (output: CoreOutput, isNews: boolean) => void;
   /** What changed of the state for the page. */
   readonly page: (delta: JsonRecord) => void;
+  /** An engine died, and another one takes its place. */
+  readonly replaced: () => void;
   /** What each new engine must be told, and more where nothing could be carried over from the one before. */
   readonly retell: (isAnew: boolean) => readonly object[];
 }
@@ -183,6 +185,7 @@ export class PhoneHost {
     const { loop } = this;
     this.loop = undefined;
     this.deaths += 1;
+    this.options.replaced();
     let carry: string | null = null;
     let told: EngineDeath;
     try {
