@@ -79,8 +79,7 @@ export function accountTracksOf(records: PageRecords, settings: PageSettings, co
   });
   const links = new TrackLinks(outbox, async (row) => {
     if (!isOnline()) return false;
-    await trips.reconcile(true);
-    await trips.syncNow();
+    await trips.sendAll();
     // Another device's track is there already, as far as it was sent.
     return trips.status === "synced" && (row.remote !== undefined || (await uploader.flush(row)));
   });

@@ -78,7 +78,7 @@ class MadeTable implements SyncBackend {
 }
 
 let devices = 0;
-function madeDevice(client: SyncBackend, more: { online?: () => boolean } = {}, kind = KIND) {
+function madeDevice(client: SyncBackend, more: { online?: () => boolean; pushDelayMs?: number } = {}, kind = KIND) {
   devices += 1;
   const database = `notes-${devices}`;
   const store = openSyncedRecordDb<Note>({
@@ -119,6 +119,17 @@ test("two devices end with the same records, deletions too", async () => {
   await vi.waitFor(() => expect(table.rows.get("1")?.deleted).toBe(true));
   await b.sync.syncNow();
   expect([texts(await a.all()), texts(await b.all())]).toEqual([["from b"], ["from b"]]);
+});
+
+test("all that changed has gone out, also what came while a pass ran", async () => {
+  const table = new MadeTable();
+  const { sync, write } = madeDevice(table, { pushDelayMs: 60_000 });
+  sync.start("me");
+  await sync.syncNow();
+  const running = sync.syncNow();
+  await write("1", "late", 1);
+  await Promise.all([running, sync.sendAll()]);
+  expect([sync.status, table.rows.get("1")?.text]).toEqual(["synced", "late"]);
 });
 
 test("more rows of one time than a page holds all arrive, and what follows them", async () => {

@@ -91,6 +91,12 @@ export class RecordSync<Row extends SyncedRecord> {
     return this.pass;
   }
 
+  /** Like `syncNow`, but what changed until now has gone out: a pass that runs already may have begun without it. */
+  async sendAll(): Promise<void> {
+    await this.syncNow();
+    if (this.isOwed && this.status === "synced") await this.syncNow();
+  }
+
   private later(delayMs: number): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => void this.syncNow(), delayMs);

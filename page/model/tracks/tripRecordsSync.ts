@@ -104,6 +104,12 @@ export class TripRecordsSync {
     return this.account === null ? Promise.resolve() : this.sync.syncNow();
   }
 
+  /** The account has what changed until now, if `status` is "synced" then. */
+  async sendAll(): Promise<void> {
+    await this.reconcile(true);
+    if (this.account !== null) await this.sync.sendAll();
+  }
+
   byId(id: string): TripRecord | undefined {
     return this.known.get(id);
   }

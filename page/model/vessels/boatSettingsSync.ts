@@ -112,7 +112,7 @@ export class BoatSettingsSync {
   private async whyStays(id: string, account: string | null): Promise<string | null> {
     const refusal = this.removeRefusal(id);
     if (refusal !== null) return refusal;
-    await Promise.all([this.sync.syncNow(), this.options.releaseSeats()]);
+    await Promise.all([this.sync.sendAll(), this.options.releaseSeats()]);
     if (account !== this.account) return t("account.vessel.accountChanged");
     if (this.sync.status !== "synced") return t("account.vessel.notSynced");
     return this.options.vessels.crewHolds(id) ? t("account.vessel.inUse") : null;
