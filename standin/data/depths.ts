@@ -103,6 +103,9 @@ export function depthSources(groundAt: HeightAt, encoder: DepthEncoder): TileSou
     const isSurveyed = (lon: number, lat: number) => areaHolds(footprint, lon, lat) && !areaHolds(UNSURVEYED, lon, lat);
     const officialAt: HeightAt = (lon, lat) => (isSurveyed(lon, lat) ? heightAt(lon, lat) + DATUM_M : Number.NaN);
     const { tiles } = cut(depths, officialAt, AREA_TILE, bounds, OFFICIAL_MAXZOOM);
+    // It covers what nobody surveyed, too: no other source fills that in.
+    const coverAt: HeightAt = (lon, lat) => (areaHolds(footprint, lon, lat) ? 0 : Number.NaN);
+    const { tiles: covers } = cut(`${depths}-cover`, coverAt, AREA_TILE, bounds, OFFICIAL_MAXZOOM);
     return [
       ...withSigma(
         depths,
@@ -111,7 +114,7 @@ export function depthSources(groundAt: HeightAt, encoder: DepthEncoder): TileSou
       water(
         `${depths}-cover`,
         "u32",
-        tiles.map(({ place, heights }) => ({ place, bytes: coverTile(heights) })),
+        covers.map(({ place, heights }) => ({ place, bytes: coverTile(heights) })),
       ),
     ];
   });
@@ -148,7 +151,7 @@ function baseTiles(area: HeightTile): [place: TilePlace, tile: HeightTile][] {
   return tiles;
 }
 
-/** Red is 1 where the chart has a depth. */
+/** Red is 1 where the chart lies. */
 function coverTile(heights: HeightTile): Uint8Array {
   return encodePalette(
     TILE,
