@@ -39,6 +39,7 @@ test("a phone reads the limits from the script's first line, and asks the rest",
   ]);
   expect(ask({ op: "open", kind: "tape", maxBytes: 2 })).toBe(2);
   expect([1, 7, 2].map((id) => ask({ op: "segmentBytes", id }))).toEqual([8_388_608, 1_000_000, 1]);
+  expect(ask({ op: "open" })).toBe(3);
   const event = { op: "event", id: 1, t: 1e12, m: 1, kind: "alarm-raised" };
   expect(ask(event)).toMatchObject([{ flags: 5 }]);
   expect(ask({ op: "tape", id: 7, t: 1, m: 1, input: '{"kind":"wake"}' })).toContain('{"tape":1,');

@@ -30,7 +30,8 @@ class LogHandle {
 const finite = (value: unknown): number | undefined => (isFiniteNumber(value) ? value : undefined);
 const textOf = (value: unknown): string => asText(value) ?? "";
 
-function kindOf(kind: unknown): LogHandleKind {
+/** A log that is opened for its counts alone may have no kind: the instruments' rules touch no other log's files. */
+function kindOf(kind: unknown = "nmea"): LogHandleKind {
   if (kind === "alarm" || kind === "tape" || kind === "nmea") return kind;
   throw new Error(`unknown log kind: ${String(kind)}`);
 }
