@@ -3,7 +3,13 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type Browser, type BrowserContext, type BrowserContextOptions, chromium as playwright } from "playwright-core";
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  type Locator,
+  chromium as playwright,
+} from "playwright-core";
 import { build } from "vite";
 import { afterAll, beforeAll, beforeEach, vi } from "vitest";
 import { buildConstants } from "../../scripts/buildFacts.ts";
@@ -77,4 +83,12 @@ export class VisitedPage extends BuiltPage {
     if (!this.current) throw new Error("no test runs");
     return this.current;
   }
+}
+
+/** Whether it is in sight from its upper edge to its lower one, with nothing over it. */
+export function isWhole(place: Locator): Promise<boolean> {
+  return place.evaluate((element) => {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    return [top + 8, bottom - 8].every((y) => document.elementFromPoint((left + right) / 2, y) === element);
+  });
 }

@@ -1,7 +1,7 @@
 // Two people in two browsers, who have nothing between them but the relay: they meet by an invite, see each other, and part.
 import type { Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { SLOW_MS } from "./builtPage.ts";
+import { isWhole, SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 import { VOICE_ARGS } from "./voices.ts";
 
@@ -109,6 +109,8 @@ test(
     const viewer = sam.getByRole("dialog", { name: "Camera" });
     const width = () => viewer.locator("video").evaluate((video) => (video as HTMLVideoElement).videoWidth);
     await poll(width).toBeGreaterThan(0);
+    await sam.setViewportSize({ width: 740, height: 360 });
+    await poll(() => isWhole(viewer.locator("video"))).toBe(true);
     await button(viewer, "Close").click();
   },
   20 * SLOW_MS,

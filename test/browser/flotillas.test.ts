@@ -1,7 +1,7 @@
 // Two boats in two browsers: one founds a flotilla, the other joins by its code, and each sees the other live.
-import { test } from "vitest";
+import { expect, test } from "vitest";
 import { knownBoat } from "./accountPage.ts";
-import { SLOW_MS } from "./builtPage.ts";
+import { isWhole, SLOW_MS } from "./builtPage.ts";
 import { inFlotillas, sendFlotilla, TOGETHER } from "./flotillaPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
@@ -17,6 +17,8 @@ test(
     await sendFlotilla(ann, "New flotilla name", TOGETHER, "Create");
     await ann.getByRole("button", { name: "Invite" }).click();
     const code = await ann.getByRole("dialog").locator(".qm-flotilla-code").innerText();
+    await ann.setViewportSize({ width: 740, height: 360 });
+    await expect.poll(() => isWhole(ann.getByRole("dialog").locator("img")), { timeout: SLOW_MS }).toBe(true);
     await known("boat_live", "wild duck");
     // Her place stays, and two charts at once are much for a busy machine.
     await ann.context().close();
