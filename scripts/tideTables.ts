@@ -8,8 +8,10 @@ import { feature } from "topojson-client";
 import type { Topology } from "topojson-specification";
 import { DEG, wrap } from "../src/geo.ts";
 import { round } from "../src/numbers.ts";
+import { subordinate, type Via } from "../src/tide/stations/stationBlend.ts";
 import type { StationRow } from "../src/tide/stations/stationTable.ts";
-import { tideExtremes } from "../src/tide/tideExtremes.ts";
+import { type TideTurn, tideExtremes } from "../src/tide/tideExtremes.ts";
+import type { TideConstituent } from "../src/tide/tideModel.ts";
 import { freeStations, isFree, stationId } from "../standin/data/freeStations.ts";
 
 const CELLS = 100;
@@ -28,6 +30,14 @@ function write(name: string, source: string, constant: string, value: unknown): 
 /** Years with a strong and a weak moon's orbit: between them every low and high water of a station lies. */
 const YEARS = [2025, 2034];
 
+const DAILY = new Set(["K1", "O1", "P1"]);
+const NOTHING_M = 0.02;
+/** A year between those that are looked at may bring so much more. */
+const BETWEEN = 1.3;
+
+/** Turns that lie closer are one. */
+const SAME_TURN_MS = 2 * 3_600_000;
+
 /** A subordinate station's height at one of its reference's. */
 interface Corner {
   readonly at: number;
@@ -35,6 +45,10 @@ interface Corner {
 }
 
 interface Waters {
+  readonly cons: readonly TideConstituent[];
+  /** Mean sea level. */
+  readonly z0: number;
+  readonly lowTurns: readonly TideTurn[];
   /** The lowest, the mean and the highest of each kind, above mean lower low water. */
   readonly low: readonly [number, number, number];
   readonly high: readonly [number, number, number];
@@ -60,16 +74,43 @@ function watersOf(reference: Station): Waters | null {
       g: phase,
       nodal: "year" as const,
     }));
-    const turns = YEARS.flatMap((year) =>
-      Array.from({ length: 12 }, (_, month) =>
-        tideExtremes(cons, MSL - MLLW, Date.UTC(year, month), Date.UTC(year, month + 1)),
-      ).flat(),
-    );
+    const z0 = MSL - MLLW;
+    const turns = turnsOf(cons, z0);
     const heights = (kind: string) => spanOf(turns.filter((turn) => turn.kind === kind).map(({ h }) => h));
-    found = { low: heights("low"), high: heights("high") };
+    const lowTurns = turns.filter(({ kind }) => kind === "low");
+    found = { cons, z0, lowTurns, low: heights("low"), high: heights("high") };
   }
   waters.set(reference.id, found);
   return found;
+}
+
+const turnsOf = (cons: readonly TideConstituent[], z0: number): readonly TideTurn[] =>
+  YEARS.flatMap((year) =>
+    Array.from({ length: 12 }, (_, month) =>
+      tideExtremes(cons, z0, Date.UTC(year, month), Date.UTC(year, month + 1)),
+    ).flat(),
+  );
+
+/**
+ * So far bending the tide, for high and low water to come at their times, brings a low water above the printed one: the
+ * daily waves stay, and low water then meets them at another height.
+ */
+function bentAbove(waters: Waters, via: Omit<Via, "ref" | "minutes">, printedAt: (low: number) => number): number {
+  const dailyM = waters.cons.reduce((sum, { name, H }) => sum + (DAILY.has(name) ? H : 0), 0);
+  if (via.b * dailyM * Math.sin((15 / 60) * Math.abs(via.skew) * DEG) < NOTHING_M) return 0;
+  const { cons, z0 } = subordinate({ ...waters, obtainedAt: 0 }, { ...via, ref: "", minutes: 0 });
+  const lows = turnsOf(cons, z0).filter(({ kind }) => kind === "low");
+  let above = 0;
+  let next = 0;
+  for (const { t, h } of waters.lowTurns) {
+    const at = t - via.skew * 60_000;
+    while (next + 1 < lows.length && Math.abs((lows[next + 1]?.t ?? 0) - at) < Math.abs((lows[next]?.t ?? 0) - at)) {
+      next += 1;
+    }
+    const low = lows[next];
+    if (low && Math.abs(low.t - at) < SAME_TURN_MS) above = Math.max(above, low.h - printedAt(h));
+  }
+  return above;
 }
 
 /**
@@ -142,7 +183,8 @@ function rowOf(station: Station): StationRow | null {
   const { a, b } = lineBelow([...lows, ...highs], low, high);
   const lag = (time.high + time.low) / 2 - clockDifference(station, reference);
   const skew = (time.high - time.low) / 2;
-  return [...place, stationId(reference.id), lag, round(a, 3), round(b, 3), skew];
+  const above = BETWEEN * bentAbove(waters, { a, b, skew }, (at) => corner(at, height.low).printed);
+  return [...place, stationId(reference.id), lag, round(a - above, 3), round(b, 3), skew];
 }
 
 const rows = freeStations.map(rowOf).filter((row) => row !== null);

@@ -45,6 +45,28 @@ test("no water of a subordinate station comes out higher than its printed rule g
   expect(checked).toBeGreaterThan(100_000);
 });
 
+test.each(["9455742", "9465342", "9466079"])(
+  "nor does low water at %s, whose rise and fall take different times",
+  (id) => {
+    const [, , , , ref, , a, b, skew] = rows.get(id) ?? [];
+    const station = stationOf(`${ref}`);
+    const { MSL = 0, MLLW = 0 } = station.datums ?? {};
+    const record = { cons: consOf(station), z0: MSL - MLLW, obtainedAt: 0 };
+    const via = { ref: `${ref}`, minutes: 0, a: Number(a), b: Number(b), skew: Number(skew) };
+    const { cons, z0 } = subordinate(record, via);
+    const lows = tideExtremes(cons, z0, from, to).filter(({ kind }) => kind === "low");
+    const { height } = stationOf(id).offsets ?? {};
+    if (!height) throw new Error("no offsets");
+    for (const { kind, t, h } of referenceTurns(`${ref}`)) {
+      if (kind === "high") continue;
+      const printed = height.type === "ratio" ? h * height.low : h + height.low;
+      const near = lows.filter((low) => Math.abs(low.t - t) < 3 * 3_600_000);
+      for (const low of near) expect(low.h).toBeLessThan(printed + 0.03);
+    }
+    expect(lows.length).toBeGreaterThan(50);
+  },
+);
+
 // Both clocks, the station's and its reference's, stand behind a printed time difference.
 test.each([
   ["Kumeon Bay", "8218361", "Port Simpson"],
