@@ -96,6 +96,8 @@ it("finds a plan by its stops, and opens it where plans are shown", async () => 
   run.run("gull");
   const [row] = run.results.rows;
   expect(row).toMatchObject({ title: "Plan", line: ["Route", "2 stops"], at: { lat: 38.1, lon: 20 } });
+  // Pressed before the newer answer was drawn.
+  run.run("gull");
   if (row) run.sourceOf(row)?.open?.(row, () => {});
   expect(opened).toEqual(["p"]);
 });

@@ -63,9 +63,10 @@ export class SearchRun {
     this.show();
   }
 
-  /** Whose answer the item is. */
+  /** Whose answer the item is. A row that is pressed may be older than the last answer. */
   sourceOf(item: SearchItem): SearchSource | undefined {
-    return this.owners.get(item) ?? this.sources.find(({ id }) => this.got.get(id)?.includes(item));
+    const isIt = ({ key }: SearchItem) => key === item.key;
+    return this.owners.get(item) ?? this.sources.find(({ id }) => this.got.get(id)?.some(isIt));
   }
 
   /** What was picked before, as it is now: things that are gone are left out. */

@@ -40,7 +40,7 @@ const seen = (selector: string, words = /^/) =>
     ${words}.test((one.ariaLabel || one.textContent).trim()))`;
 
 async function until(expression: string): Promise<void> {
-  const endMs = performance.now() + 10 * SLOW_MS;
+  const endMs = performance.now() + 2 * SLOW_MS;
   while (!(await browser.run(`Boolean(${expression})`))) {
     if (performance.now() > endMs) throw new Error(`it never came to ${expression}`);
     await sleep(20);

@@ -6,6 +6,8 @@ import { chromium } from "../../../scripts/chromium.ts";
 import { recordOf } from "../../../src/json.ts";
 
 const MIB = 2 ** 20;
+/** The safety notice would lie over the whole page. */
+const NOTICE_READ = `if (location.protocol !== "about:") localStorage.setItem("quillomarn:safety-read", "yes")`;
 const PAGE = "page";
 
 /** The page, or a worker by the name of its script. */
@@ -34,7 +36,10 @@ export class WatchedBrowser {
     const browser = await startBrowser({ program: chromium(), switches, profile, url: "about:blank" });
     const watched = new WatchedBrowser(browser);
     await watched.attach(browser.pipe.browser, [{ type: PAGE }]);
-    await watched.thread(PAGE).session.send("Page.navigate", { url });
+    const page = watched.thread(PAGE).session;
+    await page.send("Page.enable");
+    await page.send("Page.addScriptToEvaluateOnNewDocument", { source: NOTICE_READ });
+    await page.send("Page.navigate", { url });
     return watched;
   }
 
