@@ -134,6 +134,23 @@ it("has a silent GPS renewed, and goes on after a restart", { timeout: 120_000 }
   expect(heard(/♪/)).toEqual(["♪ siren"]);
 });
 
+it.each([
+  ["always", 0],
+  ["open", 1],
+])("after a restart says that its track stopped only if it did: location %s", { timeout: 120_000 }, (allowed, told) => {
+  phone.command("raise");
+  phone.pageInput({ kind: "command", cmd: { type: "crew.track", on: true } });
+  phone.command(`location ${allowed}`);
+  seconds(5);
+  said = [];
+  phone.command("reboot");
+  expect(heard(/notice: Track stopped/)).toHaveLength(told);
+  const rows = () => phone.track.rows(null).lines.length;
+  const before = rows();
+  seconds(60);
+  expect(rows() > before).toBe(told === 0);
+});
+
 it("tells the core of its networks, also after a restart", { timeout: 120_000 }, () => {
   const told = () => {
     const [tape = ""] = readdirSync(join(folder, "logs/tape"));

@@ -107,6 +107,8 @@ export class Phone {
   private gps: GpsState = "on";
   private locationAllowed: Allowed = "always";
   private isFront = false;
+  /** The page was open since the last start. */
+  private wasOpened = false;
   private battery: { readonly pct: number; readonly charging: boolean } | undefined;
   /** As the core last told of its connection to a server. */
   private serverState: unknown;
@@ -183,6 +185,11 @@ export class Phone {
     return Boolean(this.last?.state.crew?.crew);
   }
 
+  /** A system that allows it while the application is open lets what began then go on, but not begin by itself. */
+  private get hasLocation(): boolean {
+    return this.locationAllowed === "always" || (this.locationAllowed === "open" && this.wasOpened);
+  }
+
   private get isUp(): boolean {
     return this.isWatching || this.isTracking || this.isInCrew || this.isFront;
   }
@@ -201,6 +208,7 @@ export class Phone {
   front(isFront: boolean): void {
     if (this.isFront === isFront) return;
     this.isFront = isFront;
+    this.wasOpened ||= isFront;
     if (isFront) this.alarm.seen();
     // The page records while it is in front.
     this.track.instruments({ op: isFront ? "flush" : "reset" });
@@ -465,6 +473,7 @@ export class Phone {
     this.last = undefined;
     this.held = NOTHING_HELD;
     this.isFront = false;
+    this.wasOpened = false;
     this.guard = programs.loss();
     this.alarm = this.newAlarm();
     this.networks.close();
@@ -507,7 +516,7 @@ export class Phone {
     const provider = { providerOff: this.gps === "off", providerEnabled: this.gps !== "off" };
     return {
       kind: "gps-watch",
-      facts: { registered: this.locationAllowed !== "refused", ...watches, ...provider, request: "precise, 1 s" },
+      facts: { registered: this.hasLocation, ...watches, ...provider, request: "precise, 1 s" },
     };
   }
 
@@ -568,7 +577,9 @@ export class Phone {
     const { record = false, attempt = 0 } = this.last.state.track ?? {};
     const now = [record, this.isInCrew, this.coreAnchor];
     if (now.some((fact, i) => fact !== before[i])) this.tellPower();
-    if (record && attempt !== this.trackAttempt) this.host.receive({ kind: "track-host", recording: true });
+    if (record && attempt !== this.trackAttempt) {
+      this.host.receive({ kind: "track-host", recording: this.hasLocation });
+    }
     this.trackAttempt = attempt;
     const { instruments, drag, observationBoat, instrumentConnection: state } = this.last.state;
     // The core itself is connected to a Signal K server; the loop tells of every other source.
@@ -605,7 +616,7 @@ export class Phone {
   private everySecond(): void {
     if (this.isClosed) return;
     this.options.timers.set(() => this.everySecond(), 1000);
-    if (this.gps !== "on" || this.locationAllowed === "refused" || !this.isUp) return;
+    if (this.gps !== "on" || !this.hasLocation || !this.isUp) return;
     const { clock, place } = this.options;
     const { lat, lon } = place();
     const wallMs = clock.now();

@@ -18,6 +18,9 @@ test("a watch goes on by itself where the phone may use its location", () => {
   const running = { watch, tracking: true };
   expect(lifecyclePlan(facts("restart", running))).toMatchObject({ arm, notice: null });
   expect(lifecyclePlan(facts("boot", running, { locationAlways: true }))).toMatchObject({ arm, notice: null });
+  const track = { anchor: false, grounding: false, sounder: false, tracking: true };
+  const alone = facts("boot", { watch: null, tracking: true }, { locationAlways: true });
+  expect(lifecyclePlan(alone)).toMatchObject({ arm: track, notice: null });
   expect(lifecyclePlan(facts("rearm", { tracking: true }))).toEqual({ arm: null, notice: null, clear: false });
 });
 

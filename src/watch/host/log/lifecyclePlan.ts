@@ -33,6 +33,7 @@ export interface LifecyclePlan {
   readonly clear: boolean;
 }
 
+const NO_WATCH = { anchor: false, alarmOff: false, grounding: false, sounder: false, source: "", sourceKey: "" };
 const NOTHING: LifecyclePlan = { arm: null, notice: null, clear: false };
 
 export function lifecyclePlan({ event, running, snapshot, locationAlways, updated }: LifecycleFacts): LifecyclePlan {
@@ -48,7 +49,7 @@ export function lifecyclePlan({ event, running, snapshot, locationAlways, update
     case "update":
       // A phone that never ran anything has no record.
       if (!text) return NOTHING;
-      return (locationAlways === true && armed(record)) || said();
+      return (locationAlways === true && (armed(record) ?? recording(record))) || said();
     case "refused":
       return said();
     case "restored":
@@ -64,6 +65,13 @@ function armed(record: RunningRecord | undefined): LifecyclePlan | undefined {
   const title = watch.title || t("opsCore.watchOnTitle");
   const body = watch.body || t("opsCore.watchOnBody");
   return { ...NOTHING, arm: { ...watch, title, body, tracking } };
+}
+
+/** A track alone goes on too. */
+function recording(record: RunningRecord | undefined): LifecyclePlan | undefined {
+  if (!record?.tracking) return undefined;
+  const words = { title: t("core.recordingTitle"), body: t("core.trackStarting") };
+  return { ...NOTHING, arm: { ...NO_WATCH, ...words, tracking: true } };
 }
 
 function noticeOf(record: RunningRecord | undefined, isUpdate: boolean): LifecyclePlan {
