@@ -33,7 +33,7 @@ export interface CoreState {
   /** When the store is asked, again if need be, whether this device ever had a crew. Null: it never had one. */
   crewRetryM: number | null;
   /** The last network fact that came before there was a crew link to hear it. */
-  pendingCrewNetwork: { readonly online: unknown } | null;
+  pendingCrewNetwork: JsonRecord | null;
   /** What the armed alarms ask of the crew, as worked out at the end of the last step. */
   demand: CrewDemand;
 

@@ -32,11 +32,11 @@ test("the link waits for a crew command, and then hears of the network first", (
     return undefined;
   });
   run({ kind: "net", online: true });
-  run({ kind: "net", online: false });
+  run({ kind: "net", online: false, internetPath: "none", metered: true });
   expect([core.crew, asked]).toEqual([null, 1]);
   const { out } = run(START);
   expect(crew.heard).toEqual([
-    { kind: "net", online: false, t: 1000, m: 10 },
+    { kind: "net", online: false, internetPath: "none", metered: true, t: 1000, m: 10 },
     { ...START, t: 1000, m: 10 },
   ]);
   expect([out.wakeAt, out.state.crew]).toEqual([70, crew.view]);

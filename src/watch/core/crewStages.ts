@@ -16,7 +16,10 @@ const RETRY_MS = 5000;
 export const crewStages = {
   link: clocked(["startCrew"], (parts, step, core, c) => {
     const { input } = step;
-    if (input.kind === "net" && core.crew === null) core.pendingCrewNetwork = { online: input.online };
+    if (input.kind === "net" && core.crew === null) {
+      const { online, internetPath, localWifiOffline, metered } = input;
+      core.pendingCrewNetwork = { online, internetPath, localWifiOffline, metered };
+    }
     if (!crewMayRun(core, input, c)) {
       step.crewWake = core.crewRetryM;
       return;
