@@ -12,11 +12,12 @@ import { OwnReportsRead } from "../screens/reports/ownReportsRead.ts";
 import { reportButton } from "../screens/reports/reportButton.ts";
 import { type ChartFacts, openReportDialog } from "../screens/reports/reportDialog.ts";
 import { ReportThread } from "../screens/reports/reportThread.ts";
+import { joinLogUpload } from "./joinLogUpload.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 let chartFacts = (): ChartFacts => ({ centre: null, regionId: null });
 
-export function joinReports({ menu, tasks, watch: { core } }: PageParts): void {
+export function joinReports({ menu, tasks, crew, instrumentParts, watch: { core } }: PageParts): void {
   let account: string | null = null;
   const take = () => {
     const before = account;
@@ -42,9 +43,10 @@ export function joinReports({ menu, tasks, watch: { core } }: PageParts): void {
     nativeHost &&
     new LogSending({
       texts: deviceTexts,
-      account: () => accountStore.snapshot.user?.id ?? null,
+      account: () => accountStore.ownerId,
       command: (command) => core.command(command),
     });
+  if (nativeHost && sending) joinLogUpload({ crew, instrumentParts }, nativeHost, sending);
   menu.add(new IssuesPage({ reports, isDeveloper, sending, write, open: (id) => thread.open(id) }).menuPage);
 }
 

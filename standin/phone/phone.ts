@@ -310,10 +310,7 @@ export class Phone {
         break;
       case "logs":
         if (detail !== "send" && detail !== "keep") return null;
-        this.host.receive({
-          kind: "command",
-          cmd: { type: "log-upload.policy", on: detail === "send", tapes: true, ...this.options.upload },
-        });
+        this.sendLogs(detail === "send");
         break;
       case "full":
       case "free":
@@ -336,6 +333,16 @@ export class Phone {
     this.networks.close();
     this.requests.close();
     this.store.close();
+  }
+
+  /** Those that wait for it are kept until they are sent; else the oldest ones go after a while. */
+  private sendLogs(on: boolean): void {
+    const value = JSON.stringify({ state: on ? "keep-unsent" : "" });
+    for (const day of ["uploads", "tapes"]) {
+      void this.logs.upload({ action: "day", opts: { kind: "upload-policy", day, action: "ledger", value } });
+    }
+    const policy = { type: "log-upload.policy", on, tapes: true, ...this.options.upload };
+    this.host.receive({ kind: "command", cmd: policy });
   }
 
   private get coreAnchor(): boolean {

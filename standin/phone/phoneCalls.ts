@@ -33,6 +33,11 @@ export function phoneCalls(
     `nmea.${method}`,
     (args) => run(search, args),
   ]);
+  const logStep = async (request: JsonRecord) => {
+    const { ok, result, error } = await phone.logs.upload(request);
+    if (ok !== true) throw new Error(text(error));
+    return result;
+  };
   const shared = new Map<string, Uint8Array[]>();
   return {
     "watch.arm": (args) => {
@@ -57,7 +62,8 @@ export function phoneCalls(
     "nmea.configure": (args) => phone.instruments(args.enabled === true ? args : null),
     "nmea.usbDevices": () => ({ devices: PHONE_DEVICES.usb }),
     "nmea.listSources": () => PHONE_DEVICES,
-    "nmea.listUploadDays": async () => recordOf(await phone.logs.upload({ action: "list" })).result,
+    "nmea.listUploadDays": () => logStep({ action: "list" }),
+    "nmea.uploadLogDay": (opts) => logStep({ action: "day", opts }),
     ...Object.fromEntries(searching),
     "file.sharePart": ({ filename, b64, append }) => {
       const name = text(filename);

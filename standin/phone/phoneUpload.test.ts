@@ -9,14 +9,15 @@ import { madeBackend } from "../../test/made/madeBackend.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 
-test("logs reach the upload service whole, through refusals, lost answers and a core that dies", {
-  timeout: 120_000,
-}, async () => {
-  // A build for a backend on this machine.
-  vi.stubGlobal("__QM_RELAY_URL__", "ws://127.0.0.1:9000/v1");
-  const { BackgroundLogUpload } = await import("../../src/watch/social/logUpload/backgroundLogUpload.ts");
-  const { createLogPolicy } = await import("../../src/watch/host/log/logPolicy.ts");
-  const { PhoneLogs } = await import("./phoneLogs.ts");
+// A build for a backend on this machine.
+vi.stubGlobal("__QM_RELAY_URL__", "ws://127.0.0.1:9000/v1");
+const { BackgroundLogUpload } = await import("../../src/watch/social/logUpload/backgroundLogUpload.ts");
+const { createLogPolicy } = await import("../../src/watch/host/log/logPolicy.ts");
+const { LogUpload } = await import("../../page/model/reports/logUpload.ts");
+const { PhoneLogs } = await import("./phoneLogs.ts");
+
+/** A phone's logs, and a service that takes them. */
+async function phoneWithLogs() {
   const { backend, ann } = await madeBackend();
   const folder = madeFolder();
   const store = new Map<string, string>();
@@ -31,7 +32,25 @@ test("logs reach the upload service whole, through refusals, lost answers and a 
   const logs = new PhoneLogs({ ask: (request) => policy(request), folder, clock, warn });
   for (let i = 0; i < 500; i += 1) logs.sentence(`$GPRMC,${i}*00`);
   logs.event("alarm-raised", {});
+  /** The service has the very bytes of each file. */
+  const expectSent = async () => {
+    const days = recordOf(recordOf(await logs.upload({ action: "list" })).result).days as JsonRecord[];
+    expect(new Set(days.map(({ kind }) => kind)).size).toBe(2);
+    for (const { kind, name, ledger } of days) {
+      const sha256 = createHash("sha256")
+        .update(readFileSync(join(folder, String(kind), String(name))))
+        .digest("hex");
+      const { ack } = recordOf(JSON.parse(String(ledger)));
+      expect(isRecord(ack) && ack.sha256).toBe(sha256);
+    }
+  };
+  return { backend, ann, kv, clock, logs, url: `${backend.origin}/services/logs`, expectSent };
+}
 
+test("logs reach the upload service whole, through refusals, lost answers and a core that dies", {
+  timeout: 120_000,
+}, async () => {
+  const { backend, ann, kv, clock, logs, url, expectSent } = await phoneWithLogs();
   let core = new BackgroundLogUpload();
   let requests: CoreRequest[] = [];
   const rows: JsonRecord[] = [];
@@ -71,7 +90,6 @@ test("logs reach the upload service whole, through refusals, lost answers and a 
     }
   };
 
-  const url = `${backend.origin}/services/logs`;
   step({ kind: "command", cmd: { type: "log-upload.policy", on: true, owner: ann.id, url } });
   for (const answers of [1, 3, 5, 7, 8, 9]) {
     await run(answers);
@@ -92,14 +110,45 @@ test("logs reach the upload service whole, through refusals, lost answers and a 
   await run(100);
   expect(rows.at(-1)).toMatchObject({ kind: "log-upload-background", failed: 0 });
 
-  const days = recordOf(recordOf(await logs.upload({ action: "list" })).result).days as JsonRecord[];
-  expect(new Set(days.map(({ kind }) => kind)).size).toBe(2);
-  for (const { kind, name, ledger } of days) {
-    const sha256 = createHash("sha256")
-      .update(readFileSync(join(folder, String(kind), String(name))))
-      .digest("hex");
-    const { ack } = recordOf(JSON.parse(String(ledger)));
-    expect(isRecord(ack) && ack.sha256).toBe(sha256);
+  // Whoever deletes what was sent does not end the sending of the logs that go on.
+  await fetch(url, { method: "DELETE", headers: { authorization: `Bearer ${ann.token}` } });
+  logs.sentence("$GPRMC,after*00");
+  await run(100);
+  expect(rows.at(-1)).toMatchObject({ kind: "log-upload-background", failed: 0 });
+
+  await expectSent();
+});
+
+test("the page sends them too while somebody looks at it, keeps what waits, and says how it stands", async () => {
+  const { ann, kv, logs, url, expectSent } = await phoneWithLogs();
+  let looks = 0;
+  const upload = new LogUpload({
+    logs: async () => (await logs.upload({ action: "list" })).result,
+    async step(opts) {
+      const { ok, result, error } = await logs.upload({ action: "day", opts });
+      if (ok !== true) throw new Error(String(error));
+      return result;
+    },
+    async ask(question, token) {
+      const headers = { authorization: `Bearer ${token}` };
+      const answer = await fetch(url, { method: "POST", headers, body: JSON.stringify(question) });
+      if (!answer.ok) throw new Error(String(answer.status));
+      return answer.json();
+    },
+    ...{ owner: () => ann.id, token: () => ann.token },
+    mayGo: () => {
+      looks -= 1;
+      return looks > 0;
+    },
+  });
+  for (const steps of [4, 7, 8, 9]) {
+    looks = steps;
+    await upload.run();
   }
-  vi.unstubAllGlobals();
+  expect(upload.words).toMatch(/^\d instrument log files? waiting to send$/);
+  expect(kv.kvGet("log-upload.upload-policy.tapes")).toContain("keep-unsent");
+  looks = 100;
+  await upload.run();
+  expect(upload.words).toMatch(/^All instrument logs sent/);
+  await expectSent();
 });

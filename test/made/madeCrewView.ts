@@ -20,7 +20,7 @@ export const madeCrewView = (more: Partial<CrewView> = {}): CrewView => ({
   },
   ...{ call: null, session: null, sessionRefused: null, problem: null },
   ...{ reachable: false, internetOnline: null },
-  internet: { internetPath: null, localWifiOffline: false, relaying: false, relayNeeded: false },
+  internet: { internetPath: null, localWifiOffline: false, metered: null, relaying: false, relayNeeded: false },
   ...more,
 });
 

@@ -22,7 +22,7 @@ export const emptyCrewView = (selfId = "", at = Date.now()): MergedCrewView => (
   },
   crew: null,
   ...{ reachable: false, internetOnline: null },
-  internet: { internetPath: null, localWifiOffline: false, relaying: false, relayNeeded: false },
+  internet: { internetPath: null, localWifiOffline: false, metered: null, relaying: false, relayNeeded: false },
   ...{ members: [], instruments: [], ais: [], notices: [], signals: [] },
   pairing: {
     ...{ attempt: 0, phase: "idle", code: null, with: null, withName: null, joined: null },

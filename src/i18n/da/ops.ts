@@ -12,7 +12,7 @@ export const daOps: Translation<"da", typeof ops> = {
     "Når appen går ned, eller enheden lukker den, sender den Quillomarn en kort log over, hvad der skete: starter, alarmer, forsinkelser og fejl. Aldrig din position eller dine beskeder.",
   "ops.issues.sendLogs": "Send denne telefons logge",
   "ops.issues.sendLogsHint":
-    "Instrumenter, alarmer og optagelser af vagten med dine positioner. De sendes over Wi-Fi uden datagrænse eller under opladning, ti minutter efter at du har forladt appen.",
+    "Instrumenter, alarmer og optagelser af vagten med dine positioner. De sendes over Wi-Fi uden datagrænse eller under opladning.",
   "ops.issues.title": "Problemer",
   "ops.issues.report": "Rapport",
   "ops.issues.loading": "Henter...",

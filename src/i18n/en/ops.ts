@@ -11,7 +11,7 @@ export const ops = {
   // for developers, on a phone
   "ops.issues.sendLogs": "Send this phone's logs",
   "ops.issues.sendLogsHint":
-    "Instruments, alarms and recordings of the watch, with your positions. They go on unmetered Wi-Fi or a charger, ten minutes after you left the app.",
+    "Instruments, alarms and recordings of the watch, with your positions. They go on unmetered Wi-Fi or a charger.",
   "ops.issues.title": "Issues",
   "ops.issues.report": "Report",
   "ops.issues.loading": "Loading...",

@@ -12,7 +12,7 @@ export const esOps: Translation<"es", typeof ops> = {
     "Cuando la app falla o el dispositivo la cierra, envía a Quillomarn un breve registro de lo ocurrido: arranques, alarmas, retrasos y errores. Nunca tu posición ni tus mensajes.",
   "ops.issues.sendLogs": "Enviar los registros de este teléfono",
   "ops.issues.sendLogsHint":
-    "Instrumentos, alarmas y grabaciones de la vigilancia, con tus posiciones. Salen por una wifi sin límite de datos o con el cargador, diez minutos después de dejar la aplicación.",
+    "Instrumentos, alarmas y grabaciones de la vigilancia, con tus posiciones. Salen por una wifi sin límite de datos o con el cargador.",
   "ops.issues.title": "Problemas",
   "ops.issues.report": "Informar",
   "ops.issues.loading": "Cargando…",

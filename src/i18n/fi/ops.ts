@@ -12,7 +12,7 @@ export const fiOps: Translation<"fi", typeof ops> = {
     "Kun sovellus kaatuu tai laite sulkee sen, se lähettää Quillomarnille lyhyen kirjauksen tapahtuneesta: käynnistykset, hälytykset, viiveet ja virheet. Ei koskaan sijaintiasi tai viestejäsi.",
   "ops.issues.sendLogs": "Lähetä tämän puhelimen lokit",
   "ops.issues.sendLogsHint":
-    "Mittarit, hälytykset ja vahdin tallenteet sijainteineen. Ne lähtevät Wi-Fi-verkossa, jossa dataa ei mitata, tai laturissa kymmenen minuutin kuluttua siitä, kun poistuit sovelluksesta.",
+    "Mittarit, hälytykset ja vahdin tallenteet sijainteineen. Ne lähtevät Wi-Fi-verkossa, jossa dataa ei mitata, tai laturissa.",
   "ops.issues.title": "Ongelmat",
   "ops.issues.report": "Raportti",
   "ops.issues.loading": "Ladataan…",

@@ -12,7 +12,7 @@ export const frOps: Translation<"fr", typeof ops> = {
     "Quand l’app plante ou que l’appareil la ferme, elle envoie à Quillomarn un court relevé de ce qui s’est passé : démarrages, alarmes, retards et erreurs. Jamais votre position ni vos messages.",
   "ops.issues.sendLogs": "Envoyer les journaux de ce téléphone",
   "ops.issues.sendLogsHint":
-    "Instruments, alarmes et enregistrements de la surveillance, avec vos positions. Ils partent par un Wi-Fi illimité ou pendant la charge, dix minutes après que vous avez quitté l’application.",
+    "Instruments, alarmes et enregistrements de la surveillance, avec vos positions. Ils partent par un Wi-Fi illimité ou pendant la charge.",
   "ops.issues.title": "Problèmes",
   "ops.issues.report": "Signaler",
   "ops.issues.loading": "Chargement…",

@@ -12,7 +12,7 @@ export const hrOps: Translation<"hr", typeof ops> = {
     "Kad se aplikacija sruši ili je uređaj zatvori, šalje Quillomarnu kratak zapis onoga što se dogodilo: pokretanja, alarme, kašnjenja i greške. Nikad vaš položaj ni poruke.",
   "ops.issues.sendLogs": "Pošalji zapise ovog telefona",
   "ops.issues.sendLogsHint":
-    "Instrumenti, alarmi i snimke nadzora, s vašim položajima. Odlaze preko Wi-Fi mreže bez ograničenja podataka ili na punjaču, deset minuta nakon što napustite aplikaciju.",
+    "Instrumenti, alarmi i snimke nadzora, s vašim položajima. Odlaze preko Wi-Fi mreže bez ograničenja podataka ili na punjaču.",
   "ops.issues.title": "Prijave",
   "ops.issues.report": "Prijavi",
   "ops.issues.loading": "Učitavanje…",

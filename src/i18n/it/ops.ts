@@ -12,7 +12,7 @@ export const itOps: Translation<"it", typeof ops> = {
     "Dopo un arresto anomalo, o se il dispositivo chiude l’app, questa invia a Quillomarn un breve resoconto: avvii, allarmi, ritardi ed errori. Mai la tua posizione o i tuoi messaggi.",
   "ops.issues.sendLogs": "Invia i log di questo telefono",
   "ops.issues.sendLogsHint":
-    "Strumenti, allarmi e registrazioni della sorveglianza, con le tue posizioni. Partono con un Wi-Fi senza limiti di dati o in carica, dieci minuti dopo che hai lasciato l’app.",
+    "Strumenti, allarmi e registrazioni della sorveglianza, con le tue posizioni. Partono con un Wi-Fi senza limiti di dati o in carica.",
   "ops.issues.title": "Segnalazioni",
   "ops.issues.report": "Segnala",
   "ops.issues.loading": "Caricamento…",

@@ -12,7 +12,7 @@ export const nbOps: Translation<"nb", typeof ops> = {
     "Når appen krasjer eller enheten lukker den, sender den Quillomarn en kort logg over hva som skjedde: starter, alarmer, forsinkelser og feil. Aldri posisjonen eller meldingene dine.",
   "ops.issues.sendLogs": "Send loggene fra denne telefonen",
   "ops.issues.sendLogsHint":
-    "Instrumenter, alarmer og opptak av vakten, med posisjonene dine. De sendes over Wi-Fi uten datagrense eller under lading, ti minutter etter at du forlot appen.",
+    "Instrumenter, alarmer og opptak av vakten, med posisjonene dine. De sendes over Wi-Fi uten datagrense eller under lading.",
   "ops.issues.title": "Problemer",
   "ops.issues.report": "Rapport",
   "ops.issues.loading": "Laster...",

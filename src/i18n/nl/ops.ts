@@ -12,7 +12,7 @@ export const nlOps: Translation<"nl", typeof ops> = {
     "Als de app crasht of het apparaat hem sluit, stuurt hij Quillomarn een kort verslag van wat er gebeurde: starts, alarmen, vertragingen en fouten. Nooit je positie of berichten.",
   "ops.issues.sendLogs": "Logboeken van deze telefoon sturen",
   "ops.issues.sendLogsHint":
-    "Instrumenten, alarmen en opnamen van de wacht, met je posities. Ze gaan via wifi zonder datalimiet of aan de lader, tien minuten nadat je de app hebt verlaten.",
+    "Instrumenten, alarmen en opnamen van de wacht, met je posities. Ze gaan via wifi zonder datalimiet of aan de lader.",
   "ops.issues.title": "Problemen",
   "ops.issues.report": "Melding",
   "ops.issues.loading": "Laden…",

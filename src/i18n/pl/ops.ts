@@ -12,7 +12,7 @@ export const plOps: Translation<"pl", typeof ops> = {
     "Gdy aplikacja ulegnie awarii lub urządzenie ją zamknie, wysyła do Quillomarn krótki zapis zdarzeń: uruchomienia, alarmy, opóźnienia i błędy. Nigdy pozycji ani wiadomości.",
   "ops.issues.sendLogs": "Wyślij dzienniki tego telefonu",
   "ops.issues.sendLogsHint":
-    "Przyrządy, alarmy i nagrania nadzoru, z twoimi pozycjami. Wysyłane przez Wi-Fi bez limitu danych lub podczas ładowania, dziesięć minut po wyjściu z aplikacji.",
+    "Przyrządy, alarmy i nagrania nadzoru, z twoimi pozycjami. Wysyłane przez Wi-Fi bez limitu danych lub podczas ładowania.",
   "ops.issues.title": "Problemy",
   "ops.issues.report": "Zgłoszenie",
   "ops.issues.loading": "Wczytywanie…",

@@ -12,7 +12,7 @@ export const ptOps: Translation<"pt", typeof ops> = {
     "Quando a app falha ou o dispositivo a fecha, envia ao Quillomarn um breve registo do que aconteceu: arranques, alarmes, atrasos e erros. Nunca a sua posição nem as suas mensagens.",
   "ops.issues.sendLogs": "Enviar os registos deste telemóvel",
   "ops.issues.sendLogsHint":
-    "Instrumentos, alarmes e gravações da vigilância, com as suas posições. Seguem por Wi-Fi sem limite de dados ou a carregar, dez minutos depois de sair da aplicação.",
+    "Instrumentos, alarmes e gravações da vigilância, com as suas posições. Seguem por Wi-Fi sem limite de dados ou a carregar.",
   "ops.issues.title": "Problemas",
   "ops.issues.report": "Comunicar",
   "ops.issues.loading": "A carregar…",

@@ -12,7 +12,7 @@ export const svOps: Translation<"sv", typeof ops> = {
     "När appen kraschar eller enheten stänger den skickar den en kort logg till Quillomarn om vad som hände: starter, larm, fördröjningar och fel. Aldrig din position eller dina meddelanden.",
   "ops.issues.sendLogs": "Skicka den här telefonens loggar",
   "ops.issues.sendLogsHint":
-    "Instrument, larm och inspelningar av vakten, med dina positioner. De skickas över Wi-Fi utan datagräns eller vid laddning, tio minuter efter att du lämnat appen.",
+    "Instrument, larm och inspelningar av vakten, med dina positioner. De skickas över Wi-Fi utan datagräns eller vid laddning.",
   "ops.issues.title": "Problem",
   "ops.issues.report": "Rapport",
   "ops.issues.loading": "Laddar...",

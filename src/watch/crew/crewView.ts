@@ -122,6 +122,8 @@ export interface InternetView {
   readonly internetPath: string | null;
   /** On a Wi-Fi without internet. */
   readonly localWifiOffline: boolean;
+  /** What goes that way may cost the user money; null while the host does not say. */
+  readonly metered: boolean | null;
   /** The crew is joined on the relay. */
   readonly relaying: boolean;
   readonly relayNeeded: boolean;

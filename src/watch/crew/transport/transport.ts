@@ -37,9 +37,10 @@ export class Transport {
   private readonly reachLog: ReachLog;
   private routes = NO_ROUTES;
   private lastM = 0;
-  private path: Pick<InternetView, "internetPath" | "localWifiOffline"> = {
+  private path: Pick<InternetView, "internetPath" | "localWifiOffline" | "metered"> = {
     internetPath: null,
     localWifiOffline: false,
+    metered: null,
   };
 
   constructor(owner: TransportOwner, account: KeptAccount) {
@@ -73,7 +74,8 @@ export class Transport {
     else if (input.kind === "net") {
       const online = input.online === true;
       const internetPath = asText(input.internetPath) ?? (online ? null : "none");
-      this.path = { internetPath, localWifiOffline: input.localWifiOffline === true };
+      const metered = typeof input.metered === "boolean" ? input.metered : null;
+      this.path = { internetPath, localWifiOffline: input.localWifiOffline === true, metered };
       this.relay.network(c, online);
     }
   }

@@ -39,17 +39,20 @@ export function* sendSource(source: LogSource, owner: string, now: () => number)
     return taken;
   };
 
-  let { ack } = ledger;
-  if (ack) {
-    expectSame((yield prepare(ack.offset, 0)).prefixSha256, ack.sha256);
-  } else {
-    const held = readHeld((yield { op: "status" }).ack);
+  /** Goes on from there. */
+  function* goOnFrom(held: ReturnType<typeof readHeld>): Generator<SendStep, Acknowledged, JsonRecord> {
     if (held.offset > sourceSize) throw new Error("the upload service holds more than this log");
     expectSame((yield prepare(held.offset, 0)).prefixSha256, held.sha256);
-    ack = acknowledge(held);
+    const taken = acknowledge(held);
     yield save();
+    return taken;
   }
 
+  let { ack } = ledger;
+  if (ack) expectSame((yield prepare(ack.offset, 0)).prefixSha256, ack.sha256);
+  else ack = yield* goOnFrom(readHeld((yield { op: "status" }).ack));
+
+  let isSure = false;
   while (ack.offset < sourceSize) {
     let { pending } = ledger;
     if (!pending) {
@@ -60,7 +63,18 @@ export function* sendSource(source: LogSource, owner: string, now: () => number)
     }
     const end = pending.offset + pending.length;
     expectSame((yield prepare(end, 0)).prefixSha256, pending.meta.endSha256);
-    const plan = yield { op: "plan", ...pending };
+    let plan: JsonRecord;
+    try {
+      plan = yield { op: "plan", ...pending };
+    } catch (error) {
+      if (isSure) throw error;
+      isSure = true;
+      const held = readHeld((yield { op: "status" }).ack);
+      if (held.offset === ack.offset) throw error;
+      // The account's logs were deleted there, or another writer has sent more of this one.
+      ack = yield* goOnFrom(held);
+      continue;
+    }
     let answered = plan.ack;
     if (!answered) {
       if (plan.stored !== true) yield* put(pending, plan);

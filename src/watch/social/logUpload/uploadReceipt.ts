@@ -110,11 +110,15 @@ function readPending(value: unknown): PendingRange | undefined {
   return isSize(offset) && isSize(length) && length > 0 && isRecord(meta) ? { offset, length, meta } : undefined;
 }
 
-/** Whether the service has the whole log for this account. */
-export function isSent(source: LogSource, owner: string): boolean {
+/** What of the log the service has for this account, as last heard. */
+export function heldOf(source: LogSource, owner: string): Acknowledged | undefined {
   try {
-    return ledgerFor(source, owner).ack?.offset === source.sourceSize;
+    return ledgerFor(source, owner).ack;
   } catch {
-    return false;
+    return undefined;
   }
 }
+
+/** Whether the service has the whole log for this account. */
+export const isSent = (source: LogSource, owner: string): boolean =>
+  heldOf(source, owner)?.offset === source.sourceSize;
