@@ -1,6 +1,6 @@
 // Tiles that could not be read: why, and what the user is told of them.
 
-import { type FailReason, FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
+import { type FailReason, FetchFailed, isLasting } from "../../src/data/blocks/fetchFailed.ts";
 import { failureLine, reasonOf } from "../../src/data/failureWords.ts";
 import { t } from "../../src/i18n/index.ts";
 
@@ -13,8 +13,6 @@ interface Failure {
 const MOST = 4096;
 /** So long after a failure a tile that has to be there is refused without another try. */
 const REFUSED_MS = 1000;
-/** Trying again gives the same. */
-const LASTING: ReadonlySet<FailReason> = new Set(["missing", "update", "invalid"]);
 
 class Refused extends FetchFailed {}
 
@@ -59,7 +57,7 @@ export class FailedReads {
   isFinal(urls: Iterable<string>): boolean {
     for (const url of urls) {
       const failure = this.failures.get(url);
-      if (failure && !LASTING.has(failure.reason)) return false;
+      if (failure && !isLasting(failure.reason)) return false;
     }
     return true;
   }

@@ -96,7 +96,7 @@ export async function buildBoatWindow(
     olderTiles: urls.filter((url) => reads.isOlder(url)),
     failures: read.failures,
     sigmaFailures: read.sigmaFailures,
-    holesOnly: reads.isFinal(urls),
+    holesOnly: !read.mayCome,
     builtAt: Date.now(),
     version: read.version,
   };

@@ -27,7 +27,7 @@ const HAZARDS: ChartedHazards = {
   failureReasons: {},
 };
 
-let faults: { depth?: Error; sigma?: Error; isFinal?: boolean; hazards?: Partial<ChartedHazards> };
+let faults: { depth?: Error; sigma?: Error; hazards?: Partial<ChartedHazards> };
 let builds: LatLon[];
 let changed: string[];
 let boats: BoatWindows;
@@ -50,17 +50,16 @@ beforeEach(() => {
       const elev = new Float32Array(width * height).fill(-10);
       const data = { ...sampler.frame.data, zoom: REGISTRY, version: "", range: [0, 0, 0, 0] } as const;
       const frame = { geo: sampler.frame.geo, data };
-      const told = { nativeResM: 6, failures: [], tileZ: 14, version: manifestVersion(REGISTRY) };
+      const told = { nativeResM: 6, failures: [], mayCome: false, tileZ: 14, version: manifestVersion(REGISTRY) };
       return { elev, sampler: { frame, mosaics: sampler.mosaics, sourceMosaics: null }, ...told };
     },
     uncertainty: async (_, { width, height }) => {
       if (faults.sigma) throw faults.sigma;
-      return { sigma: new Float32Array(width * height).fill(0.3), failures: [] };
+      return { sigma: new Float32Array(width * height).fill(0.3), failures: [], mayCome: false };
     },
     tilesOf: () => ["tile"],
     keepTiles: () => undefined,
     isOlder: () => false,
-    isFinal: () => faults.isFinal === true,
   };
   hazards = new BoatHazards({
     read: async () => ({ ...HAZARDS, ...faults.hazards }),
@@ -103,10 +102,10 @@ describe("a boat's window", () => {
   });
 
   test("whose failures are final is built again for another release alone", async () => {
-    faults = { sigma: new FetchFailed("missing", "404"), isFinal: true };
+    faults = { sigma: new FetchFailed("missing", "404") };
     for (let second = 0; second < 100; second += 1) await fixAt(HERE);
     expect(builds.length).toBe(1);
-    boats.released("self");
+    boats.released("another");
     await fixAt(HERE);
     expect(builds.length).toBe(2);
   });

@@ -158,12 +158,14 @@ export class BoatWindows {
   }
 
   /** Another release is followed: the hazards about the own boat, and depths that were missing, are read again at once. */
-  released(id: string): void {
-    const boat = this.boats.get(id);
-    const win = boat?.win;
-    if (win && this.options.hazards.has(id)) void this.options.hazards.readBoatHazards(id, win.grid.bbox, true);
-    if (boat && win && isIncomplete(win)) boat.win = { ...win, key: "" };
-    this.tendBoatWindow(id);
+  released(own: string): void {
+    for (const [id, boat] of this.boats) {
+      const { win } = boat;
+      if (win && id === own && this.options.hazards.has(id))
+        void this.options.hazards.readBoatHazards(id, win.grid.bbox, true);
+      if (win && isIncomplete(win)) boat.win = { ...win, key: "" };
+      if (id === own || boat.win !== win) this.tendBoatWindow(id);
+    }
   }
 
   private needsRebuild(id: string, { win, fix }: Boat): boolean {

@@ -172,18 +172,17 @@ export class ComputeRuns {
   }
 
   /** What the page is told of reads that failed, and when it asks again. */
-  private readStats({ failures, sigmaFailures, urls }: DepthFrame): ChartResultStats {
+  private readStats({ failures, sigmaFailures, mayCome, urls }: DepthFrame): ChartResultStats {
     const { reads } = this.options;
     const all = [...failures, ...sigmaFailures];
     const olderChart = urls.some((url) => reads.isOlder(url));
-    const isFinal = all.length === 0 || reads.isFinal(urls);
-    this.failures = isFinal ? 0 : this.failures + 1;
+    this.failures = mayCome ? this.failures + 1 : 0;
     const what = all.join("; ");
     const then = t("compute.noDepthThere");
-    const warning = isFinal ? "data.warning" : "data.warningRetrying";
+    const warning = mayCome ? "data.warningRetrying" : "data.warning";
     return {
       ...(all.length > 0 && { sourceWarning: t(warning, { what, then }) }),
-      ...(!isFinal && { sourceTrying: true, retryMs: backoffMs(this.failures, RETRY_MS, RETRY_CAP_MS) }),
+      ...(mayCome && { sourceTrying: true, retryMs: backoffMs(this.failures, RETRY_MS, RETRY_CAP_MS) }),
       ...(olderChart && { olderChart, retryMs: RETRY_CAP_MS }),
     };
   }

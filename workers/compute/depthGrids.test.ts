@@ -80,6 +80,7 @@ test("a failed tile leaves a hole that the base layer does not fill; without any
   await expect(fetchElevation(data.tiles, registry, other)).rejects.toThrow(
     "Some depth data failed to load (no connection) — Check your connection and try again.",
   );
+  expect(await fetchUncertainty(data.tiles, registry, other)).toMatchObject({ mayCome: true });
 });
 
 /** Through the memo, but for tiles that are lost. */

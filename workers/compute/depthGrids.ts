@@ -13,6 +13,7 @@ import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import { routeTileMaybe, type TileRoute } from "../../src/data/bathymetry/tileRouting.ts";
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
+import { isLasting } from "../../src/data/blocks/fetchFailed.ts";
 import { failureAdvice, failureLine, reasonsOf, SayError } from "../../src/data/failureWords.ts";
 import { TILE, tilePixelM, wrapTileX } from "../../src/data/tiles/tileGrid.ts";
 import type { Grid } from "../../src/geo.ts";
@@ -26,6 +27,8 @@ export interface ElevationRead {
   readonly nativeResM: number;
   /** Words for tiles that could not be read. */
   readonly failures: readonly string[];
+  /** Another read may bring what failed. */
+  readonly mayCome: boolean;
   /** The zoom at which the tiles were read. */
   readonly tileZ: number;
   readonly version: string;
@@ -34,6 +37,8 @@ export interface ElevationRead {
 export interface UncertaintyRead {
   readonly sigma: Float32Array;
   readonly failures: readonly string[];
+  /** Another read may bring what failed. */
+  readonly mayCome: boolean;
 }
 
 export interface GridReadOptions {
@@ -79,7 +84,7 @@ export async function fetchUncertainty(
 ): Promise<UncertaintyRead> {
   const read = await readLayer(memo, registry, grid, "uncertainty", options);
   letArraysGo(read.mosaics);
-  return { sigma: read.values, failures: failuresOf("uncertainty", read) };
+  return { sigma: read.values, failures: failuresOf("uncertainty", read), mayCome: mayComeOf(read) };
 }
 
 async function readElevation(
@@ -106,6 +111,7 @@ async function readElevation(
     sampler: { frame, mosaics, sourceMosaics },
     nativeResM: tilePixelM(native, (south + north) / 2),
     failures,
+    mayCome: mayComeOf(read),
     tileZ: frame.data.z,
     version: manifestVersion(registry),
   };
@@ -131,6 +137,9 @@ async function readLayer(
 
 const failuresOf = (layer: GridLayerName, { failedTiles, failureReasons }: GridLayer): string[] =>
   failedTiles > 0 ? [failureLine(layer, reasonsOf(failureReasons))] : [];
+
+const mayComeOf = ({ failureReasons }: GridLayer): boolean =>
+  reasonsOf(failureReasons).some((reason) => !isLasting(reason));
 
 // How fine the data really was
 

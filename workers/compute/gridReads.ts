@@ -2,8 +2,9 @@
 
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
+import { isLasting } from "../../src/data/blocks/fetchFailed.ts";
 import { tileKeyOf } from "../../src/data/blocks/tileKey.ts";
-import { plainWords } from "../../src/data/failureWords.ts";
+import { plainWords, reasonOf } from "../../src/data/failureWords.ts";
 import type { MapGrid } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { archiveChain } from "../../storage/blocks/archiveWalk.ts";
@@ -28,8 +29,6 @@ export interface GridReads {
   keepTiles(boat: string, urls: readonly string[] | null): void;
   /** Whether the last answer for a tile came from an older release. */
   isOlder(url: string): boolean;
-  /** Whether none of the tiles that failed is worth another try. */
-  isFinal(urls: readonly string[]): boolean;
 }
 
 /** The charted water of a grid. */
@@ -48,12 +47,14 @@ export async function readWater(
 ): Promise<WaterRead> {
   const [read, uncertainty] = await Promise.all([
     reads.elevation(registry, grid, { ...options, encFrame }),
-    reads.uncertainty(registry, grid, options).catch((error: unknown): Partial<UncertaintyRead> => {
+    reads.uncertainty(registry, grid, options).catch((error: unknown) => {
       options.signal?.throwIfAborted();
-      return { failures: [plainWords(error, t("compute.sigmaUnavailable"))] };
+      const failures = [plainWords(error, t("compute.sigmaUnavailable"))];
+      return { sigma: null, failures, mayCome: !isLasting(reasonOf(error)) };
     }),
   ]);
-  return { ...read, sigma: uncertainty.sigma ?? null, sigmaFailures: uncertainty.failures ?? [] };
+  const { sigma, failures: sigmaFailures, mayCome } = uncertainty;
+  return { ...read, sigma, sigmaFailures, mayCome: read.mayCome || mayCome };
 }
 
 export function gridReads({ tiles, manifests, blocks }: ChartData): GridReads {
@@ -73,6 +74,5 @@ export function gridReads({ tiles, manifests, blocks }: ChartData): GridReads {
       boatTiles(who, keys ?? null, blocks);
     },
     isOlder: (url) => tiles.isOlder(url),
-    isFinal: (urls) => tiles.failures.isFinal(urls),
   };
 }

@@ -35,7 +35,12 @@ test("each feature of the box is taken once, and what is not published is told",
     [rock, feature("2", "rock", -29.5)],
     [rock, feature("3", "cable", -29.99, { noAnchor: true })],
   ];
-  const read = await readChartHazards(source(tiles, [[-31, 46, -29, 47]]))(BOX, {});
+  // Two published regions meet in it.
+  const regions: Bbox[] = [
+    [-31, 46, -29.99, 47],
+    [-29.99, 46, -29, 47],
+  ];
+  const read = await readChartHazards(source(tiles, regions))(BOX, {});
   expect(read).toMatchObject({ complete: true, hazards: [{ id: "osm:1" }], noAnchor: [{ bufferM: 30 }] });
   const lacking = await sweepHazards(source(tiles, [FAR], "official"), BOX, { wholeTiles: true });
   expect(lacking.osm.map(({ id }) => id)).toEqual(["1", "2", "3"]);

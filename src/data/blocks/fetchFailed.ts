@@ -6,6 +6,11 @@
  */
 export type FailReason = "invalid" | "update" | "corrupt" | "timeout" | "network" | "http" | "missing" | "truncated";
 
+/** Trying again gives the same. */
+const LASTING: ReadonlySet<FailReason> = new Set(["missing", "update", "invalid"]);
+
+export const isLasting = (reason: FailReason): boolean => LASTING.has(reason);
+
 export class FetchFailed extends Error {
   override readonly name = "FetchFailed";
   readonly reason: FailReason;

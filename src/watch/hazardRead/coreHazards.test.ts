@@ -99,7 +99,9 @@ test("what was known stays while the next pieces are on the way, and no longer",
     tiles: { official: ["128/127"], osm: [] },
     content: each((name) => `c/${name}/{z}/{x}/{y}.json`),
     cuts: each(() => 11),
-    coverage: "global",
+    coverage: "regional",
+    // They meet under the boat.
+    regions: [{ bounds: [-10, -10, 0.09, 10] }, { bounds: [0.09, -10, 10, 10] }],
     sources: {},
   };
   const docs = {
