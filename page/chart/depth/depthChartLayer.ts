@@ -8,7 +8,7 @@ import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyl
 import { Listeners } from "../../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
 import type { GpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
-import { keptClip } from "../renderer/keptChart.ts";
+import { drawnStrip } from "../renderer/partialFrames.ts";
 import { ChartDrawing, type ShownPictures, wholeBuffer } from "./chartDrawing.ts";
 import { type ChartEngine, engineAsked, openOwnPainting } from "./chartEngine.ts";
 import type { ChartImage } from "./chartImages.ts";
@@ -118,7 +118,8 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   render(): void {
     const { gl, map, drawing, pictures } = this;
-    if (gl && map && drawing && pictures && !gl.isContextLost()) drawing.draw(pictures, mapCamera(map), keptClip(map));
+    if (gl && map && drawing && pictures && !gl.isContextLost())
+      drawing.draw(pictures, mapCamera(map), drawnStrip(map));
   }
 
   uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[] {
@@ -127,7 +128,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   }
 
   outerScissor(): Strip | null {
-    return this.map && keptClip(this.map);
+    return this.map && drawnStrip(this.map);
   }
 
   /** What it draws, wherever the camera is. */

@@ -3,25 +3,19 @@
 import { wrap } from "../../../src/geo.ts";
 import type { Strip } from "../depth/depthLayer.ts";
 
-/** Device pixels of the world, downwards. */
-export interface Spot {
+export interface PixelPoint {
   readonly x: number;
   readonly y: number;
 }
 
-export interface Surface {
+export interface PixelSize {
   readonly width: number;
   readonly height: number;
 }
 
-/** The copy goes round: a pixel of the screen lies so much further in it, beginning anew at its edges. */
-export interface Offset {
-  readonly x: number;
-  readonly y: number;
-}
-
 export interface KeptMove {
-  readonly offset: Offset;
+  /** The copy goes round: a pixel of the screen lies so much further in it, beginning anew at its edges. */
+  readonly offset: PixelPoint;
   /** Of the screen, what the copy still shows. */
   readonly rest: Strip;
   /** What it does not. */
@@ -31,8 +25,16 @@ export interface KeptMove {
 /** No further beside a whole pixel: a world of them is as exact as that. */
 const WHOLE = 1e-4;
 
-/** Null where the copy does not serve: too far away, or between two pixels. */
-export function moveBetween(offset: Offset, from: Spot, to: Spot, { width, height }: Surface): KeptMove | null {
+/**
+ * From one place of the camera to another, in pixels of the world, downwards. Null where the copy does not serve: too far
+ * away, or between two pixels.
+ */
+export function moveBetween(
+  offset: PixelPoint,
+  from: PixelPoint,
+  to: PixelPoint,
+  { width, height }: PixelSize,
+): KeptMove | null {
   const [right, down] = [Math.round(to.x - from.x), Math.round(to.y - from.y)];
   if (Math.abs(to.x - from.x - right) > WHOLE || Math.abs(to.y - from.y - down) > WHOLE) return null;
   const [wide, high] = [width - Math.abs(right), height - Math.abs(down)];
@@ -48,9 +50,9 @@ export function moveBetween(offset: Offset, from: Spot, to: Spot, { width, heigh
 /** A strip of the screen as up to four pieces, each of which lies in one piece in the copy. */
 export function copyPieces(
   [x, y, width, height]: Strip,
-  offset: Offset,
-  size: Surface,
-): { readonly to: Spot; readonly from: Strip }[] {
+  offset: PixelPoint,
+  size: PixelSize,
+): { readonly to: PixelPoint; readonly from: Strip }[] {
   const parts = (start: number, length: number, shift: number, most: number) => {
     const at = wrap(start + shift, most);
     const first = Math.min(length, most - at);

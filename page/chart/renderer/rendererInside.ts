@@ -95,6 +95,13 @@ export interface InnerCamera {
   setCenter(to: LngLat): void;
 }
 
+/** As the renderer names a tile that it draws. */
+export interface PlacedTile {
+  readonly canonical: { readonly z: number; readonly x: number; readonly y: number };
+  /** In which copy of the world. */
+  readonly wrap: number;
+}
+
 export interface InnerPainter {
   readonly context: {
     readonly gl: WebGL2RenderingContext;
@@ -105,7 +112,14 @@ export interface InnerPainter {
   readonly currentLayer: number;
   readonly renderPass: string;
   render(style: InnerStyle, options: object): void;
-  renderLayer(painter: InnerPainter, tiles: unknown, layer: InnerLayer, ...rest: readonly unknown[]): void;
+  renderLayer(
+    painter: InnerPainter,
+    tiles: unknown,
+    layer: InnerLayer,
+    /** Where the layer has tiles. */
+    places: readonly PlacedTile[] | undefined,
+    ...rest: readonly unknown[]
+  ): void;
   _renderTileClippingMasks(layer: InnerLayer, ...rest: readonly unknown[]): void;
 }
 

@@ -8,8 +8,6 @@ interface CoveringLayer {
   uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[];
   /** The scissor rectangle that is in force already, when the chart's own pass draws a layer beneath. */
   outerScissor?(): Strip | null;
-  /** Clipping masks are wanted though nothing beneath is drawn. */
-  needsClipMasks?(): boolean;
 }
 
 interface StripFrame {
@@ -46,7 +44,7 @@ function wrap(shared: InnerPainter): void {
   };
   shared._renderTileClippingMasks = function (layer, ...rest) {
     const frame = frameBeneath(this);
-    if (frame && stripsOf(this, frame).length === 0 && !frame.cover.needsClipMasks?.()) return;
+    if (frame && stripsOf(this, frame).length === 0) return;
     renderMasks.call(this, layer, ...rest);
   };
 }
