@@ -183,7 +183,7 @@ export class FlotillaScreen {
       this.invite?.close();
       this.invite = showInvite(flotilla);
     };
-    return html`<div class="qm-flotilla-actions" data-least>
+    return html`<div class="qm-item-actions" data-least>
       ${button("code", t("social.flotilla.invite"), invite, "primary")}
       ${button("message", t("social.flotilla.chat"), () => message(flotilla.id))}
       ${

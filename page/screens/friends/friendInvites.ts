@@ -38,7 +38,7 @@ export class FriendInvites {
     return html`
       <h3>${t("social.friends.inviteHeading")}</h3>
       <p class="qm-hint">${t("social.friends.inviteLead")}</p>
-      <div class="qm-friend-buttons">
+      <div class="qm-buttons">
         <button type="button" class="qm-button primary" ?disabled=${status.busy} @click=${() => this.send()}>
           ${t("social.friends.sendLink")}
         </button>
@@ -80,7 +80,7 @@ export class FriendInvites {
         <strong>${t("social.link.title")}</strong>
         <span class="qm-hint">${t("social.link.made", { made: dateHere(createdMs), expires: dateHere(expiresMs) })}</span>
       </span>
-      <div class="qm-friend-buttons">
+      <div class="qm-buttons">
         <button type="button" class="qm-button" ?disabled=${status.busy} @click=${share}>
           ${t(hasShareSheet() ? "social.link.share" : "social.link.copy")}
         </button>

@@ -63,7 +63,7 @@ export class RelationControls {
     const { friends, follows } = this.services;
     const relation = friends?.relation(this.id) ?? "none";
     const isFollowing = follows?.following(this.id) ?? false;
-    return html`<div class="qm-friend-buttons">
+    return html`<div class="qm-buttons">
         ${
           follows && relation !== "friend"
             ? html`<button

@@ -201,7 +201,7 @@ export class LogEntryCard {
           : nothing
       }
       ${mine ? spotLine(entry) : nothing} ${change ? sendingLine(change, () => void askDrop(change)) : nothing}
-      <div class="qm-log-actions">
+      <div class="qm-buttons">
         ${this.likeButton(entry)} ${this.commentsButton(entry)}
         ${mine && !change ? button(t("boatPage.log.edit"), () => host.edit(entry)) : nothing}
         ${deletable ? button(t("boatPage.delete"), () => void this.remove(entry), "qm-button danger") : nothing}

@@ -143,7 +143,7 @@ export class PersonPage {
       html`<button type="button" class=${isFirst && !isPlain ? "qm-button primary" : "qm-button"} @click=${run}>
         ${words}
       </button>`;
-    return html`<div class="qm-contact-links qm-person-actions">
+    return html`<div class="qm-buttons qm-person-actions">
       ${message ? button(t("posts.person.message"), () => message(id), true) : nothing}
       ${isMate ? button(t("posts.person.crewChat"), messageCrew, !message) : nothing}
       ${this.controls?.template() ?? nothing}

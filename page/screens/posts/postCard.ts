@@ -131,7 +131,7 @@ export class PostCard {
 
   private unsentActions(post: MapPost): unknown {
     const mend = () => this.host.mend(post);
-    return html`<div class="qm-post-actions">
+    return html`<div class="qm-buttons">
       ${
         post.pending?.state === "failed"
           ? html`<button type="button" class="qm-button primary" @click=${mend}>${t("posts.sendAgain")}</button>`
@@ -151,7 +151,7 @@ export class PostCard {
     const like = () =>
       runAction(status, { failed: t("posts.notDone") }, () => host.posts.like(id, !liked)).then(() => undefined);
     const way = { back: () => this.open(id, this.options), backFrom: t("socialCore.post") };
-    return html`<div class="qm-post-actions">
+    return html`<div class="qm-buttons">
       <button type="button" class="qm-button" aria-pressed=${liked} ?disabled=${status.busy} @click=${like}>
         ${t(liked ? "posts.unlike" : "posts.like")}${likes > 0 ? html` ♥ ${likes}` : nothing}
       </button>
