@@ -3,10 +3,10 @@
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { PageWatch } from "../core/openWatch.ts";
 import { profileCards } from "../model/account/profileCards.ts";
+import { CallActions } from "../model/calls/callActions.ts";
 import { callAgain } from "../model/calls/callAgain.ts";
 import type { CallController } from "../model/calls/callController.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
-import { CallActions } from "../screens/calls/callActions.ts";
 import { CallScreen } from "../screens/calls/callScreen.ts";
 import type { PageParts } from "./pageParts.ts";
 

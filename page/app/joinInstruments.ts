@@ -1,11 +1,11 @@
 // Joins the boat's instruments: over the desktop's service, the phone's host, or the page's own core.
 import type { PageWatch } from "../core/openWatch.ts";
-import { chooseSampleBoat } from "../core/sampleBoat.ts";
 import { serviceInstruments } from "../core/serviceInstruments.ts";
 import { InstrumentHost } from "../model/instruments/instrumentHost.ts";
 import { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import { type InstrumentBridge, nativeNmeaBridge } from "../model/instruments/nativeNmeaBridge.ts";
 import { pageNmeaBridge } from "../model/instruments/pageNmeaBridge.ts";
+import { chooseSampleBoat } from "../model/instruments/sampleBoat.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 

@@ -19,6 +19,7 @@ import { whatsNew } from "../notices/whatsNew.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { ThemeMode } from "../platform/themeMode.ts";
+import { PlainScreen } from "../screens/plainScreen/plainScreen.ts";
 import { isWatchSet } from "../start/deviceWatch.ts";
 import { takeEarlyWorkers } from "../start/earlyChart.ts";
 import { loadPageWords } from "../start/pageWords.ts";
@@ -27,7 +28,6 @@ import { mountChartScreen } from "./chartScreen.ts";
 import { isIdle, offerUpdate } from "./offerUpdate.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { keepRecords } from "./pageRecords.ts";
-import { PlainScreen } from "./plainScreen.ts";
 
 /** Waters without a chart never show one. */
 const FIRST_CHART_MS = 20_000;

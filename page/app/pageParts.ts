@@ -60,16 +60,12 @@ import type { ChartTide } from "./joinTide.ts";
 import type { PageRecords } from "./pageRecords.ts";
 import type { PlotOpener } from "./plotOpener.ts";
 
-/** What every part of the page's screen stands on. */
-export interface ScreenParts {
+/** What the application hands over. */
+export interface GivenParts {
   readonly layout: PageLayout;
   readonly watch: PageWatch;
   readonly theme: ThemeMode;
   readonly status: StatusStack;
-}
-
-/** What the application hands over. */
-export interface GivenParts extends ScreenParts {
   readonly records: PageRecords;
   readonly workers: ChartWorkers;
   readonly notices: Notices;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { PushRegistration } from "../model/notices/pushRegistration.ts";
 import { DeviceNotices } from "./deviceNotices.ts";
 import type { NotifyQuestion } from "./notifyQuestion.ts";
-import { PushRegistration } from "./pushRegistration.ts";
 
 test("where no pushes come the page's own permission counts, until the user turns notices off for this account", async () => {
   let account: string | null = null;

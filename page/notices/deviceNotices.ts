@@ -1,7 +1,7 @@
 // Whether this device notifies its user: by pushes where it takes any, else by the page or the desktop's own process.
 import { Listeners, type Release } from "../../storage/listeners.ts";
+import type { PushRegistration, PushState } from "../model/notices/pushRegistration.ts";
 import type { NotifyQuestion } from "./notifyQuestion.ts";
-import type { PushRegistration, PushState } from "./pushRegistration.ts";
 
 /** "while-open": no pushes reach this device, so it notifies as long as the application runs. */
 export type DeviceNotifyState = PushState | "while-open";

@@ -3,10 +3,10 @@ import { html, nothing } from "lit-html";
 import { durationText } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
 import { face } from "../elements/photos/face.ts";
+import type { NoticeItem, NoticeKind } from "../model/notices/notice.ts";
+import type { NoticesReader } from "../model/notices/noticesReader.ts";
 import type { Outcome } from "../model/outcome.ts";
 import { answeredWords, boatName, type NewsPicture, type NewsTargets, newsRow, openNews } from "./newsRows.ts";
-import type { NoticeItem, NoticeKind } from "./notice.ts";
-import type { NoticesReader } from "./noticesReader.ts";
 import "./news.css";
 
 /** Sends the answer to what a notice is about. A refusal carries its words. */

@@ -3,8 +3,8 @@ import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { t } from "../../src/i18n/index.ts";
 import { View } from "../elements/view.ts";
+import type { NoticeItem } from "../model/notices/notice.ts";
 import { NewsList, type NewsParts } from "./newsList.ts";
-import type { NoticeItem } from "./notice.ts";
 
 const CARD_ROWS = 3;
 const CARD_GAP_MS = 30_000;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { type NoticeItem, readNotice } from "../model/notices/notice.ts";
 import { answeredWords, newsRow, openNews } from "./newsRows.ts";
-import { type NoticeItem, readNotice } from "./notice.ts";
 
 function notice(kind: string, subject: object = {}, more: object = {}): NoticeItem {
   const item = readNotice({ id: "n", kind, actor: { id: "ben", name: "Ben" }, subject, ...more });

@@ -3,7 +3,7 @@ import { distanceM, type LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { clamp, isFiniteNumber } from "../../src/numbers.ts";
 import { fmtRange } from "../../src/units.ts";
-import type { NoticeItem, PlaceRef } from "./notice.ts";
+import type { NoticeItem, PlaceRef } from "../model/notices/notice.ts";
 
 export interface NewsRow {
   readonly text: string;

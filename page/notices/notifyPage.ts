@@ -2,10 +2,15 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t, wordsOf } from "../../src/i18n/index.ts";
 import { StatusLine } from "../elements/statusLine.ts";
+import {
+  PUSH_SWITCHES,
+  type PushPrefs,
+  type PushRegistration,
+  type PushSwitch,
+} from "../model/notices/pushRegistration.ts";
 import type { MenuPage } from "../screens/settings/menuPages.ts";
 import { checkRow } from "../screens/settings/settingRows.ts";
 import type { DeviceNotices, DeviceNotifyState } from "./deviceNotices.ts";
-import { PUSH_SWITCHES, type PushPrefs, type PushRegistration, type PushSwitch } from "./pushRegistration.ts";
 
 const STATES = {
   "signed-out": { short: "account.signIn", words: "account.error.signInFirst" },

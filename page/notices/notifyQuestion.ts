@@ -3,8 +3,8 @@ import { html, nothing } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import { followed } from "../elements/view.ts";
+import type { PushRegistration } from "../model/notices/pushRegistration.ts";
 import type { DeviceTexts } from "../platform/deviceTexts.ts";
-import type { PushRegistration } from "./pushRegistration.ts";
 
 const ANSWER_KEY = "quillomarn:notify-answer";
 /** Where earlier builds kept the answer. */

@@ -3,18 +3,18 @@ import { callWithDeadline } from "../backend/backendCall.ts";
 import { featureOn } from "../backend/buildSettings.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { ServiceBridge } from "../core/serviceBridge.ts";
+import { MessageNotifications } from "../model/notices/messageNotifications.ts";
+import { onMessageOpen } from "../model/notices/messageOpen.ts";
+import { NOTICE_KINDS, type NoticeKind } from "../model/notices/notice.ts";
+import { NoticesReader } from "../model/notices/noticesReader.ts";
+import { nativePushDevice, webPushDevice } from "../model/notices/pushDevice.ts";
+import { LEAVE_MS, PushRegistration } from "../model/notices/pushRegistration.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { DeviceNotices } from "./deviceNotices.ts";
-import { MessageNotifications } from "./messageNotifications.ts";
-import { onMessageOpen } from "./messageOpen.ts";
 import type { NoticeAnswer } from "./newsList.ts";
 import type { NewsTargets } from "./newsRows.ts";
-import { NOTICE_KINDS, type NoticeKind } from "./notice.ts";
-import { NoticesReader } from "./noticesReader.ts";
 import { NotifyQuestion } from "./notifyQuestion.ts";
-import { nativePushDevice, webPushDevice } from "./pushDevice.ts";
-import { LEAVE_MS, PushRegistration } from "./pushRegistration.ts";
 
 export interface NoticesAccount {
   readonly snapshot: { readonly user: { readonly id: string } | null };

@@ -7,12 +7,12 @@ import { fmtLen0 } from "../../../src/units.ts";
 import { judgedDistanceM, MAX_ANCHOR_RADIUS_M, radiusMeters } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
+import { ProposalDepth, type SetModel, type SpotServices } from "../../model/anchor/proposalDepth.ts";
 import { MIN_CIRCLE_M, radiusWords } from "../anchorConsole/radiusControl.ts";
 import type { MoveBar } from "../anchorPanels/moveBar.ts";
 import { LEAST_WORK_PX } from "./anchorFraming.ts";
 import type { FlowContext } from "./anchoringState.ts";
 import { ChartBarScreen } from "./chartBarScreen.ts";
-import { ProposalDepth, type SetModel, type SpotServices } from "./proposalDepth.ts";
 
 export interface SetModeState {
   /** Where the proposed place came from, in words. */

@@ -2,6 +2,7 @@
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { iconElement } from "../../elements/icon.ts";
+import type { SpotServices } from "../../model/anchor/proposalDepth.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { MoveBar } from "../anchorPanels/moveBar.ts";
 import { AnchorBearing } from "./anchorBearing.ts";
@@ -9,7 +10,6 @@ import type { FlowContext } from "./anchoringState.ts";
 import { AnchorMarks } from "./anchorMarks.ts";
 import { AnchorProposal } from "./anchorProposal.ts";
 import { CircleMove } from "./circleMove.ts";
-import type { SpotServices } from "./proposalDepth.ts";
 
 export interface PlacingOptions extends SpotServices {
   /** Opens the tide's card for the boat or for a place; without it the menu does not offer it. */

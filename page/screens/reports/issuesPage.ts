@@ -7,9 +7,9 @@ import { segments } from "../../elements/segments.ts";
 import { crashDiarySwitch } from "../../model/reports/crashDiary.ts";
 import type { LogSending } from "../../model/reports/logSending.ts";
 import { isFixed, LISTED_MAX, type OwnReport, statusWords } from "../../model/reports/ownReports.ts";
+import type { OwnReportsRead } from "../../model/reports/ownReportsRead.ts";
 import { dateHere } from "../../model/timeHere.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
-import type { OwnReportsRead } from "./ownReportsRead.ts";
 import "./reports.css";
 
 type Filter = "open" | "fixed" | "all";

@@ -10,13 +10,13 @@ import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import { type OwnReport, type ReportMessage, statusWords } from "../../model/reports/ownReports.ts";
+import type { OwnReportsRead } from "../../model/reports/ownReportsRead.ts";
 import { type ProblemReport, reportOutcomeText } from "../../model/reports/problemReport.ts";
 import { reportDelivery } from "../../model/reports/reportDelivery.ts";
 import { readSentMedia, type SentMedia } from "../../model/reports/reportMedia.ts";
 import { saveProblemReport } from "../../model/reports/reportSaving.ts";
 import { dateTimeHere } from "../../model/timeHere.ts";
 import { FileRow } from "./fileRow.ts";
-import type { OwnReportsRead } from "./ownReportsRead.ts";
 import "./reports.css";
 
 const TASK = "issue";

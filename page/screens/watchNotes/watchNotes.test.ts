@@ -5,12 +5,12 @@ import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
 import { fixRow } from "../../model/anchor/fixRow.ts";
 import { NativeAnchorAlarm } from "../../model/anchor/nativeAnchorAlarm.ts";
 import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
+import { RaiseUndo } from "../../model/anchor/raiseUndo.ts";
 import { sourceFixMark } from "../../model/anchor/sourceFixMark.ts";
 import { gapsFromLogRows, watchGapText } from "../../model/anchor/watchGaps.ts";
 import { clockHere } from "../../model/timeHere.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
-import { RaiseUndo } from "./raiseUndo.ts";
 import { followVesselWatch } from "./vesselWatchLine.ts";
 import { WatchGapLine } from "./watchGapLine.ts";
 

@@ -1,8 +1,6 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
 import "./chart.css";
 import { html, render } from "lit-html";
-import type { ScreenParts } from "../../../page/app/pageParts.ts";
-import { PlainScreen } from "../../../page/app/plainScreen.ts";
 import { confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { MainBar } from "../../../page/layout/mainBar.ts";
@@ -10,6 +8,7 @@ import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanelFrame.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
+import { PlainScreen, type PlainScreenParts } from "../../../page/screens/plainScreen/plainScreen.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
 import { core as coreWords } from "../../../src/i18n/en/core.ts";
 import { native } from "../../../src/i18n/en/native.ts";
@@ -175,7 +174,7 @@ const stage = {
       watch: { core },
       theme: { mode: "auto", onChange: nobody },
     };
-    new PlainScreen(parts as unknown as ScreenParts).yieldToChart();
+    new PlainScreen(parts as unknown as PlainScreenParts).yieldToChart();
   },
 
   sound(kind: AlarmKind): void {

@@ -1,6 +1,6 @@
 // In a build for one computer the page hears the sample boat there, until instruments are chosen.
-import type { NmeaSettings } from "../../src/nmea/connectionSettings.ts";
-import type { PageSettings } from "../model/pageSettings.ts";
+import type { NmeaSettings } from "../../../src/nmea/connectionSettings.ts";
+import type { PageSettings } from "../pageSettings.ts";
 
 declare const __QM_SAMPLE_BOAT__: string | undefined;
 

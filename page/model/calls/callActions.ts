@@ -1,7 +1,7 @@
 // What is pressed on a phone's notification of a call, which may come before the ring has reached the page.
 import { asText, type JsonRecord } from "../../../src/json.ts";
-import type { CallController } from "../../model/calls/callController.ts";
 import type { NativeHost } from "../../platform/nativeHost.ts";
+import type { CallController } from "./callController.ts";
 
 /** How long an Answer waits for its ring. */
 const ANSWER_WAIT_MS = 15_000;

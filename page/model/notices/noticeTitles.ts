@@ -1,5 +1,5 @@
 // The titles of pushed notices, in the language of the device that gets them: the backend fills in the names.
-import { type MessageKey, unfilled } from "../../src/i18n/index.ts";
+import { type MessageKey, unfilled } from "../../../src/i18n/index.ts";
 
 const TITLES = {
   friend_request: "crewCore.notice.friendRequest",

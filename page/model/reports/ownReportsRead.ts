@@ -1,10 +1,10 @@
 // The reports that the screens show: what the server told and what the device holds, read again when either changes.
 import { LatestRead } from "../../../src/latestRead.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import type { AccountStore } from "../../model/account/accountStore.ts";
-import { mergedReports, type OwnReport, readToldReports, type ToldReport } from "../../model/reports/ownReports.ts";
-import type { ProblemReport } from "../../model/reports/problemReport.ts";
-import type { ReportStore } from "../../model/reports/reportStore.ts";
+import type { AccountStore } from "../account/accountStore.ts";
+import { mergedReports, type OwnReport, readToldReports, type ToldReport } from "./ownReports.ts";
+import type { ProblemReport } from "./problemReport.ts";
+import type { ReportStore } from "./reportStore.ts";
 
 export class OwnReportsRead {
   private readonly account: Pick<AccountStore, "snapshot">;

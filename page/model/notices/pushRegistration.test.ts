@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BackendAnswer } from "../backend/backendClient.ts";
+import type { BackendAnswer } from "../../backend/backendClient.ts";
 import type { PushDevice } from "./pushDevice.ts";
 import { PushRegistration } from "./pushRegistration.ts";
 

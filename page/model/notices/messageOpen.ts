@@ -1,7 +1,7 @@
 // A tapped notification opens its thread, whoever showed it.
-import { isRecord } from "../../src/json.ts";
-import type { ServiceBridge } from "../core/serviceBridge.ts";
-import { nativeHost } from "../platform/nativeHost.ts";
+import { isRecord } from "../../../src/json.ts";
+import type { ServiceBridge } from "../../core/serviceBridge.ts";
+import { nativeHost } from "../../platform/nativeHost.ts";
 
 type OpenThread = (thread: string) => void;
 

@@ -5,8 +5,8 @@ import { t } from "../../../src/i18n/index.ts";
 import { tideForStay } from "../../../src/tide/tideFacts.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
-import type { TideLookup } from "../../model/tide/tideLookup.ts";
-import type { TideTime } from "../../model/tide/tideTime.ts";
+import type { TideLookup } from "../tide/tideLookup.ts";
+import type { TideTime } from "../tide/tideTime.ts";
 
 export type SetModel =
   | { readonly state: "loading" }

@@ -1,21 +1,20 @@
 // The watch in figures and words, on a page without a chart: where the boat is, what the watch says, and the alarm.
 import { html, nothing } from "lit-html";
-import type { LatLon } from "../../src/geo.ts";
-import { fixed, t } from "../../src/i18n/index.ts";
-import { positionTexts } from "../../src/positionText.ts";
-import { DEFAULT_PARAMS, hullLoaM } from "../../src/settings/boatParams.ts";
-import { compassPoint, KNOT_MPS } from "../../src/units.ts";
-import type { AlarmAction, PresentedAlarm } from "../../src/watch/present/alarmKinds.ts";
-import { type CoreHandle, isWatching } from "../core/coreHandle.ts";
-import type { PageWatch } from "../core/openWatch.ts";
-import { standingWords } from "../core/standingWords.ts";
-import { steadyPress } from "../elements/steadyPress.ts";
-import { View } from "../elements/view.ts";
-import type { PageLayout } from "../layout/pageLayout.ts";
-import type { StatusStack } from "../layout/statusStack.ts";
-import type { ThemeMode } from "../platform/themeMode.ts";
-import { ConfirmPress } from "../screens/anchorConsole/confirmPress.ts";
-import type { ScreenParts } from "./pageParts.ts";
+import type { LatLon } from "../../../src/geo.ts";
+import { fixed, t } from "../../../src/i18n/index.ts";
+import { positionTexts } from "../../../src/positionText.ts";
+import { DEFAULT_PARAMS, hullLoaM } from "../../../src/settings/boatParams.ts";
+import { compassPoint, KNOT_MPS } from "../../../src/units.ts";
+import type { AlarmAction, PresentedAlarm } from "../../../src/watch/present/alarmKinds.ts";
+import { type CoreHandle, isWatching } from "../../core/coreHandle.ts";
+import type { PageWatch } from "../../core/openWatch.ts";
+import { standingWords } from "../../core/standingWords.ts";
+import { steadyPress } from "../../elements/steadyPress.ts";
+import { View } from "../../elements/view.ts";
+import type { PageLayout } from "../../layout/pageLayout.ts";
+import type { StatusStack } from "../../layout/statusStack.ts";
+import type { ThemeMode } from "../../platform/themeMode.ts";
+import { ConfirmPress } from "../anchorConsole/confirmPress.ts";
 import "./plainScreen.css";
 
 const figure = (label: string, value: string, unit: string, source: string) => html`
@@ -27,6 +26,13 @@ const figure = (label: string, value: string, unit: string, source: string) => h
 `;
 
 const placeWords = (at: LatLon) => positionTexts(at).map((text) => html`<span>${text}</span> `);
+
+export interface PlainScreenParts {
+  readonly layout: PageLayout;
+  readonly watch: PageWatch;
+  readonly theme: ThemeMode;
+  readonly status: StatusStack;
+}
 
 export class PlainScreen {
   private readonly core: CoreHandle;
@@ -44,7 +50,7 @@ export class PlainScreen {
   /** The anchor has a console of its own. */
   private hasConsole = false;
 
-  constructor({ layout, watch, theme, status }: ScreenParts) {
+  constructor({ layout, watch, theme, status }: PlainScreenParts) {
     this.watch = watch;
     this.status = status;
     this.core = watch.core;

@@ -1,7 +1,7 @@
 // Reads the account's notices, and tells the backend which ones were seen.
-import { listOf } from "../../src/json.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
-import type { BackendAnswer } from "../backend/backendClient.ts";
+import { listOf } from "../../../src/json.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { type NoticeItem, type NoticeKind, readNotice } from "./notice.ts";
 
 export interface NoticesHost {

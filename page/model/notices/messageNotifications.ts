@@ -1,7 +1,7 @@
 // Notifications of messages, as the watch core asks for them.
-import { type NoteMessage, noteOf } from "../../src/coreHost/userRequests.ts";
-import type { Release } from "../../storage/listeners.ts";
-import type { CoreHandle } from "../core/coreHandle.ts";
+import { type NoteMessage, noteOf } from "../../../src/coreHost/userRequests.ts";
+import type { Release } from "../../../storage/listeners.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
 
 export interface MessageNotificationsOptions {
   readonly openThread: (thread: string) => void;

@@ -1,9 +1,9 @@
 // This device as the backend's pushes reach it: its permission and its address.
 
-import { b64url, fromB64url } from "../../src/bytes.ts";
-import { isRecord } from "../../src/json.ts";
-import { backendSettings } from "../backend/buildSettings.ts";
-import type { NativeHost } from "../platform/nativeHost.ts";
+import { b64url, fromB64url } from "../../../src/bytes.ts";
+import { isRecord } from "../../../src/json.ts";
+import { backendSettings } from "../../backend/buildSettings.ts";
+import type { NativeHost } from "../../platform/nativeHost.ts";
 
 export type PushPermission = "granted" | "denied" | "default";
 

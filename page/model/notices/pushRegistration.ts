@@ -1,8 +1,8 @@
 // Registers this device with the account for pushed notices, and keeps the account's notification switches.
-import { recordOf } from "../../src/json.ts";
-import type { NotifyCommand } from "../../src/watch/pageCommand.ts";
-import type { BackendAnswer } from "../backend/backendClient.ts";
-import type { DeviceTexts } from "../platform/deviceTexts.ts";
+import { recordOf } from "../../../src/json.ts";
+import type { NotifyCommand } from "../../../src/watch/pageCommand.ts";
+import type { BackendAnswer } from "../../backend/backendClient.ts";
+import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import { noticeTitles } from "./noticeTitles.ts";
 import type { PushDevice, PushPermission } from "./pushDevice.ts";
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BackendAnswer } from "../backend/backendClient.ts";
+import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { NOTICE_KINDS } from "./notice.ts";
 import { NoticesReader } from "./noticesReader.ts";
 

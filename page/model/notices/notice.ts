@@ -1,6 +1,6 @@
 // One notice of the account, such as a friend request or the answer about a place.
-import { asText, isRecord, type JsonRecord, recordOf } from "../../src/json.ts";
-import { finiteOrNull } from "../../src/numbers.ts";
+import { asText, isRecord, type JsonRecord, recordOf } from "../../../src/json.ts";
+import { finiteOrNull } from "../../../src/numbers.ts";
 
 export const NOTICE_KINDS = [
   "friend_request",
