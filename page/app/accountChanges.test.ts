@@ -186,7 +186,7 @@ function madePage() {
   } as unknown as PageParts;
   for (const join of [joinBoats, joinFriends, joinPeopleNear, joinSamples]) join(parts);
   const posts = new MapPosts({ outbox, photos: photoStore });
-  posts.area = () => [...BOX];
+  posts.start(() => [...BOX]);
   const show = (now: string | null) => {
     posts.setAccount(now);
     void reader.refresh();

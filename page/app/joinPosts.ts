@@ -124,13 +124,12 @@ export function joinPosts(screen: ChartScreen): void {
 function keepRead({ chart, posts, settings, watch }: ChartScreen): void {
   let held: Bbox | null = null;
   chart.onReady(() => {
-    posts.area = () => {
+    posts.start(() => {
       if (document.visibilityState !== "visible" || settings.prefs.layers.posts === false) return null;
       const view = normalizeBbox(chart.viewBbox());
       if (!held || !bboxCovers(held, view)) held = scopeBox(view);
       return held;
-    };
-    posts.read();
+    });
   });
   const take = () => posts.setAccount(account());
   accountStore.subscribe(take);

@@ -83,11 +83,12 @@ function joinCallout({ chart, layout }: ChartScreen): void {
     () => layout.openRoom().blocks,
     () => chart.hideMarkings(),
   );
-  chart.tapOrder.spread = (at, hits) =>
+  chart.tapOrder.onSeveral((at, hits) =>
     callout.open(
       at,
       hits.map(({ hit, rank }) => ({ ...hit, icon: hit.icon ?? drawnSymbol(chart.map, hit, rank) })),
-    );
+    ),
+  );
   // A tap beside it says that none of them was meant.
   chart.tapOrder.add("work", () => (callout.isOpen ? () => callout.close() : null));
 }

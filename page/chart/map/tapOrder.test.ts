@@ -69,7 +69,7 @@ test("of several things the user chooses one; a charted mark alone is told of wi
       x <= 60 ? [{ key: "buoy", label: "Buoy", lat: 0, lon: 0, isOfSpot: true, select: () => {} }] : [],
   });
   const spread = vi.fn();
-  order.spread = (_, hits) => spread(hits.map(({ hit }) => hit.key));
+  order.onSeveral((_, hits) => spread(hits.map(({ hit }) => hit.key)));
   expect([tap(50), tap(30)]).toEqual([["spot"], []]);
   expect(spread.mock.calls).toEqual([[["place", "buoy"]]]);
 });

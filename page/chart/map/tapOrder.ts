@@ -53,10 +53,11 @@ interface TapSource {
   readonly taps: Pick<DoubleTapGuard, "after">;
 }
 
+type SpreadHits = (at: LatLon, hits: readonly RankedHit[]) => void;
+
 export class TapOrder {
-  /** Lets the user choose between several things; without it the uppermost gets the tap. */
-  spread: ((at: LatLon, hits: readonly RankedHit[]) => void) | null = null;
   private readonly source: TapSource;
+  private spread: SpreadHits | null = null;
   private readonly takers: Readonly<Record<TapRank, Set<TapTaker>>>;
   /** By the rank of the layer that shows them, the uppermost first. */
   private things: readonly { readonly rank: number; readonly things: TappableThings }[] = [];
@@ -78,6 +79,11 @@ export class TapOrder {
     const takers = this.takers[rank];
     takers.add(taker);
     return () => takers.delete(taker);
+  }
+
+  /** Lets the user choose between several things; without it the uppermost gets the tap. */
+  onSeveral(spread: SpreadHits): void {
+    this.spread = spread;
   }
 
   /** `layerId`: the uppermost layer that shows them. */

@@ -65,7 +65,7 @@ beforeEach(() => {
         asked.push({ name, answer });
       }),
   });
-  posts.area = () => BAY;
+  posts.start(() => BAY);
   posts.setAccount("ann");
 });
 

@@ -44,8 +44,7 @@ export class MapPosts {
   private readonly opened = new Set<string>();
   private reading = { isRunning: false, isOwed: false, startedMs: Number.NEGATIVE_INFINITY, area: "" };
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /** Where the chart is looked at; null while nobody looks, or its posts are switched off. */
-  area: () => Bbox | null = () => null;
+  private area: () => Bbox | null = () => null;
 
   constructor(parts: MapPostsParts) {
     this.parts = parts;
@@ -64,6 +63,12 @@ export class MapPosts {
         this.sent.delete(id);
       }
     });
+  }
+
+  /** `area`: where the chart is looked at; null while nobody looks, or its posts are switched off. */
+  start(area: () => Bbox | null): void {
+    this.area = area;
+    this.read();
   }
 
   setAccount(account: string | null): void {

@@ -89,7 +89,7 @@ function pageOf(network: Network, backend: BackendServer, me: string) {
     ...{ call, monotonicMs, outbox: NOTHING, photos: NOTHING },
   } as unknown as MapPostsParts);
   const log = new LogReads(call);
-  posts.area = () => BAY as unknown as ReturnType<typeof posts.area>;
+  posts.start(() => [...BAY]);
   social.start(() => "0a0a0a0a0a0a", me);
   follows.start(me);
   posts.setAccount(me);

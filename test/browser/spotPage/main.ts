@@ -60,11 +60,12 @@ const callout = new MapCallout(
 const chosen: string[] = [];
 /** On each other, so many pixels above the middle. */
 const UP_PX = 150;
-chart.tapOrder.spread = (at, hits) =>
+chart.tapOrder.onSeveral((at, hits) =>
   callout.open(
     at,
     hits.map(({ hit, rank }) => ({ ...hit, icon: drawnSymbol(chart.map, hit, rank) })),
-  );
+  ),
+);
 chart.tapOrder.addThings("user-mark-icon", {
   hitsAt: ({ x, y }) => {
     if (Math.hypot(x - innerWidth / 2, y - (innerHeight / 2 - UP_PX)) > 20) return [];
