@@ -1,7 +1,7 @@
 // Joins the search for ways through charted depth: its worker, the boat that it is for, and the chart that shows it.
 
-import { hullBeamM } from "../../src/boatGeometry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
+import { hullBeamM } from "../../src/hullBeam.ts";
 import { ASSUMED_LOA_M, keelDraftM } from "../../src/settings/boatParams.ts";
 import { tideForStay } from "../../src/tide/tideFacts.ts";
 import type { RouteLayer } from "../chart/routes/routeLayer.ts";

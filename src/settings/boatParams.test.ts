@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { halfHullBeamM, hullBeamM } from "../boatGeometry.ts";
+import { halfHullBeamM, hullBeamM } from "../hullBeam.ts";
 import { DEFAULT_PARAMS, hullLoaM, keelDraftM, PARAM_META, paramMax, trueWindFromOf } from "./boatParams.ts";
 
 test("a length of 0 is set, an absent one is assumed", () => {

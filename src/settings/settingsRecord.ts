@@ -1,6 +1,7 @@
 // The boat and alarm settings as a page keeps, receives and sends them.
-import { halfHullBeamM } from "../boatGeometry.ts";
+
 import { isGroundAlarmMode } from "../compute/depthAlarmSettings.ts";
+import { halfHullBeamM } from "../hullBeam.ts";
 import { recordOf } from "../json.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
 import { GPS_ANTENNA_HEIGHT_MAX_M } from "../watch/anchor/hullStations.ts";

@@ -75,7 +75,7 @@ export interface WatchState {
     readonly liveness: Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> | null;
   };
   readonly crew?: CrewView;
-  /** Nobody reads it yet. */
+  /** Positions and texts of the crew for the page's own store. */
   readonly crewHistory?: HistoryInbox;
   readonly chat?: ChatStateView;
   readonly inbox?: AccountChanges;

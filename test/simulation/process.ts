@@ -1,5 +1,5 @@
 // A process that hosts the core: it drains the host shell, keeps what must be kept and only then acts on an output.
-import type { CoreHost } from "../../src/watch/context.ts";
+import type { MakeCore } from "../../src/watch/core/idleWatchCore.ts";
 import { HostShell, type HostShellCarry } from "../../src/watch/host/shell/hostShell.ts";
 import { type HostStore, StorageEdges } from "../../src/watch/host/shell/storageEdges.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
@@ -10,8 +10,6 @@ import type { MadeClock } from "../made/madeClock.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulatedStore } from "./store.ts";
 import type { SimulatedStep } from "./world.ts";
-
-export type MakeCore = (config: object, snapshot: unknown, host: CoreHost) => WatchCore;
 
 /** The device's clock: its timers run on the world's time. */
 export type ProcessClock = Pick<MadeClock, "m" | "now" | "set" | "clear" | "deadline">;

@@ -1,12 +1,13 @@
 // One run: the real core behind the real host shell, in a made-up world that one seed decides.
 import type { LatLon } from "../../src/geo.ts";
+import type { MakeCore } from "../../src/watch/core/idleWatchCore.ts";
 import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
 import { MadeBoat } from "../made/madeBoat.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import { SimulatedFaults } from "./faults.ts";
-import { type MakeCore, SimulatedProcess } from "./process.ts";
+import { SimulatedProcess } from "./process.ts";
 import { Reception } from "./reception.ts";
 import { SimulatedStore } from "./store.ts";
 import type { Invariant, MakeInvariant, Scenario, ScenarioLife, SimulatedStep, World } from "./world.ts";

@@ -1,6 +1,7 @@
 // Draws the boat where the page takes her to be, and moves the camera with her.
-import { hullBeamM } from "../../../src/boatGeometry.ts";
+
 import { type LatLon, offsetMetres } from "../../../src/geo.ts";
+import { hullBeamM } from "../../../src/hullBeam.ts";
 import { trueHeading } from "../../../src/nmea/heading.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
 import { hullLoaM } from "../../../src/settings/boatParams.ts";

@@ -148,6 +148,3 @@ export function facilityDrawing(id: string): Drawing | null {
   const look = Object.hasOwn(LOOKS, id) ? LOOKS[id] : undefined;
   return look ? buoyBeaconDrawing(look) : null;
 }
-
-/** For the sheet of all icons. */
-export const FACILITY_IDS: readonly string[] = [...Object.keys(STATIC), ...Object.keys(LOOKS)];

@@ -45,8 +45,3 @@ export function landmarkDrawing(id: string): Drawing | null {
   if (kind === null) return null;
   return Object.hasOwn(LANDMARKS, kind) ? (LANDMARKS[kind] ?? OTHER) : OTHER;
 }
-
-export const LANDMARK_IDS: readonly string[] = [
-  "landmark",
-  ...Object.keys(LANDMARKS).map((kind) => `landmark-${kind}`),
-];

@@ -1,7 +1,7 @@
 // A boat's outline seen from above: the bow, the two sides and the two corners of the stern.
 import type { Map as MapRenderer } from "maplibre-gl";
-import { hullBeamM } from "../../../src/boatGeometry.ts";
 import { DEG, type LatLon, metresPerPx, offsetMetres } from "../../../src/geo.ts";
+import { hullBeamM } from "../../../src/hullBeam.ts";
 import { ASSUMED_LOA_M } from "../../../src/settings/boatParams.ts";
 import { project } from "./glOverlayLayer.ts";
 

@@ -1,6 +1,6 @@
 // The boat's measures and how she anchors.
 import { html, type TemplateResult } from "lit-html";
-import { halfHullBeamM } from "../../../src/boatGeometry.ts";
+import { halfHullBeamM } from "../../../src/hullBeam.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import {
   ASSUMED_DRAFT_M,

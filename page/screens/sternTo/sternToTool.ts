@@ -1,7 +1,7 @@
 // Guides a boat back to a quay with her anchor ahead: plans the berth from two taps, and calls the drop aloud.
 
-import { hullBeamM } from "../../../src/boatGeometry.ts";
 import type { LatLon } from "../../../src/geo.ts";
+import { hullBeamM } from "../../../src/hullBeam.ts";
 import { num, say, t } from "../../../src/i18n/index.ts";
 import { isPositiveNumber, round } from "../../../src/numbers.ts";
 import { rollerOverGroundM } from "../../../src/ops/anchoring/rodeReach.ts";

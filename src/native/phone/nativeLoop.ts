@@ -2,7 +2,7 @@
 import { utf8Length } from "../../bytes.ts";
 import { asText, isRecord, type JsonRecord, listOf, parseJson, recordOf, recordsOf } from "../../json.ts";
 import { clamp, isFiniteNumber } from "../../numbers.ts";
-import { create, version } from "../../watch/core/idleWatchCore.ts";
+import { create, type MakeCore, version } from "../../watch/core/idleWatchCore.ts";
 import { nativeHost } from "./nativeHost.ts";
 import {
   type NativeCarry,
@@ -13,7 +13,7 @@ import {
   TURN_RECEIVE,
   TURN_START,
 } from "./nativeLoopIo.ts";
-import type { MakeCore, NativeCoreHost, NativeTurns } from "./nativeTurns.ts";
+import type { NativeCoreHost, NativeTurns } from "./nativeTurns.ts";
 
 const RANDOM_MAX = 4096;
 

@@ -2,6 +2,7 @@
 import { utf8Length } from "../../bytes.ts";
 import type { CoreHost, StepClock } from "../../watch/context.ts";
 import type { CoreConfig } from "../../watch/core/coreState.ts";
+import type { MakeCore } from "../../watch/core/idleWatchCore.ts";
 import { GpsWatch } from "../../watch/host/gps/gpsWatch.ts";
 import { GUARDS } from "../../watch/host/guardTimings.ts";
 import { WatchPageOutput } from "../../watch/host/pageOutput.ts";
@@ -37,8 +38,6 @@ export interface NativeCoreHost extends CoreHost {
   /** `latest`: the write may wait, and only the newest value need be written. */
   kvPut(key: string, value?: string | null, latest?: boolean): boolean;
 }
-
-export type MakeCore = (config: CoreConfig, snapshot: unknown, host: CoreHost) => WatchCore;
 
 export interface NativeHostOptions {
   readonly config: CoreConfig;

@@ -1,6 +1,7 @@
 // Where the GPS antenna stands on the hull, and other points of the hull placed from what it reads.
-import { halfHullBeamM } from "../../boatGeometry.ts";
+
 import { DEG, distanceM, type LatLon, type Offset, offsetMetres, wrapLon } from "../../geo.ts";
+import { halfHullBeamM } from "../../hullBeam.ts";
 import { isRecord } from "../../json.ts";
 import { nearestNmeaAttitude } from "../../nmea/attitudeHistory.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading } from "../../nmea/reading.ts";

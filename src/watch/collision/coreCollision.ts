@@ -1,9 +1,10 @@
 // The watch core's part that judges the AIS vessels while the page shows them: it joins what was heard, paces the judge,
 // and tells of the vessel that comes too close.
-import { hullBeamM } from "../../boatGeometry.ts";
+
 import { mergeAisSnapshots } from "../../data/ais/aisMerge.ts";
 import type { AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
 import { type LatLon, offsetMetres, wrapLon } from "../../geo.ts";
+import { hullBeamM } from "../../hullBeam.ts";
 import { isRecord } from "../../json.ts";
 import type { ClockReading } from "../../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";

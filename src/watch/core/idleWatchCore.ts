@@ -63,6 +63,8 @@ export class IdleWatchCore implements WatchCore {
   }
 }
 
+export type MakeCore = (config: CoreConfig, snapshot: unknown, host: CoreHost) => WatchCore;
+
 /** A core that goes on from the last restart record that its host kept; without one it starts anew. */
 export const create = (config: CoreConfig, snapshot: unknown, host: CoreHost): IdleWatchCore =>
   new IdleWatchCore(config, recordOf(snapshot), host);

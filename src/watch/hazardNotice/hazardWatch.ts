@@ -1,6 +1,7 @@
 // The watch core's part for hazard notices: a soft tone for each charted hazard in the way, and the banner that names it.
-import { halfHullBeamM } from "../../boatGeometry.ts";
+
 import type { LatLon } from "../../geo.ts";
+import { halfHullBeamM } from "../../hullBeam.ts";
 import { type HazardMode, type HazardNotice, hazardNoticeNow } from "../../ops/hazardNotice/hazardJudgement.ts";
 import { hazardNoticeLabel } from "../../ops/hazardNotice/hazardLabel.ts";
 import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";

@@ -1,7 +1,8 @@
 // Hulls in metres, and the room that a ship needs about hers.
-import { halfHullBeamM } from "../../../boatGeometry.ts";
+
 import type { AisTarget } from "../../../data/ais/aisTarget.ts";
 import { DEG } from "../../../geo.ts";
+import { halfHullBeamM } from "../../../hullBeam.ts";
 import type { AisDimensions } from "../../../nmea/aisRecord.ts";
 import type { Points } from "./convexRegion.ts";
 import { decadeOf } from "./vesselKind.ts";
