@@ -22,8 +22,6 @@ export interface PostKindHost extends PostSender {
   readonly boat: () => (LatLon & { readonly name: string }) | null;
   readonly centre: () => LatLon;
   readonly pickPhotos: (options: PhotoPickerOptions) => PhotoPicker;
-  /** Takes one back that was refused. */
-  readonly discard: (id: string) => Promise<boolean>;
   /** The user has read why this one was refused. */
   readonly refusalSeen: (id: string) => void;
   readonly show: (id: string) => void;
@@ -94,9 +92,6 @@ export class PostComposerKind implements ComposerKind {
     if (!form?.isReady || !choice || !draft.at) throw new Error("");
     if (!(await askFirstContribution())) throw new Error("");
     const { kind, day, refusedId } = choice;
-    // It may be on its way again.
-    if (refusedId !== null && !(await host.discard(refusedId))) throw new Error(t("posts.notDone"));
-    choice.refusedId = null;
     const { id, refusal } = await sendPost(host, {
       args: {
         ...{ p_kind: kind, p_lon: draft.at.lon, p_lat: draft.at.lat, p_title: draft.title.trim() },
@@ -104,7 +99,9 @@ export class PostComposerKind implements ComposerKind {
       },
       photo: form.picker.items[0] ?? null,
       keptPhoto: form.picker.kept[0] ?? null,
+      mends: refusedId,
     });
+    choice.refusedId = null;
     if (refusal === null) return () => host.show(id);
     choice.refusedId = id;
     host.refusalSeen(id);
