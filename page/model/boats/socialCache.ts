@@ -32,6 +32,8 @@ export class SocialCache {
   private boxes = NO_BOXES;
   private read: { readonly boxes: ScopeBoxes; readonly atMs: number } | null = null;
   private reading: Promise<void> | null = null;
+  /** So often it was said that what is known may have changed. */
+  private changes = 0;
   private retryMs: number | undefined;
   private notBeforeMs = 0;
 
@@ -89,6 +91,7 @@ export class SocialCache {
 
   /** What is known may have changed: the next tick reads. */
   invalidate(): void {
+    this.changes += 1;
     this.read = null;
     this.retryMs = undefined;
     this.notBeforeMs = 0;
@@ -112,7 +115,7 @@ export class SocialCache {
   }
 
   private async readNow(who: NonNullable<SocialCache["who"]>): Promise<void> {
-    const { boxes } = this;
+    const { boxes, changes } = this;
     const args = {
       ...{ p_device: who.device(), p_run: who.run },
       ...{ p_chart: boxes.chart && sentBox(boxes.chart), p_near: boxes.near && sentBox(boxes.near) },
@@ -126,7 +129,8 @@ export class SocialCache {
       return;
     }
     this.retryMs = undefined;
-    this.read = { boxes, atMs: this.monotonicMs() };
+    // One that was asked for before the change shows, and the next tick reads once more.
+    this.read = { boxes, atMs: changes === this.changes ? this.monotonicMs() : Number.NEGATIVE_INFINITY };
     this.rows = new Map(SCOPES.map((scope) => [scope, recordsOf(answer[scope])]));
     this.people = isTextList(answer.follows) ? answer.follows : [];
     this.changed.tell();
