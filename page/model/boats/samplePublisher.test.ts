@@ -94,3 +94,11 @@ it("sends no rows under the account that signs in while they are looked up", asy
   await sending;
   expect(sent).toEqual([]);
 });
+
+it("does not send the same rows all the time where the disk can't forget them", async () => {
+  const { sail, sent, queue } = made();
+  queue.delete = async () => false;
+  await sail(61, { motion: { sogMps: 1 } });
+  await vi.advanceTimersByTimeAsync(60 * MINUTE);
+  expect(sent.length).toBeLessThan(15);
+});

@@ -123,17 +123,17 @@ export class SamplePublisher {
         p_samples: batch.map(([, { vessel_id: _vessel, owner: _owner, ...sample }]) => sample),
       });
       if (account !== host.account()) return null;
-      if (problem || typeof data !== "number" || data <= 0) {
-        const failures = (waits.get(vessel)?.failures ?? 0) + 1;
-        const waitMs = backoffMs(failures, RETRY.firstMs, RETRY.capMs);
-        waits.set(vessel, { failures, untilMs: now + waitMs });
-        // With no connection the next boat's would fare no better.
-        if (problem && !isFinalRefusal(problem)) return waitMs;
+      const isTaken = !problem && typeof data === "number" && data > 0;
+      // A full disk may keep what has gone: it goes once more, but not all the time.
+      if (isTaken && (await this.inTurn(() => host.queue.delete(...batch.map(([key]) => key))))) {
+        waits.delete(vessel);
         continue;
       }
-      waits.delete(vessel);
-      const isGone = await this.inTurn(() => host.queue.delete(...batch.map(([key]) => key)));
-      if (!isGone) return RETRY.firstMs;
+      const failures = (waits.get(vessel)?.failures ?? 0) + 1;
+      const waitMs = backoffMs(failures, RETRY.firstMs, RETRY.capMs);
+      waits.set(vessel, { failures, untilMs: now + waitMs });
+      // With no connection the next boat's would fare no better.
+      if (problem && !isFinalRefusal(problem)) return waitMs;
     }
   }
 

@@ -31,6 +31,8 @@ class MadeBrowser {
   private readonly locks = new Map<string, Promise<unknown>>();
   private readonly hearers = new Set<() => void>();
   hasRoom = true;
+  /** A disk without any room at all does not even forget. */
+  canForget = true;
 
   private readonly kv = {
     entries: async () => [...this.values].map(([key, value]): [string, unknown] => [key, structuredClone(value)]),
@@ -39,8 +41,8 @@ class MadeBrowser {
       return this.hasRoom;
     },
     delete: async (...keys: string[]) => {
-      for (const key of keys) this.values.delete(key);
-      return true;
+      if (this.canForget) for (const key of keys) this.values.delete(key);
+      return this.canForget;
     },
   } as Partial<KvStore> as KvStore;
 
@@ -276,3 +278,15 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
     expect(backend.wrongs).toEqual([]);
   },
 );
+
+test("what has gone and can't be forgotten goes again less and less often", async () => {
+  let asked = 0;
+  const { browser, outbox } = madeTab(async () => {
+    asked += 1;
+    return answer();
+  });
+  browser.canForget = false;
+  await outbox.add("place_add", PLACE);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(asked).toBeLessThan(20);
+});

@@ -96,7 +96,8 @@ export class OutboxSender {
         if (leaving.signal.aborted) return;
         writes = await this.change(account, (all) => afterAnswer(all, write, result, problem));
         hasWay = problem?.status !== 0;
-        if (!problem) this.failures = 0;
+        // A full disk may keep what has gone: then it goes once more.
+        if (!problem && !writes.some(({ id }) => id === write.id)) this.failures = 0;
       } else writes = await store.read(account);
       await changed();
     }
