@@ -124,7 +124,7 @@ async function followLink(parts: PageParts, token: string, known?: FriendLinkChe
   isOpen = true;
   const { boats, boatSharing, friends, openers, settings } = parts;
   const id = boats.vesselId;
-  // Whether her crew alone sees her is known by the time the user has answered.
+  // Whether her crew alone sees her is known by the time the user is asked.
   if (id !== null) void boatSharing.read(id);
   const boat = () => {
     const line = boatSharing.lineOf(id);
@@ -132,7 +132,8 @@ async function followLink(parts: PageParts, token: string, known?: FriendLinkChe
     return id === null ? null : { name: settings.vessels.get(id)?.name ?? "", isCrewOnly };
   };
   const openSharing = () => openers.sharing?.("boat", id ?? undefined);
-  const isDone = await openFriendLink(token, { friends, boat, openSharing }, known).finally(() => {
+  const host = { friends, boat, openSharing, followBoat: boatSharing.follow(() => id) };
+  const isDone = await openFriendLink(token, host, known).finally(() => {
     isOpen = false;
   });
   if (isDone) waitingLink.clear(token);

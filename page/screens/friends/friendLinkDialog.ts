@@ -4,6 +4,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { boatWords } from "../../../src/social/sharingWords.ts";
 import { confirmDialog, openDialog } from "../../elements/dialogs.ts";
 import { richText } from "../../elements/richText.ts";
+import { type Follow, followed } from "../../elements/view.ts";
 import type { FriendLinkCheck, FriendLinkStatus } from "../../model/friends/friendLinks.ts";
 import type { FriendsService } from "../../model/friends/friendsService.ts";
 
@@ -11,6 +12,8 @@ export interface FriendLinkHost {
   readonly friends: Pick<FriendsService, "acceptLink" | "links">;
   /** Friends see the boat that this device is aboard, unless her crew alone does. Null: it is aboard none. */
   readonly boat: () => { readonly name: string; readonly isCrewOnly: boolean } | null;
+  /** Hears when it is known, or changes, who sees her. */
+  readonly followBoat: Follow;
   readonly openSharing: () => void;
 }
 
@@ -31,6 +34,7 @@ export async function openFriendLink(token: string, host: FriendLinkHost, known?
     body: () => html`
       <p>${name ? richText("social.prompt.become", { name }) : richText("social.prompt.becomeSender", {})}</p>
       <p class="qm-hint">${t("social.prompt.becomeNote")}</p>
+      ${followed(host.followBoat, () => noteOf(crewOnlyWords(host.boat(), name)))}
     `,
     yes: t("social.prompt.accept"),
     no: t("social.prompt.decline"),
@@ -61,12 +65,12 @@ async function whileWaiting(
 async function tellEnd(check: FriendLinkCheck, { boat, openSharing }: FriendLinkHost): Promise<boolean> {
   const { title, line } = linkEnd(check);
   const own = check.status === "accepted" ? boat() : undefined;
-  const note = own === undefined ? "" : unseenWords(own, check.name);
+  const note = own === null ? t("social.prompt.notAboard") : crewOnlyWords(own, check.name);
   await confirmDialog({
     title,
     body: () => html`
       <p>${line}</p>
-      ${note ? html`<p class="qm-hint">${note}</p>` : nothing}
+      ${noteOf(note)}
     `,
     ...{ yes: t("social.done"), no: null },
     ...(own?.isCrewOnly && { also: { label: t("social.prompt.openSharing"), run: openSharing } }),
@@ -74,10 +78,11 @@ async function tellEnd(check: FriendLinkCheck, { boat, openSharing }: FriendLink
   return !mayDoLater(check);
 }
 
-/** Why the new friend does not see the user's boat; nothing when they do. */
-function unseenWords(boat: ReturnType<FriendLinkHost["boat"]>, name: string | null): string {
-  if (!boat) return t("social.prompt.notAboard");
-  if (!boat.isCrewOnly) return "";
+const noteOf = (words: string): unknown => (words === "" ? nothing : html`<p class="qm-hint">${words}</p>`);
+
+/** Why a friend does not see the user's boat; nothing when they do. */
+function crewOnlyWords(boat: ReturnType<FriendLinkHost["boat"]> | undefined, name: string | null): string {
+  if (!boat?.isCrewOnly) return "";
   const { first } = boatWords(boat.name);
   return name
     ? t("social.prompt.crewOnly", { boat: first, name })
