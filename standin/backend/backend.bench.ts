@@ -13,6 +13,8 @@ const BOATS = 10_000;
 const FLOTILLA = 300;
 const MESSAGES = 50_000;
 const DAY_MS = 86_400_000;
+/** For the boats that a page asks for. */
+const SYNC_MAX_MS = 20;
 
 const folder = mkdtempSync(join(tmpdir(), "quillomarn-bench-"));
 const backend = await BackendServer.start({ folder });
@@ -80,8 +82,14 @@ describe("a backend with much in it", () => {
     const args = { p_id: own, p_rev: null, p_fields: { description: `Sand, ${edits}` } };
     backend.perform((asked) => CALLS.get("place_edit")?.answer(args, { ...asked, me, nowMs }));
   });
+  const syncs: number[] = [];
   bench("the boats of a view, and those of a flotilla", () => {
+    const from = performance.now();
     ask("social_sync", { p_device: "0a0a0a0a0a0a", p_chart: [-31, 44, -29, 46], p_near: null });
+    syncs.push(performance.now() - from);
+    // Other programs only ever make it longer.
+    const best = Math.min(...syncs);
+    if (syncs.length > 10 && best > SYNC_MAX_MS) throw new Error(`it takes ${best.toFixed(1)} ms`);
   });
   bench("the places index", () => {
     ask("places_index", {});

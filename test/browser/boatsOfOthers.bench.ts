@@ -5,8 +5,12 @@ import type {} from "./boatsPage/main.ts";
 import { BuiltPage } from "./builtPage.ts";
 import { scriptTimes } from "./pan/scriptTimes.ts";
 
+const WARM_UP_ANSWERS = 3;
 const ANSWERS = 30;
+const ANSWER_MAX_MS = 8;
+const WARM_UP_PANS = 1;
 const PANS = 4;
+const FRAME_MAX_MS = 16;
 
 const built = new BuiltPage();
 await built.start("boatsPage");
@@ -17,11 +21,13 @@ const page = await visitor.newPage();
 await page.goto(built.served.address);
 await page.evaluate(() => window.boatsOfOthers.ready);
 
-const told = (what: string, times: readonly number[]) => {
+function told(what: string, times: readonly number[], maxMs: number): void {
   const sorted = times.toSorted((a, b) => a - b);
-  const [best, middle, worst] = [sorted[0], sorted[sorted.length >> 1], sorted.at(-1)].map((ms) => ms?.toFixed(1));
-  console.log(`${what}: best ${best} ms, middle ${middle} ms, worst ${worst} ms`);
-};
+  const [best = 0, middle, worst] = [sorted[0], sorted[sorted.length >> 1], sorted.at(-1)];
+  console.log(`${what}: best ${best.toFixed(1)} ms, middle ${middle?.toFixed(1)} ms, worst ${worst?.toFixed(1)} ms`);
+  // Other programs only ever make it longer.
+  if (best > maxMs) throw new Error(`${what} takes over ${maxMs} ms`);
+}
 
 describe("1,300 boats of others", () => {
   const answers: number[] = [];
@@ -29,13 +35,10 @@ describe("1,300 boats of others", () => {
     "an answer",
     async () => {
       answers.push(await page.evaluate(() => window.boatsOfOthers.answer()));
+      if (answers.length < WARM_UP_ANSWERS + ANSWERS) return;
+      told("script of an answer", answers.slice(WARM_UP_ANSWERS), ANSWER_MAX_MS);
     },
-    {
-      ...{ iterations: ANSWERS, warmupIterations: 3, time: 0, warmupTime: 0 },
-      teardown: (_task, mode) => {
-        if (mode === "run") told("script of an answer", answers.slice(-ANSWERS));
-      },
-    },
+    { iterations: ANSWERS, warmupIterations: WARM_UP_ANSWERS, time: 0, warmupTime: 0 },
   );
   const longest: number[] = [];
   let px = 600;
@@ -46,13 +49,13 @@ describe("1,300 boats of others", () => {
       await browser.startTracing(page, { categories: ["toplevel", "devtools.timeline"] });
       await page.evaluate((x) => window.boatsOfOthers.pan(x), px);
       longest.push(scriptTimes(await browser.stopTracing())[0] ?? 0);
+      if (longest.length < WARM_UP_PANS + PANS) return;
+      told("own script in the longest frame", longest.slice(WARM_UP_PANS), FRAME_MAX_MS);
     },
     {
-      ...{ iterations: PANS, warmupIterations: 1, time: 0, warmupTime: 0 },
+      ...{ iterations: PANS, warmupIterations: WARM_UP_PANS, time: 0, warmupTime: 0 },
       async teardown(_task, mode) {
-        if (mode !== "run") return;
-        told("own script in the longest frame", longest.slice(-PANS));
-        await built.stop();
+        if (mode === "run") await built.stop();
       },
     },
   );
