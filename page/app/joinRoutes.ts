@@ -25,6 +25,7 @@ import { noteRouteTo, planRouteTo } from "../model/routes/routeTo.ts";
 import { routeSource } from "../model/search/routeSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { MarkChooser } from "../screens/marks/planMarks.ts";
+import { PlanBanner } from "../screens/routes/planBanner.ts";
 import { PlanPage } from "../screens/routes/planPage.ts";
 import { RouteEditBar } from "../screens/routes/routeEditBar.ts";
 import { openRouteHereForm } from "../screens/routes/routeHereForm.ts";
@@ -106,12 +107,25 @@ export function joinRoutes(screen: ChartScreen): void {
     back: () => open(id),
     backFrom: store.plan(id)?.name || t("plans.unnamedPlan"),
   });
-  /** A plan and its waypoints lead to each other: the plan stays open meanwhile. */
-  const leave = () => {
-    if (PLAN_TASKS.includes(tasks.current ?? "")) return;
+  const isNamed = () => PLAN_TASKS.includes(tasks.current ?? "");
+  const putAway = () => {
     routes.setOpen(null);
     if (!routes.editing) follow.giveBack();
   };
+  /** A plan and its waypoints lead to each other: the plan stays open meanwhile. */
+  const leave = () => {
+    if (isNamed()) return;
+    // Closed for nothing else: the plan is looked at on the whole chart. A followed one stays there anyhow.
+    const isFree = tasks.current === null && tasks.base === null;
+    const plan = routes.open;
+    if (isFree && plan && plan.graph.stops.length > 0 && plan !== following.plan) routes.showStop(null);
+    else putAway();
+  };
+  const banner = new PlanBanner({
+    ...{ routes, isNamed, putAway, open: (id) => open(id) },
+    resized: () => layout.queueFit("named plan"),
+  });
+  layout.mount("band", banner.root, "plan-banner");
   tasks.onClose(TASK, () => {
     page.close();
     leave();

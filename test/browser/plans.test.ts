@@ -67,6 +67,16 @@ test(
     await page.getByRole("button", { name: "Done" }).click();
     await page.getByLabel("Plan name").fill("To the bay");
     await page.getByLabel("Plan name").press("Enter");
+    // It stays on the whole chart, under its name, until it is put away.
+    await page.getByRole("button", { name: "Close" }).click();
+    const banner = page.getByRole("button", { name: "Plan: To the bay" });
+    await banner.waitFor();
+    expect(await drawnStops(page)).toHaveLength(3);
+    await banner.click();
+    await page.getByLabel("Plan name").waitFor();
+    await page.getByRole("button", { name: "Close" }).click();
+    await page.getByRole("button", { name: "Close" }).click();
+    await expect.poll(() => drawnStops(page), { timeout: SLOW_MS }).toEqual([]);
     await openPlans(other);
     await other.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();
     await page.reload();
