@@ -38,12 +38,13 @@ import { joinRouteTouches } from "./joinRouteTouches.ts";
 import { joinRouting } from "./joinRouting.ts";
 import { depthAtSpot } from "./joinSpot.ts";
 import type { ChartScreen } from "./pageParts.ts";
+import { publishRouteFixtures } from "./publishRouteFixtures.ts";
 
 const TASK = "plan";
 const STOP_TASK = "waypoint";
 const CHOOSER_TASK = "plan-marks";
 const PLAN_TASKS: readonly string[] = [TASK, STOP_TASK, CHOOSER_TASK];
-const FIT = { maxZoom: 15, ms: 550 } as const;
+const FIT = { maxZoom: 15, ms: 550 };
 const FIT_MARGIN_PX = 40;
 /** Long enough to see and press, whoever has the helm. */
 const OFFER_MS = 20_000;
@@ -69,14 +70,14 @@ export function joinRoutes(screen: ChartScreen): void {
   const layer = chart.add(new RouteLayer());
   const routing = joinRouting(screen, routes, layer);
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
-  const showWhole = async (plan: Plan) => {
+  const showWhole = async (plan: Plan, ms = FIT.ms) => {
     await layout.settle();
     const { stops, legs } = plan.graph;
     const points = [...stops, ...legs.flatMap(({ path = [] }) => path.map(latLonOf))];
     if (points.length === 0 || routes.open?.id !== plan.id) return;
     follow.setMode("free");
     follow.placed();
-    camera.fit(points, layout.openChartPadding(FIT_MARGIN_PX), FIT);
+    camera.fit(points, layout.openChartPadding(FIT_MARGIN_PX), { ...FIT, ms });
   };
 
   const page = new PlanPage({
@@ -309,6 +310,7 @@ export function joinRoutes(screen: ChartScreen): void {
     },
     saveName: () => bar.saveName(),
   });
+  publishRouteFixtures({ routes, openStop, centre: () => camera.centre, show: (plan) => void showWhole(plan, 0) });
 }
 
 /** What the chart knows of a spot, for its card. */

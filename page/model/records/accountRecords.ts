@@ -45,7 +45,7 @@ export class AccountRecords<Item extends OwnRecord> {
   private readonly kind: OwnRecordKind<Item>;
   private readonly store: SyncedRecordStore<Item & SyncedRecord>;
   private readonly sync: RecordSync<Item & SyncedRecord>;
-  private readonly changes = new Listeners<void>();
+  protected readonly changes = new Listeners<void>();
   private readonly arrivals = new Listeners<readonly Item[]>();
   private account: string | null = null;
   private isSignedIn = false;
@@ -57,6 +57,7 @@ export class AccountRecords<Item extends OwnRecord> {
   private failures = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private shown: readonly Item[] = [];
+  private byId: ReadonlyMap<string, Item> = new Map();
   private shownRows: ReadonlyMap<string, Item & SyncedRecord> = new Map();
   /** They have been read once. */
   loaded = false;
@@ -87,7 +88,7 @@ export class AccountRecords<Item extends OwnRecord> {
   }
 
   item(id: string): Item | undefined {
-    return this.shown.find((item) => item.id === id);
+    return this.byId.get(id);
   }
 
   onChange(hear: () => void): Release {
@@ -221,7 +222,7 @@ export class AccountRecords<Item extends OwnRecord> {
   }
 
   private show(): void {
-    const known = new Map(this.shown.map((item) => [item.id, item]));
+    const known = this.byId;
     const before = this.shownRows;
     const rows = new Map(this.stored);
     for (const { row } of this.edits.values()) rows.set(row.id, row);
@@ -229,6 +230,7 @@ export class AccountRecords<Item extends OwnRecord> {
       .filter(({ deleted, owner }) => !deleted && (owner === null || owner === this.account))
       .sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1))
       .map((row) => (this.isAsBefore(row, before.get(row.id)) && known.get(row.id)) || this.kind.itemOf(row));
+    this.byId = new Map(this.shown.map((item) => [item.id, item]));
     this.shownRows = rows;
     this.changes.tell();
   }

@@ -25,6 +25,9 @@ export const openPlanDb = (database = "quillomarn-plans"): SyncedRecordStore<Pla
   openSyncedRecordDb<PlanRow>({ database, version: 1, normalize: (value) => storedRow(value, parsePlan) });
 
 export class PlanStore extends AccountRecords<Plan> {
+  /** One for looking at the screens. It stands in no list and is never stored. */
+  private fixture: Plan | null = null;
+
   constructor({ store = openPlanDb(), ...options }: PlanStoreOptions) {
     super(PLANS, { store, ...options });
   }
@@ -35,6 +38,19 @@ export class PlanStore extends AccountRecords<Plan> {
   }
 
   plan(id: string): Plan | undefined {
-    return this.item(id);
+    return this.fixture?.id === id ? this.fixture : this.item(id);
+  }
+
+  setFixture(plan: Plan | null): void {
+    if (plan === this.fixture) return;
+    this.fixture = plan;
+    this.changes.tell();
+  }
+
+  override put(given: Plan): Plan | undefined {
+    if (given.id !== this.fixture?.id) return super.put(given);
+    const plan = parsePlan(given);
+    if (plan) this.setFixture(plan);
+    return plan;
   }
 }

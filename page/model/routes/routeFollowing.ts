@@ -55,6 +55,8 @@ export class RouteFollowing {
   private staleTimer: ReturnType<typeof setTimeout> | undefined;
   private computed: Computed | null = null;
   private speedMps: number;
+  /** For looking at the screens: a plan that is followed with figures of its own. */
+  private fixture: { readonly planId: string; readonly readout: FollowReadout } | null = null;
 
   constructor(options: RouteFollowingOptions) {
     this.options = options;
@@ -72,16 +74,23 @@ export class RouteFollowing {
   }
 
   get plan(): Plan | undefined {
-    const { planId } = this.options.record;
+    const planId = this.fixture?.planId ?? this.options.record.planId;
     return planId === null ? undefined : this.options.plans.plan(planId);
   }
 
   start(planId: string): void {
+    this.fixture = null;
     this.options.record.start(planId);
   }
 
   stop(): void {
-    this.options.record.stop();
+    if (this.fixture) this.setFixture(null);
+    else this.options.record.stop();
+  }
+
+  setFixture(fixture: RouteFollowing["fixture"]): void {
+    this.fixture = fixture;
+    this.changes.tell();
   }
 
   get planningSpeedMps(): number {
@@ -111,7 +120,8 @@ export class RouteFollowing {
 
   /** Nothing while no plan is followed, or before a position. */
   readout(now = Date.now()): FollowReadout | null {
-    const { plan, fix, speedMps } = this;
+    const { plan, fix, speedMps, fixture } = this;
+    if (plan && fixture) return fixture.readout;
     if (!plan || !fix) return null;
     const before = this.computed;
     if (before?.plan !== plan || before.fix !== fix || before.speedMps !== speedMps) {
