@@ -37,8 +37,11 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
     // Positions go into the history under the device's own id.
     if (isNew) void phoneRows?.read();
   });
-  document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "visible" && ownHistory.deviceId !== null) void phoneRows?.read();
+  document.addEventListener("visibilitychange", async () => {
+    if (document.visibilityState !== "visible") return;
+    if (ownHistory.deviceId !== null) await phoneRows?.read();
+    // Somebody who only glances at the phone would never see the next pass.
+    if (uploader.awake()) passNow();
   });
   keepHistory(positions, ownHistory, {
     vesselId,

@@ -184,6 +184,22 @@ test("an open track goes out in whole chunks, its end at once, and what was refu
   expect(heldMinutes("ann")).toEqual(minutes(0, 22));
 });
 
+test("whoever takes up the device for a moment sends what is new, but not with every glance", async () => {
+  const { history, facts, open, heldMinutes } = madeDevice();
+  facts.now = START + 24 * MINUTE;
+  facts.rows = [track("a", 0, null)];
+  await history.append(own, minutes(0, 24).map(fix));
+  const { uploader } = open();
+  await uploader.step();
+  expect(uploader.awake()).toBe(false);
+  facts.now += 2 * MINUTE;
+  await uploader.step();
+  expect(heldMinutes("ann")).toEqual(minutes(0, 9));
+  expect(uploader.awake()).toBe(true);
+  await uploader.step();
+  expect(heldMinutes("ann")).toEqual(minutes(0, 19));
+});
+
 test("what only the track recorder has reaches the history, an hour at a time, and is not copied again", async () => {
   const { history, store, facts, open } = madeDevice();
   const vessel = "5f0c2a52-0b6e-7c3a-8f00-000000000001";

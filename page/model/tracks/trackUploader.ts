@@ -92,6 +92,8 @@ const RETRY_MS = { first: 5000, cap: 600_000 } as const;
 const HAVE_PAGE = 1000;
 const FLUSH_STEPS = 400;
 const FLUSH_WAIT_MS = 200;
+/** Somebody who takes up the device again and again does not send as often. */
+const AWAKE_MS = 60_000;
 const ROW_OVERHEAD = 60;
 const VESSEL_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
@@ -109,6 +111,7 @@ export class TrackUploader {
   private nextAt = 0;
   private retryAt = 0;
   private fails = 0;
+  private lastPost = 0;
   private viewed = false;
   private scanning = false;
   private readonly held = new Map<string, number>();
@@ -158,6 +161,14 @@ export class TrackUploader {
     if (viewed === this.viewed) return;
     this.viewed = viewed;
     if (viewed) this.nextAt = Math.min(this.nextAt, this.now() + VIEWED_MS);
+  }
+
+  /** The device is in use, perhaps for a moment only. Answers whether it is time to send what is new. */
+  awake(): boolean {
+    const now = this.now();
+    if (this.running || this.flushing || this.retryAt > now || now - this.lastPost < AWAKE_MS) return false;
+    this.nextAt = Math.min(this.nextAt, now);
+    return true;
   }
 
   /** This device itself read the boat's position at that time. */
@@ -380,6 +391,7 @@ export class TrackUploader {
       if (this.host.account() !== ledger.user) throw new Error("another account signed in");
       const refusals = await this.api.put(device, rows);
       this.stats.posts += 1;
+      this.lastPost = this.now();
       for (const { b } of rows) this.stats.bytes += b.length + ROW_OVERHEAD;
       for (const [index, why] of refusals) {
         const item = sent[index]?.item;
