@@ -4,6 +4,7 @@ import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import { hullBeamM } from "../../src/hullBeam.ts";
 import { ASSUMED_LOA_M, keelDraftM } from "../../src/settings/boatParams.ts";
 import { tideForStay } from "../../src/tide/tideFacts.ts";
+import { publishForDebugging } from "../chart/map/debugChip.ts";
 import type { RouteLayer } from "../chart/routes/routeLayer.ts";
 import { AutoRouteClient } from "../model/routes/autoRouteClient.ts";
 import { type Datum, PlanRouting, type RoutingBoat } from "../model/routes/planRouting.ts";
@@ -29,6 +30,7 @@ export function joinRouting(screen: ChartScreen, routes: RoutesController, layer
     },
   });
   workers.compute.onRestart(() => client.lose());
+  publishForDebugging({ routeStats: () => client.stats() });
   const boat = (): RoutingBoat => {
     const { draft, alarmUkc, waterLevel, loa } = settings.params;
     const length = loa ?? ASSUMED_LOA_M;

@@ -68,12 +68,13 @@ export type AutoRouteRequest =
       /** While a stop is dragged: only the way, at once. */
       readonly preview: boolean;
     }
-  | { readonly type: "cancel" };
+  | { readonly type: "cancel" | "debug-mem" };
 
 export type AutoRouteAnswer =
   | { readonly type: "progress"; readonly id: number; readonly progress: RouteProgress }
   | { readonly type: "done"; readonly id: number; readonly result: RouteResult }
-  | { readonly type: "error"; readonly id: number; readonly message: string };
+  | { readonly type: "error"; readonly id: number; readonly message: string }
+  | { readonly type: "debug-mem"; readonly stats: Readonly<Record<string, number>> };
 
 export type AutoRouteMessage = AutoRouteRequest | AutoRouteAnswer;
 

@@ -18,6 +18,7 @@ import { HazardSweeps, routeObstacles, type SweepHazards } from "./avoid/routeOb
 import { type DepthBlocks, RouteDepths } from "./depth/routeDepths.ts";
 import type { LegSearch, LegWay } from "./legRouter.ts";
 import { type LegAnswer, routeWithAlternates } from "./routeAlternates.ts";
+import { routeCounts } from "./routeCounts.ts";
 
 const MILE_M = 1852;
 const LEGS_KEPT = 64;
@@ -145,7 +146,10 @@ export class AutoRouteService {
     const { from, to, params, registry, blocks, signal, pause, isPreview, progress } = request;
     const depths = new RouteDepths({
       ...{ registry, blocks, signal, pause, waterLevel: params.waterLevel },
-      readTile: (url, ended, absentOk) => this.options.charts.tileBytes(url, ended, absentOk, undefined, "view"),
+      readTile: (url, ended, absentOk) => {
+        routeCounts["route.tileMisses"] += 1;
+        return this.options.charts.tileBytes(url, ended, absentOk, undefined, "view");
+      },
       datum: { z0: params.z0, datum: params.datum },
     });
     const straight = [vertexOf(from), vertexOf(to)];

@@ -9,6 +9,7 @@ import { chartHazardReader, sweepHazards } from "../hazards/chartHazards.ts";
 import { installWorkerPorts } from "../land/depthBuildPorts.ts";
 import { installErrorHooks } from "../run/workerErrors.ts";
 import { AutoRouteService } from "./autoRouteService.ts";
+import { routeCounts } from "./routeCounts.ts";
 
 /** Decoded tiles. */
 const CACHE_BYTES = 24 * 2 ** 20;
@@ -36,6 +37,9 @@ addEventListener("message", ({ data: request }: MessageEvent<AutoRouteRequest>) 
       break;
     case "cancel":
       service?.cancel();
+      break;
+    case "debug-mem":
+      postMessage({ type: "debug-mem", stats: routeCounts } satisfies AutoRouteAnswer);
       break;
   }
 });

@@ -81,3 +81,16 @@ test("a worker that nobody needs ends, and one that fails is replaced", async ()
   client.warm();
   expect(heard).toEqual(["started", "joined", "init", "start", "ended", "left", "started", "joined", "init"]);
 });
+
+test("what the worker counted is told, and nothing where there is none", async () => {
+  const { client, heard, say } = madeClient();
+  expect(await client.stats()).toEqual({});
+  client.warm();
+  const asked = client.stats();
+  expect(heard.at(-1)).toBe("debug-mem");
+  say({ type: "debug-mem", stats: { "route.blocksLoaded": 3 } });
+  expect(await asked).toEqual({ "route.blocksLoaded": 3 });
+  const late = client.stats();
+  client.lose();
+  expect(await late).toEqual({});
+});

@@ -20,6 +20,8 @@ export interface AutoRouteClientOptions {
   readonly data: (port: MessagePort | null) => void;
 }
 
+export type RouteStats = Readonly<Record<string, number>>;
+
 interface Job {
   readonly id: number;
   readonly resolve: (result: RouteResult) => void;
@@ -41,6 +43,7 @@ export class AutoRouteClient {
   private sequence = 0;
   private job: Job | null = null;
   private idleTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly counted = new Set<(stats: RouteStats) => void>();
 
   constructor(options: AutoRouteClientOptions) {
     this.options = options;
@@ -110,6 +113,13 @@ export class AutoRouteClient {
     worker.postMessage({ type: "init", port: port2 } satisfies AutoRouteRequest, [port2]);
   }
 
+  /** What the worker has read of the charts, for diagnostics: nothing while there is none. */
+  stats(): Promise<RouteStats> {
+    if (!this.worker) return Promise.resolve({});
+    this.post({ type: "debug-mem" });
+    return new Promise((resolve) => this.counted.add(resolve));
+  }
+
   /** The worker, or the chart data that it reads, is gone: the next request starts another one. */
   lose(): void {
     const { job } = this;
@@ -118,8 +128,17 @@ export class AutoRouteClient {
     job?.reject(new Error(NO_DEPTH));
   }
 
+  private tellStats(stats: RouteStats): void {
+    for (const tell of this.counted) tell(stats);
+    this.counted.clear();
+  }
+
   private hear(answer: AutoRouteAnswer): void {
     const { job } = this;
+    if (answer.type === "debug-mem") {
+      this.tellStats(answer.stats);
+      return;
+    }
     if (!job || answer.id !== job.id) return;
     if (answer.type === "progress") {
       job.progress(answer.progress);
@@ -144,6 +163,7 @@ export class AutoRouteClient {
     if (!this.worker) return;
     this.worker.terminate();
     this.worker = null;
+    this.tellStats({});
     this.options.data(null);
   }
 

@@ -8,6 +8,7 @@ import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { tileBoundsAt } from "../../../src/geo.ts";
 import { type ReadTilePixels, readGridLayer } from "../../compute/gridLayer.ts";
+import { routeCounts } from "../routeCounts.ts";
 
 /** Cells to a block's side: a block is a tile of its zoom. */
 const SIDE = 256;
@@ -139,6 +140,7 @@ export class RouteDepths {
     for (const key of blocks.keys()) {
       if (blocks.size <= BLOCKS_KEPT) break;
       blocks.delete(key);
+      routeCounts["route.sampleBlocksEvicted"] += 1;
     }
     this.lastZ = -1;
   }
@@ -157,6 +159,9 @@ export class RouteDepths {
     letArraysGo([read.values, ...read.mosaics, ...(read.sourceMosaics ?? [])]);
     this.failedTiles += read.failedTiles;
     (read.failedTiles > 0 ? this.holed : blocks).set(key, depths);
+    routeCounts["route.blocksLoaded"] += 1;
+    routeCounts["route.tileFailures"] += read.failedTiles;
+    if (read.failedTiles === 0) routeCounts["route.sampleBlocksNew"] += 1;
   }
 }
 
