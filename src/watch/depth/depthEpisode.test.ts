@@ -104,6 +104,16 @@ test("a Silence holds two minutes, then clear water must come first", () => {
   expect(episode.arm).toBe("pending");
 });
 
+test("whoever leaves a silenced shoal over deep water is told of the next one, though the Silence ends on it", () => {
+  judge(2, 0, 0);
+  episode.mute(at(3));
+  judge(60, NEVER);
+  judge(122, 0, 0);
+  expect(episode.sounding()).toBe(false);
+  judge(124, 0, 0);
+  expect(episode.sounding()).toBe(true);
+});
+
 test("after a Silence of shallow water going aground is told, once", () => {
   judge(2, 0, NEVER, 0.9);
   episode.mute(at(3));

@@ -75,7 +75,7 @@ export class DepthEpisode {
   private lockWall = 0;
   /** -1 while she floats. */
   private agroundSince = -1;
-  /** Merely shallow water is known of: going aground is something new. */
+  /** Nothing worse than shallow water is known of: going aground is something new. */
   private groundingOwed = false;
   /** Since when a pending alarm has seen no touch, and none of the bare keel; -1 while it sees one. */
   private touchFreeSince = -1;
@@ -112,8 +112,11 @@ export class DepthEpisode {
     const { arm, down, held, agroundSince, burst } = this;
     this.advance(c.m);
     if (judgement === null) this.hold(afloat);
-    else if (this.arm === "locked") this.note(judgement);
-    else this.take(c, judgement);
+    else if (this.arm === "locked") {
+      // She has left the shoal that was silenced: the next one is another.
+      if (judgement.clear) this.groundingOwed = true;
+      this.note(judgement);
+    } else this.take(c, judgement);
     this.advance(c.m);
     return (
       arm !== this.arm ||

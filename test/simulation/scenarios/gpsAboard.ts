@@ -15,6 +15,9 @@ const OFF_M = 25;
 /** Who speaks of a receiver that stands still. */
 const STILL = "GL";
 
+/** By then the boat's own receiver has spoken. */
+const FIRST_MS = 5000;
+
 /** When the faults of a run are over: from then on nothing but the receivers themselves may confuse the core. */
 const QUIET_M = 125_000;
 
@@ -45,7 +48,8 @@ export const gpsAboard: Scenario = {
 /** A second receiver, or another boat's, tells for ever where it was when it began. */
 function standStill(world: World, link: StutteringLink, source: string): void {
   const { clock, random, boat, reception } = world;
-  const startMs = random.whole(0, QUIET_M + 60_000);
+  // Whoever speaks first is taken for the boat's.
+  const startMs = random.whole(FIRST_MS, QUIET_M + 60_000);
   clock.set(() => {
     const here = { ...boat.at(clock.m), speedMps: 0 };
     startReceiver(world, link, { talker: STILL, source, seen: () => reception.seen() && here });
