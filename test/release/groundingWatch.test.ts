@@ -7,9 +7,9 @@ import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
 const service = new DataService(START_MS);
 
 it.each([
-  ["this device's GPS", "self"],
-  ["the boat's GPS", "boat"],
-])("one GPS that is lost to both watches is told for both, with one chime: %s", (_, kind) => {
+  ["this device's GPS", "self", /the anchor watch and the grounding alarm cannot see the boat/],
+  ["the boat's GPS", "boat", /No position from Boat GPS since \d/],
+])("one GPS that is lost to both watches is told for both, with one chime: %s", (_, kind, line) => {
   const boat = new ReleaseBoat(service, OBJECTS.westBay);
   if (kind === "boat") boat.clockAheadMs = 0;
   boat.pass(30);
@@ -19,7 +19,7 @@ it.each([
   boat.clockAheadMs = null;
   boat.pass(600);
   expect(boat.device.alarms).toEqual(["grounding-stall: ANCHOR AND GROUNDING WATCH STOPPED"]);
-  expect(boat.device.out.watchLine).toMatch(/the anchor watch and the grounding alarm cannot see the boat/);
+  expect(boat.device.out.watchLine).toMatch(line);
   expect(boat.device.state?.drag).toMatchObject({ distanceStale: true });
 });
 

@@ -97,8 +97,8 @@ export class AlarmEvaluation {
     this.hearDragJudge(c, drag);
     this.dragLine.take(c.m, drag.line || null);
     for (const judge of DEPTH_JUDGES) this.standDown(judge, c.m, logs);
-    const stall = this.judgeStall(c, logs, requests);
     const quiet = this.quietLines(c, drag, logs);
+    const stall = this.judgeStall(c, quiet, logs, requests);
     // A watch that stopped has a chime of its own.
     const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.chimeDoubts : []);
     state.loss.take(c.m, state.watch.grounding ? dataLossKey(depth.groundVerdict, depth.grounding.arm) : null);
@@ -164,13 +164,13 @@ export class AlarmEvaluation {
   }
 
   /** The grounding watch's stall is told before the anchor watch's. */
-  private judgeStall({ t, m }: StepClock, logs: CoreLogRow[], requests: CoreRequest[]): Stall {
+  private judgeStall({ t, m }: StepClock, quiet: QuietLines, logs: CoreLogRow[], requests: CoreRequest[]): Stall {
     const { state } = this;
     const { groundLive, anchorLive } = state;
     const ground = groundWatched(state, this.depth) ? groundLive.evaluate(m) : "NONE";
     const anchor = anchorOn(state) ? anchorLive.evaluate(m) : "NONE";
     const stall = ground === "NONE" ? anchor : ground;
-    const watch = this.stoppedWatch(m, ground, anchor);
+    const watch = this.stoppedWatch(ground, anchor, quiet);
     if (stall !== state.loggedStall || anchor !== state.loggedAnchorStall) {
       state.loggedStall = stall;
       state.loggedAnchorStall = anchor;
@@ -183,7 +183,7 @@ export class AlarmEvaluation {
       state.stallSinceWall = t;
       state.dirty = true;
     }
-    const statusLine = watch && this.stallLine(watch, stall, m);
+    const statusLine = watch && this.stallLine(watch, stall, m, quiet);
     // An anchor watch that stopped after the grounding watch, and for another reason, has a chime about itself.
     const told = watch !== "both" && due && state.stall.anchorLeads && anchor !== "NONE" ? "anchor" : watch;
     return {
@@ -191,18 +191,21 @@ export class AlarmEvaluation {
       watch,
       statusLine,
       due,
-      facts: told && this.stallFacts(told, told === "anchor" ? anchor : ground, m, due),
+      facts: told && this.stallFacts(told, told === "anchor" ? anchor : ground, { m, due, quiet }),
     };
   }
 
   /** One GPS may be lost to both. A remote one that fell silent is no stall of the anchor watch, yet she is as blind. */
-  private stoppedWatch(m: number, ground: StallKind, anchor: StallKind): StoppedWatch | null {
+  private stoppedWatch(ground: StallKind, anchor: StallKind, quiet: QuietLines): StoppedWatch | null {
     if (ground === "NONE") return anchor === "NONE" ? null : "anchor";
-    const isAnchorBlind = anchorOn(this.state) && this.state.source.lineSince(m) !== -1;
-    return ground === (isAnchorBlind ? "NO_GPS" : anchor) ? "both" : "grounding";
+    return ground === (quiet.source === null ? anchor : "NO_GPS") ? "both" : "grounding";
   }
 
-  private stallFacts(watch: StoppedWatch, kind: StallKind, m: number, due: boolean): AlarmFacts["stall"] {
+  private stallFacts(
+    watch: StoppedWatch,
+    kind: StallKind,
+    { m, due, quiet }: { readonly m: number; readonly due: boolean; readonly quiet: QuietLines },
+  ): AlarmFacts["stall"] {
     const { fullTracking, body } = this.state.watch;
     return {
       due,
@@ -210,11 +213,13 @@ export class AlarmEvaluation {
       watch,
       fullTracking,
       plain: body,
-      line: this.stallLine(watch, kind, m),
+      line: this.stallLine(watch, kind, m, quiet),
     };
   }
 
-  private stallLine(watch: StoppedWatch, kind: StallKind, m: number): string {
+  private stallLine(watch: StoppedWatch, kind: StallKind, m: number, { source }: QuietLines): string {
+    // Moving this device would not bring the boat's GPS back.
+    if (watch === "both" && source !== null) return source;
     // The core checks her, and lacks what it checks with: opening Quillomarn would not help.
     if (watch === "grounding" && kind === "APP_NOT_CHECKING" && isDataAwaited(this.depth.groundVerdict)) {
       return words("core.dataLossLine");
