@@ -1,14 +1,10 @@
 // The whole application on this computer alone: the stand-ins of its services, a sample boat, and the page built for them.
-import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { build } from "vite";
 import { addSamples, runSampleFleet } from "../standin/backend/samples/samples.ts";
 import { BackendServer } from "../standin/backend/server.ts";
 import { SampleBoat } from "../standin/boat/sampleBoat.ts";
 import { type DataServer, serveData } from "../standin/data/server.ts";
-
-const at = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
+import { buildSettings, type PageServices, placePage } from "./builtPage.ts";
 
 /** The same ones each time, where they are free: the browser keeps sign-in and settings by address. */
 export interface LocalPorts {
@@ -64,7 +60,8 @@ export class LocalApplication {
     for (const { email, name } of [SAMPLE, SECOND]) await backend.accounts.ensure(email, password, name);
     await addSamples(backend);
     application.endFleet = runSampleFleet(backend);
-    await application.buildPage();
+    await placePage(application.pageFolder, application.services);
+    backend.servePage(application.pageFolder);
     return application;
   }
 
@@ -90,30 +87,18 @@ export class LocalApplication {
     await Promise.all([this.backend.close(), this.data.close(), this.boat.close()]);
   }
 
-  /**
-   * What a build is told, so that it finds everything here: the page in a browser and in the desktop's window, and the
-   * desktop's background service. Whole addresses, because the desktop's page has an origin of its own.
-   */
+  /** What a build is told, so that it finds everything here. */
   get buildSettings(): Readonly<Record<string, string>> {
-    const { backend, data, boat } = this;
-    return {
-      QM_BACKEND_URL: backend.origin,
-      QM_BACKEND_KEY: backend.accounts.key,
-      QM_SERVICES_ROOT: `${backend.origin}/services`,
-      QM_SITE_ROOT: backend.origin,
-      QM_RELAY_URL: `${backend.origin.replace("http", "ws")}/v1`,
-      QM_DATA_ROOT: data.origin,
-      QM_WEATHER: "on",
-      QM_SAMPLE_BOAT: `ws://${boat.addresses.signalK}/signalk/v1/stream`,
-    };
+    return buildSettings(this.services);
   }
 
-  private async buildPage(): Promise<void> {
-    Object.assign(process.env, this.buildSettings, { QM_PAGE_FOLDER: this.pageFolder });
-    rmSync(this.pageFolder, { recursive: true, force: true });
-    for (const config of ["vite.page.config.ts", "vite.offline.config.ts"]) {
-      await build({ configFile: at(config), logLevel: "error" });
-    }
-    this.backend.servePage(this.pageFolder);
+  private get services(): PageServices {
+    const { backend, data, boat } = this;
+    return {
+      backend: new URL(backend.origin).host,
+      backendKey: backend.accounts.key,
+      data: new URL(data.origin).host,
+      signalK: boat.addresses.signalK,
+    };
   }
 }

@@ -2,6 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
+import { buildForAll } from "./builtPage.ts";
 import { installChromium } from "./chromium.ts";
 import { runProgram } from "./runProgram.mjs";
 
@@ -34,13 +35,19 @@ async function runTests(...words: readonly string[]): Promise<readonly FileResul
   }
 }
 
+const words = process.argv.slice(2);
+const page = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
+process.on("exit", () => rmSync(page, { recursive: true, force: true }));
+// A few files alone may not need it.
+const pageBuilt = words.length > 0 ? false : buildForAll(page);
 const checked = await command("check");
 // Here and not within the time of the tests that read the data.
 const built = await command("data");
 // Tests that find none fail and say so.
 installChromium();
+// Where it fails, each application says why.
+if (await pageBuilt) process.env.QM_BUILT_PAGE = page;
 
-const words = process.argv.slice(2);
 const files = new Map((await runTests(...words)).map((file) => [file.name, file]));
 const failing = () => [...files.values()].filter(({ status }) => status !== "passed").map(({ name }) => name);
 

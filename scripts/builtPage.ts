@@ -1,0 +1,77 @@
+// The built page of the application on this computer. One build serves every application of a test run.
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "vite";
+import { runProgram } from "./runProgram.mjs";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+
+const CONFIGS = ["vite.page.config.ts", "vite.offline.config.ts"] as const;
+
+/** Where a page finds what it asks: hosts with their ports, and the backend's key. */
+export interface PageServices {
+  readonly backend: string;
+  readonly backendKey: string;
+  readonly data: string;
+  readonly signalK: string;
+}
+
+/** Those of a page that is built before they are known. */
+const UNKNOWN: PageServices = {
+  backend: "backend.unknown.invalid",
+  backendKey: "key-unknown-yet",
+  data: "data.unknown.invalid",
+  signalK: "signalk.unknown.invalid",
+};
+
+/**
+ * What a build is told, so that it finds everything: the page in a browser and in the desktop's window, and the
+ * desktop's background service. Whole addresses, because the desktop's page has an origin of its own.
+ */
+export const buildSettings = ({
+  backend,
+  backendKey,
+  data,
+  signalK,
+}: PageServices): Readonly<Record<string, string>> => ({
+  QM_BACKEND_URL: `http://${backend}`,
+  QM_BACKEND_KEY: backendKey,
+  QM_SERVICES_ROOT: `http://${backend}/services`,
+  QM_SITE_ROOT: `http://${backend}`,
+  QM_RELAY_URL: `ws://${backend}/v1`,
+  QM_DATA_ROOT: `http://${data}`,
+  QM_WEATHER: "on",
+  QM_SAMPLE_BOAT: `ws://${signalK}/signalk/v1/stream`,
+});
+
+/** Builds one that `placePage` can copy, for programs that find it in QM_BUILT_PAGE. */
+export async function buildForAll(folder: string): Promise<boolean> {
+  const env = { ...process.env, ...buildSettings(UNKNOWN), QM_PAGE_FOLDER: folder };
+  for (const config of CONFIGS) {
+    const args = ["build", "--config", config, "--logLevel", "error"];
+    if ((await runProgram(join(root, "node_modules", ".bin", "vite"), args, env)) !== 0) return false;
+  }
+  return true;
+}
+
+/** Puts the page that asks these services into the folder. */
+export async function placePage(folder: string, services: PageServices): Promise<void> {
+  Object.assign(process.env, buildSettings(services), { QM_PAGE_FOLDER: folder });
+  rmSync(folder, { recursive: true, force: true });
+  const built = process.env.QM_BUILT_PAGE;
+  if (built) copyFor(services, built, folder);
+  else for (const config of CONFIGS) await build({ configFile: join(root, config), logLevel: "error" });
+}
+
+function copyFor(services: PageServices, from: string, to: string): void {
+  cpSync(from, to, { recursive: true, filter: (path) => !path.endsWith(".map") });
+  const names = Object.keys(UNKNOWN) as (keyof PageServices)[];
+  for (const file of readdirSync(to, { recursive: true, encoding: "utf8" })) {
+    if (!/\.(js|html)$/.test(file)) continue;
+    const path = join(to, file);
+    const text = readFileSync(path, "utf8");
+    const told = names.reduce((known, name) => known.replaceAll(UNKNOWN[name], () => services[name]), text);
+    if (told !== text) writeFileSync(path, told);
+  }
+}
