@@ -43,14 +43,14 @@ export function joinFriends(parts: PageParts): void {
     if (others !== "" && others !== unknown) void friends.refresh();
     unknown = others;
   });
-  // Whoever asks, or says yes without a boat, stands in the news.
+  // Whoever asks, or says yes without a boat, stands in the news, and so does an answer from another device.
   let known: string | null = null;
   notices.reader.subscribe(() => {
     if (notices.reader.state !== "read") return;
     const ofFriends = notices.reader
       .list()
       .filter(({ kind }) => kind === "friend_request" || kind === "friend_accepted");
-    const now = `${account()} ${ofFriends.map(({ id }) => id).join()}`;
+    const now = `${account()} ${ofFriends.map(({ id, state }) => `${id} ${state}`).join()}`;
     const isNews = known !== null && now !== known;
     known = now;
     if (!isNews) return;

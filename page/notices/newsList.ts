@@ -86,7 +86,11 @@ export class NewsList {
     });
     this.sending.delete(item.id);
     if (outcome.ok) this.parts.reader.answered(item.id, yes ? YES : NO);
-    else this.problems.set(item.id, outcome.message ?? t("social.news.notAnswered"));
+    else {
+      this.problems.set(item.id, outcome.message ?? t("social.news.notAnswered"));
+      // It may have been answered on another device, or taken back.
+      void this.parts.reader.refresh();
+    }
     this.changed();
   }
 }

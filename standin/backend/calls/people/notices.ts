@@ -33,13 +33,21 @@ export function addNotice(asked: Asked<string | null>, account: string, notice: 
     VALUES (:id, :account, :actor, :kind, :ref, :why, :state, :subject, :at)`,
     { id: randomUUID(), account, actor, kind, ref, why, state, subject: JSON.stringify(subject), at },
   );
-  tellDelta(asked, account, { family: "records", stream: "notices", data: null });
+  tellNotices(asked, account);
 }
 
-/** An answer was given, here or elsewhere. */
-export function settleNotices({ db }: Asked<string | null>, ref: string, state: string): void {
-  db.run("UPDATE notices SET state = :state WHERE ref = :ref AND state = 'waiting'", { ref, state });
+/** An answer was given, on whatever device; null: there is nothing to answer any more. */
+export function settleNotices(asked: Asked<string | null>, ref: string, state: string | null): void {
+  const { db } = asked;
+  const these = "ref = :ref AND state = 'waiting'";
+  const accounts = db.all<{ account: string }>(`SELECT DISTINCT account FROM notices WHERE ${these}`, { ref });
+  if (state === null) db.run(`DELETE FROM notices WHERE ${these}`, { ref });
+  else db.run(`UPDATE notices SET state = :state WHERE ${these}`, { ref, state });
+  for (const { account } of accounts) tellNotices(asked, account);
 }
+
+const tellNotices = (asked: Asked<string | null>, account: string): void =>
+  tellDelta(asked, account, { family: "records", stream: "notices", data: null });
 
 interface Row
   extends Record<"id" | "kind", string>,

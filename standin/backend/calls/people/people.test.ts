@@ -34,7 +34,11 @@ test("news reach their account, from nobody with whom there is a block", async (
   await ann.rpc("notices_read", { p_ids: [body[1].id] });
   await ann.rpc("block_person", { p_user: ben.id });
   tell("place_review");
+  const told: string[] = [];
+  backend.realtime.tell = (topic) => void told.push(topic);
   backend.perform((asked) => settleNotices(asked, ref, "accepted"));
+  // Her other devices ask no more.
+  expect(told).toEqual([`inbox-${ann.id}`]);
   expect((await ann.rpc("notices")).body).toMatchObject([
     { state: "accepted", read: false },
     { state: null, read: true },

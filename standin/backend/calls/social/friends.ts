@@ -155,7 +155,7 @@ export const friends: Feature = {
       // Who was declined still waits, as far as they know.
       if (!request || request.declined_at !== null) return;
       asked.db.run("DELETE FROM friend_requests WHERE id = :id", { id: request.id });
-      asked.db.run("DELETE FROM notices WHERE ref = :id", { id: request.id });
+      settleNotices(asked, request.id, null);
     }),
     create_friend_invite: call({}, signedIn, (_, asked) => {
       const { db, me, nowMs } = asked;

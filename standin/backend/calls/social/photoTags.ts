@@ -66,6 +66,10 @@ export const photoTags: Feature = {
       UNIQUE (photo, person), UNIQUE (photo, boat)) STRICT;
     CREATE INDEX photo_tags_by_person ON photo_tags (person);
     CREATE INDEX photo_tags_by_boat ON photo_tags (boat)`,
+    // With the photo goes the question about it.
+    `CREATE TRIGGER questions_of_tags AFTER DELETE ON photo_tags BEGIN
+      DELETE FROM notices WHERE ref = OLD.id AND state = 'waiting';
+    END`,
   ],
   calls: {
     photo_tag_add: call(
@@ -110,9 +114,11 @@ export const photoTags: Feature = {
     photo_tag_remove: call({ p_id: uuid }, signedIn, ({ p_id }, asked) => {
       const { db, me } = asked;
       const tag = tagOf(asked, p_id);
-      if (tag.by === me) db.run("DELETE FROM photo_tags WHERE id = :p_id", { p_id });
-      else if (isAbout(tag, asked)) db.run("UPDATE photo_tags SET state = 'declined' WHERE id = :p_id", { p_id });
-      else throw refused("not_yours");
+      const isMaker = tag.by === me;
+      if (!isMaker && !isAbout(tag, asked)) throw refused("not_yours");
+      settleNotices(asked, p_id, isMaker ? null : "declined");
+      if (isMaker) db.run("DELETE FROM photo_tags WHERE id = :p_id", { p_id });
+      else db.run("UPDATE photo_tags SET state = 'declined' WHERE id = :p_id", { p_id });
     }),
     /** What is not shown yet only its maker and whom it is about see. */
     photo_tags: call(

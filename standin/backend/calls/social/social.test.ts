@@ -252,6 +252,10 @@ it("shows a log entry's spot to others a day later, and a tag after a yes", asyn
   expect([await tag(cara), await tag(ben)]).toEqual(["not_mates", null]);
   const photosOf = async () => (await cara.rpc("photos_of", { p_person: ben.id, p_boat: null })).body;
   expect(await photosOf()).toEqual([]);
+  const [takenBack] = (await ben.rpc("notices")).body;
+  await ann.rpc("photo_tag_remove", { p_id: takenBack.ref });
+  expect((await ben.rpc("notices")).body).not.toContainEqual(takenBack);
+  await tag(ben);
   const [notice] = (await ben.rpc("notices")).body;
   expect(notice).toMatchObject({ kind: "photo_tag", state: "waiting", subject: { photo, entry: p_id } });
   await ben.rpc("photo_tag_answer", { p_id: notice.ref, p_show: true });
