@@ -17,7 +17,8 @@ export class ProfileCards {
   private readonly parts: ProfileCardsParts;
   private readonly listeners = new Listeners<void>();
   private readonly asked = new Set<string>();
-  private cards = new Map<string, ProfileCard>();
+  /** Null: the person shows the user nothing. */
+  private cards = new Map<string, ProfileCard | null>();
   private account: string | null = null;
 
   constructor(parts: ProfileCardsParts) {
@@ -57,6 +58,11 @@ export class ProfileCards {
     return this.cards.get(person) ?? null;
   }
 
+  /** The person shows the user nothing: there was a block, or the account is gone. */
+  isNone(person: string): boolean {
+    return this.cards.get(person) === null;
+  }
+
   /** Null: the person shows the user nothing. "failed": nobody knows. */
   async read(person: string): Promise<ProfileCard | null | "failed"> {
     const { account } = this;
@@ -67,8 +73,7 @@ export class ProfileCards {
     );
     if (problem || !result || account !== this.account) return "failed";
     const card = parseProfileCard(result.data);
-    if (card) this.cards.set(person, card);
-    else this.cards.delete(person);
+    this.cards.set(person, card);
     this.listeners.tell();
     const key = `${account} ${person}`;
     await (card ? kv.put(key, card) : kv.delete(key));

@@ -119,6 +119,12 @@ export class PersonPage {
       ? { name: boat.name, isFriend: host.isFriend(id), open: () => host.openBoat(boat.vesselId, boat.name) }
       : null;
     const isRead = card !== null || this.reading !== "reading";
+    const last = html`<div class="qm-actions">
+      <button type="button" class="qm-button" @click=${() => this.report(id)}>${t("posts.person.report")}</button>
+      <button type="button" class="qm-button danger" @click=${() => this.block(id)}>${t("posts.person.block")}</button>
+    </div>`;
+    // Perhaps they were blocked on another device just now.
+    if (profileCards.isNone(id)) return html`<p class="qm-line">${t("web.person.none")}</p>${last}`;
     return html`
       ${this.sections.map(person)}
       ${personHead({
@@ -126,11 +132,7 @@ export class PersonPage {
         viewPhotos: () => this.viewPhotos(id),
       })}
       ${isRead ? this.actions(id, card?.canCall ?? false) : nothing}
-      ${this.checkLine(id, card !== null)} ${this.sections.template(person)}
-      <div class="qm-actions">
-        <button type="button" class="qm-button" @click=${() => this.report(id)}>${t("posts.person.report")}</button>
-        <button type="button" class="qm-button danger" @click=${() => this.block(id)}>${t("posts.person.block")}</button>
-      </div>
+      ${this.checkLine(id, card !== null)} ${this.sections.template(person)} ${last}
     `;
   }
 
