@@ -152,6 +152,10 @@ test("a place whose answer was lost is taken back where it may have arrived", as
   await outbox.send();
   expect(asked.at(-1)).toEqual(["place_remove", { p_id: place }]);
   expect(outbox.items()).toEqual([]);
+
+  const entry = { p_aboard: null, p_title: "Out", p_body: null, p_lon: null, p_lat: null, p_photos: [] };
+  await outbox.outcome(await outbox.add("log_entry_edit", { ...entry, p_id: "deleted on the phone" }));
+  expect(outbox.items()).toEqual([]);
 });
 
 test("a full device says so, and signing out leaves nothing", async () => {

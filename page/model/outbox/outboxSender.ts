@@ -128,6 +128,9 @@ export class OutboxSender {
   }
 }
 
+/** Of what was deleted on another device nothing is left to take back or to change. */
+const NEEDS_IT: ReadonlySet<string> = new Set(["place_remove", "log_entry_edit"]);
+
 const sameArgs = (a: KeptWrite, b: KeptWrite) => JSON.stringify(a.args) === JSON.stringify(b.args);
 
 /** What becomes of the writes once the backend has answered one of them, or has not. */
@@ -139,7 +142,7 @@ function afterAnswer(
 ): WriteChanges {
   const write = writes.find(({ id }) => id === sent.id);
   if (!write) return {};
-  const isDone = !problem || (write.rpc === "place_remove" && problem.hint === "gone");
+  const isDone = !problem || (problem.hint === "gone" && NEEDS_IT.has(write.rpc));
   if (isDone) return { drop: [write], put: withNewRevision(writes, write, result?.data) };
   // Without an answer, or with one of a server in trouble, nobody knows whether it was done.
   const tried = problem.status === 0 || problem.status >= 500;
