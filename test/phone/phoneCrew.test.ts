@@ -10,26 +10,60 @@ import { LocalCrew } from "../../scripts/localCrew.ts";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { Phone } from "../../standin/phone/phone.ts";
-import { phonePrograms } from "../../standin/phone/phoneEngine.ts";
+import { type PhonePrograms, phonePrograms } from "../../standin/phone/phoneEngine.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { until } from "../service/runningService.ts";
 
 const JOIN_MS = 60_000;
 
+/** The engine of a phone is gone, with all that it had not stored, in the step that first sounds a siren. */
+function endingAtTheSiren(programs: PhonePrograms, ended: () => void): PhonePrograms {
+  let isFirst = true;
+  return {
+    ...programs,
+    loop: (io, ...told) => {
+      let isGone = false;
+      const alive = <Answer>(call: () => Answer): Answer => {
+        const answer = isGone ? undefined : call();
+        if (isGone) throw new Error("the engine was killed");
+        return answer as Answer;
+      };
+      const output: typeof io.output = (text, ...news) => {
+        isGone = isFirst && JSON.parse(text).sound?.tone === "siren";
+        if (!isGone) return io.output(text, ...news);
+        isFirst = false;
+        ended();
+        throw new Error("the engine was killed");
+      };
+      const loop = programs.loop({ ...io, output }, ...told);
+      return {
+        drain: (raws, flags) => alive(() => loop.drain(raws, flags)),
+        carry: () => alive(() => loop.carry()),
+        failed: () => alive(() => loop.failed()),
+      };
+    },
+  };
+}
+
 let crew: LocalCrew;
 let laptop: CrewDevice;
 let phones: readonly Phone[];
+let endings = 0;
 
 beforeAll(async () => {
   const folder = madeFolder();
   crew = await LocalCrew.start({ folder, names: ["laptop"] });
   laptop = crew.devices.get("laptop") as CrewDevice;
   const programs = phonePrograms(await buildPhoneScripts());
+  const sick = endingAtTheSiren(programs, () => {
+    endings += 1;
+  });
   phones = [8, 9].map((n) => {
     const own = join(folder, `phone${n}`);
     mkdirSync(own);
     return new Phone({
-      ...{ programs, folder: own, timers: new NodeTimers(), clock: { now: Date.now, mono: webMono } },
+      ...{ programs: n === 9 ? sick : programs, folder: own },
+      ...{ timers: new NodeTimers(), clock: { now: Date.now, mono: webMono } },
       addresses: () => [laptop.options.address.replace(/\d+$/, String(n))],
       place: () => crew.boat.boat.at(Date.now()),
       say: () => {},
@@ -46,7 +80,7 @@ const stateOf = (phone: Phone) => phone.state as unknown as WatchState;
 const command = (phone: Phone, type: string, more: object = {}) =>
   phone.pageInput({ kind: "command", cmd: { type, ...more } });
 
-test("each takes the others' positions and the anchor, all sound, and Silence on one quiets them", {
+test("each takes the others' positions and the anchor, all sound, and Silence and Raise on one reach them", {
   timeout: 300_000,
 }, async () => {
   await crew.type("relay off");
@@ -79,11 +113,13 @@ test("each takes the others' positions and the anchor, all sound, and Silence on
   await crew.type("drag 6");
   const dragging = () => phones.map(({ sounds }) => sounds === "siren").concat(laptop.state?.drag?.dragging === true);
   await until(() => dragging().every(Boolean), "all sirens", JOIN_MS);
+  expect(endings).toBe(1);
   // Pressed at once, it would not count for a siren that began a moment later.
   await new Promise((resolve) => setTimeout(resolve, 1000));
   phones[0]?.command("silence");
   await until(() => !dragging().some(Boolean), "quiet everywhere", JOIN_MS);
-  await crew.type("laptop raise");
-  await until(() => phones.every(({ isWatching }) => !isWatching), "no watch", JOIN_MS);
+  phones[1]?.command("raise");
+  const watching = () => phones.map(({ isWatching }) => isWatching).concat(laptop.state?.drag?.anchor != null);
+  await until(() => !watching().some(Boolean), "no watch", JOIN_MS);
   expect(phones.map(({ sounds }) => sounds)).toEqual(["", ""]);
 });

@@ -234,6 +234,14 @@ describe("Silence", () => {
     else expect(boat.judge.state.silenced?.distance).toBeCloseTo(held, 3);
   });
 
+  it("of the crew counts right after a restart through which the siren sounds", () => {
+    boat.drag(1000, 40);
+    const next = boat.restart();
+    next.fix(5000, 40);
+    expect(next.silence(5200, { distance: 40, hull: 12, at: T0 + 5100 })).toEqual({ distance: expect.closeTo(40, 3) });
+    expect(next.judge.state.dragging).toBe(false);
+  });
+
   it("of the crew holds a drag that is not yet confirmed here, unless it comes late", () => {
     boat.fix(1000, 40);
     const crew = { distance: 45, hull: 12, at: T0 + 2500 };

@@ -412,7 +412,7 @@ export class DragWatch {
       this.side = "outside";
       this.tellSide("outside", DRAG_CONFIRM_MS);
     }
-    this.run ??= { m: c.m, t: c.t };
+    this.run ??= this.runFrom(c);
     if (dragging) {
       this.standDown(c);
       return;
@@ -423,6 +423,12 @@ export class DragWatch {
       this.tellSide("outside", leftMs);
       this.confirmAtM = c.m + leftMs + 1;
     }
+  }
+
+  /** A siren that sounds on after a restart or a gap was confirmed before: a Silence that follows is meant for it. */
+  private runFrom({ m, t }: StepClock): OutsideRun {
+    const agoMs = this.now.dragging ? Math.max(0, m - this.soundingSinceM) + DRAG_CONFIRM_MS : 0;
+    return { m: m - agoMs, t: t - agoMs };
   }
 
   private judgeInside(c: StepClock): void {
