@@ -3,6 +3,7 @@ import { nothing, render } from "lit-html";
 import { AsyncDirective, directive } from "lit-html/async-directive.js";
 import { Listeners } from "../../storage/listeners.ts";
 import { dropFrameJob, queueFrameJob } from "../run/frameJobs.ts";
+import { keepScrollAnchors } from "./scrollAnchors.ts";
 
 /** How a piece hears that something it shows has changed. Answers how to end it. */
 export type Follow = (changed: () => void) => () => void;
@@ -12,6 +13,8 @@ export interface ViewOptions {
   readonly root?: HTMLElement;
   /** What draws the piece again, while it is open. */
   readonly follows?: readonly Follow[];
+  /** A selector of its rows, for a long piece that changes while it is read: they stay where they are in sight. */
+  readonly rows?: string;
 }
 
 const openViews = new Set<View>();
@@ -30,12 +33,14 @@ export class View {
   readonly root: HTMLElement;
   private readonly template: () => unknown;
   private readonly follows: readonly Follow[];
+  private readonly rows: string | undefined;
   private readonly job = () => this.drawNow();
   private ends: (() => void)[] | null = null;
 
   /** It is open at once and first drawn at the next frame, when whoever makes it has set all its fields. */
-  constructor(template: () => unknown, { root, follows = [] }: ViewOptions = {}) {
+  constructor(template: () => unknown, { root, follows = [], rows }: ViewOptions = {}) {
     this.template = template;
+    this.rows = rows;
     this.root = root ?? document.createElement("div");
     this.follows = follows;
     this.open();
@@ -60,7 +65,10 @@ export class View {
   drawNow(): void {
     if (!this.ends) return;
     dropFrameJob(this.job);
-    render(this.template(), this.root);
+    const { root, rows } = this;
+    const draw = () => void render(this.template(), root);
+    if (rows === undefined) draw();
+    else keepScrollAnchors(root, root.querySelectorAll(rows), draw);
   }
 
   /** Empties the root and ends all that the piece and its template followed. */

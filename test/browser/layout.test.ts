@@ -313,6 +313,13 @@ test("a task grows with its words, as far as the chart allows", async () => {
   expect((await grown(900)).free).toBeGreaterThan(0.4);
 });
 
+test("who reads a long task goes on reading when it grows above, in browsers that see to it themselves and in others", async () => {
+  const page = await opened([360, 740]);
+  for (const anchor of ["none", "auto"]) {
+    expect(Math.abs(await page.evaluate((by) => window.stage.growAbove(by), anchor))).toBeLessThan(1);
+  }
+});
+
 test("while something follows the finger the page takes no other arrangement back", async () => {
   const page = await opened([360, 560]);
   await page.evaluate(() => {

@@ -51,7 +51,7 @@ const keyOf = ({ lat, lon }: LatLon): string => `${lat.toFixed(6)},${lon.toFixed
 
 export class SpotReadout {
   private readonly parts: SpotReadoutParts;
-  private readonly view = new View(() => this.template());
+  private readonly view = new View(() => this.template(), { rows: "p, li, .qm-figure" });
   readonly root = this.view.root;
   private readonly back = new BackStep(() => this.hide());
   private spot: ShownSpot | null = null;

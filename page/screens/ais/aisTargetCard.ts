@@ -37,7 +37,8 @@ export function heardBy({ source, via }: AisTarget): string {
 export class AisTargetCard {
   private readonly tasks: TaskPanel;
   private readonly photos: PhotosOf;
-  private readonly view = new View(() => this.template());
+  /** Her photos come above what is read, and so does a danger. */
+  private readonly view = new View(() => this.template(), { rows: "dt, p" });
   private facts: VesselCardFacts | null = null;
   private title = "";
   private options: TaskOptions = {};

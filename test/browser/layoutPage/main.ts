@@ -3,6 +3,7 @@ import "./chart.css";
 import { html, render } from "lit-html";
 import { confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
+import { View } from "../../../page/elements/view.ts";
 import { MainBar } from "../../../page/layout/mainBar.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { StatusStack } from "../../../page/layout/statusStack.ts";
@@ -142,6 +143,31 @@ const stage = {
   /** A warning that stands above the readouts, as high as its words need. */
   note(words: string): void {
     layout.mount("alert", piece("", line("warn", words)), "note");
+  },
+
+  /** Somebody reads a long task while it grows above. Answers by how much the rows in sight moved. */
+  async growAbove(overflowAnchor: string): Promise<number> {
+    let above = 0;
+    const rows = (count: number) => Array.from({ length: count }, (_, i) => html`<p>${i}</p>`);
+    const view = new View(() => html`${rows(above)}<div>${rows(80)}</div>`, { rows: "p" });
+    view.drawNow();
+    const { tasks } = stage;
+    tasks.open("long", "Long", [view.root]);
+    await layout.settle();
+    const { body } = tasks.panel;
+    body.style.overflowAnchor = overflowAnchor;
+    body.scrollTop = 600;
+    const frames = async () => {
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    };
+    await frames();
+    const edge = body.getBoundingClientRect().top;
+    const read = [...view.root.querySelectorAll("p")].find((row) => row.getBoundingClientRect().top > edge);
+    const before = read?.getBoundingClientRect().top ?? Number.NaN;
+    above = 9;
+    view.drawNow();
+    await frames();
+    return (read?.getBoundingClientRect().top ?? Number.NaN) - before;
   },
 
   card(): void {
