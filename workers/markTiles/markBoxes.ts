@@ -1,8 +1,10 @@
 // Where the symbols of marks stand on the map: labels and signs keep clear of them.
 import { boxCounter, type CountBoxes } from "../../src/chart/labels/boxCounter.ts";
+import { representativePoint } from "../../src/chart/marks/annotateMark.ts";
 import { sectorBoxes } from "../../src/chart/marks/lightSectors.ts";
 import { markCollisionBox } from "../../src/chart/marks/markCollisionBox.ts";
 import type { MarkFeature } from "../../src/chart/marks/markFeature.ts";
+import { hazardSymbolZoom } from "../../src/chart/marks/symbolZoom.ts";
 import { MARK_ZOOMS } from "../../src/chart/markTiles/markTileUrl.ts";
 import { type PixelBox, toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
 import { HAZARD_CLASSES } from "../../src/data/features/chartedHazards.ts";
@@ -11,13 +13,28 @@ import { type Geometry, isArea, type Position, polygonsOf } from "../../src/data
 /** Those that have a dot before they have a symbol. */
 const AID_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "fog_signal"]);
 
+function pointsOf({ geometry, properties }: MarkFeature): readonly Position[] {
+  // A shoal or a wreck that is charted as an area has one symbol.
+  if (HAZARD_CLASSES.has(properties.cls)) return [representativePoint(geometry)];
+  return geometry.type === "Point"
+    ? [geometry.coordinates]
+    : geometry.type === "MultiPoint"
+      ? geometry.coordinates
+      : [];
+}
+
 /** The room that the symbols of marks take. */
 export function markBoxes(marks: readonly MarkFeature[], zoom: number): PixelBox[] {
-  return marks.flatMap(({ geometry, properties }) => {
-    const points: readonly Position[] =
-      geometry.type === "Point" ? [geometry.coordinates] : geometry.type === "MultiPoint" ? geometry.coordinates : [];
-    const isDot = (properties._sz ?? 0) > zoom;
-    if (isDot && !HAZARD_CLASSES.has(properties.cls) && !AID_CLASSES.has(properties.cls)) return [];
+  return marks.flatMap((mark) => {
+    const { properties } = mark;
+    const { cls, depth, sc } = properties;
+    const points = pointsOf(mark);
+    // Names are the same for every boat: they keep clear of what the deepest keel may touch.
+    const shownFrom = HAZARD_CLASSES.has(cls)
+      ? hazardSymbolZoom({ lat: points[0]?.[1] ?? 0, depth, sc }, Number.POSITIVE_INFINITY)
+      : (properties._sz ?? 0);
+    const isDot = shownFrom > zoom;
+    if (isDot && !HAZARD_CLASSES.has(cls) && !AID_CLASSES.has(cls)) return [];
     const { hw, hh, dy } = isDot ? { hw: 5, hh: 5, dy: 0 } : markCollisionBox(properties, zoom);
     const sectors = isDot ? [] : sectorBoxes(properties.sec, properties._rpx0, zoom);
     return points.flatMap(([lon, lat]) => {
