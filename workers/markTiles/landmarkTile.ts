@@ -1,6 +1,7 @@
 // Tiles of the landmarks ashore.
 import { keepLabels } from "../../src/chart/labels/keepLabels.ts";
 import { wrapLabel } from "../../src/chart/lettering/labelText.ts";
+import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
 import type { LabelCandidate } from "../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
@@ -26,27 +27,38 @@ export async function landmarkTile(
   const { z } = request;
   if (z < MARK_ZOOMS.landmarks) return { bytes: encodePoints({ land: [] }, request) };
   const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom, PAD_PX), {
-    layers: ["land"],
+    layers: z < MARK_ZOOMS.markLabels ? ["land"] : ["land", "osm"],
     zoom: z,
     cls: "view",
     signal,
   });
   const [failure] = failures;
   if (failure !== undefined) throw new Error(failure);
-  const wanted = eachOnce(tiles.land).flatMap((feature) => landmarkCandidate(feature, z) ?? []);
+  const labels = new Map(eachOnce(tiles.osm).map((mark) => [placeKey(mark), annotateMark(mark).properties._lbl]));
+  const wanted = eachOnce(tiles.land).flatMap((feature) => landmarkCandidate(feature, z, labels) ?? []);
   const { features: marks, counts } = keepLabels(wanted, request);
   return { bytes: encodePoints({ land: marks }, request), counts };
 }
 
-function landmarkCandidate(feature: ChartFeature, zoom: number): LabelCandidate | null {
+const placeKey = ({ geometry }: ChartFeature): string =>
+  geometry.type === "Point" ? geometry.coordinates.slice(0, 2).join() : "";
+
+/** `labels`: of the marks, by their places. */
+function landmarkCandidate(
+  feature: ChartFeature,
+  zoom: number,
+  labels: ReadonlyMap<string, string | undefined>,
+): LabelCandidate | null {
   const { id, geometry, properties } = feature;
   if (properties.cls !== "landmark" || geometry.type !== "Point") return null;
   const isChurch = properties.cat === "church";
   if (isChurch && zoom < MARK_ZOOMS.churches) return null;
-  const name = typeof properties.name === "string" ? properties.name : "";
+  const given = typeof properties.name === "string" ? properties.name : "";
+  // A lighthouse is charted as a light too, and has its name beside that.
+  const name = labels.get(placeKey(feature))?.split("\n").includes(given) ? "" : given;
   const width = zoom < WIDE_ZOOM ? ROOM.width : Math.max(ROOM.width, wrapLabel(name, LABEL_PX).w + NAME_AIR_PX);
   return {
-    feature: { ...feature, properties: { ...properties, _labelSize: LABEL_PX } },
+    feature: { ...feature, properties: { ...properties, name, _labelSize: LABEL_PX } },
     point: geometry.coordinates,
     ...{ width, height: ROOM.height },
     priority: [isChurch ? 0 : 1, String(id)],
