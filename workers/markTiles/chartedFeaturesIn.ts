@@ -24,13 +24,15 @@ export async function chartedFeaturesIn(
   const read = await features.sweep(box, { layers: MARK_LAYERS, zoom: Math.floor(zoom), cls: "own" });
   const { manifest, tiles, failures, failureReasons } = read;
   const within = (feature: ChartFeature) => meets(feature, box);
-  const official = eachOnce(tiles.official).filter(within);
+  // A twin may lie just outside.
+  const charted = eachOnce(tiles.official);
+  const official = charted.filter(within);
   const osm = eachOnce(tiles.osm).filter(within);
-  const twins = nearDuplicateMarks(osm, official);
+  const twins = nearDuplicateMarks(osm, charted);
   const single = osm.filter((mark) => !twins.has(mark) && !isSeabed(mark));
   return {
     official: official.filter((mark) => !isSeabed(mark)).map(annotateMark),
-    osm: dropDuplicateAreas(single, official).map(annotateMark),
+    osm: dropDuplicateAreas(single, charted).map(annotateMark),
     seabed: [...official, ...osm].filter(isSeabed),
     covered: manifest !== null && failures.length === 0,
     failures,

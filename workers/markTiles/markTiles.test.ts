@@ -48,6 +48,9 @@ it("a buoy of both charts is the official one; without official charts the open 
   const found = await chartedFeaturesIn(readers, [-30.02, 46.82, -30, 46.84], 13);
   expect(idsOf([...found.official, ...found.osm])).toEqual(expect.arrayContaining(["port-1", "tar-rock"]));
   expect(idsOf(found.osm)).not.toContain("node/1");
+  const { lon, lat } = OBJECTS.portMark;
+  const beside = await chartedFeaturesIn(readers, [lon + 0.00005, lat - 0.0001, lon + 0.0002, lat + 0.0001], 14);
+  expect(idsOf(beside.osm)).not.toContain("node/1");
 });
 
 it("a hazard is a dot or a symbol at each zoom, never both and never neither", async () => {
