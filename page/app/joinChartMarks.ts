@@ -34,7 +34,7 @@ export function joinChartMarks(screen: ChartScreen): void {
       landShade: () => settings.prefs.landShade,
     }),
   );
-  const names = joinChartNames(screen, client);
+  const names = joinChartNames(screen, client, () => official.namesMoved());
   const inOrder = () => official.nearestTo(chart.viewBbox());
   const show = ({ bounds }: { readonly bounds: Bbox }) => {
     follow.setMode("free");

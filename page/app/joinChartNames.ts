@@ -4,11 +4,17 @@ import { LandmarkLayers } from "../chart/ashore/landmarkLayers.ts";
 import { StructureLayers } from "../chart/ashore/structureLayers.ts";
 import { SHALLOW_M } from "../chart/frame/chartWater.ts";
 import { NameLayers } from "../chart/lettering/nameLayers.ts";
+import { onNewSigns } from "../chart/lettering/roomForSigns.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { reworded } from "../elements/view.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTileClient): NameLayers {
+/** `moved`: names may stand elsewhere now. */
+export function joinChartNames(
+  { chart, settings }: ChartScreen,
+  client: MarkTileClient,
+  moved: () => void,
+): NameLayers {
   let edition = 0;
   const charts = () => ({ edition, regions: null, shallowM: settings.prefs.shallowDepth ?? SHALLOW_M });
   const names = chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts()));
@@ -26,6 +32,11 @@ export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTil
     apply();
   };
   client.released.add(readAnew);
+  onNewSigns(chart, (signs) => {
+    client.makeRoomFor(signs);
+    readAnew();
+    moved();
+  });
   let worded = lang();
   reworded.add(() => {
     if (lang() === worded) return;

@@ -4,6 +4,7 @@ import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "../../src/chart/markTiles/decoration.ts";
 import type { MarkTileAnswer, MarkTileMessage, RgbaImage } from "../../src/chart/markTiles/markTileMessage.ts";
 import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
+import type { StandingSign } from "../../src/chart/markTiles/standingSign.ts";
 import type { OfficialSpot } from "../../src/data/charts/officialSpot.ts";
 import type { Bbox, LatLon } from "../../src/geo.ts";
 import { setLang } from "../../src/i18n/index.ts";
@@ -21,6 +22,7 @@ export interface MarkTileServiceOptions {
   readonly islandsIn: (box: Bbox, zoom: number) => Promise<Islands>;
   readonly officialSpotAt: (at: LatLon, signal: AbortSignal) => Promise<OfficialSpot | null>;
   readonly credits: () => Promise<readonly string[]>;
+  readonly makeRoomFor: (signs: readonly StandingSign[]) => void;
 }
 
 export class MarkTileService {
@@ -63,6 +65,9 @@ export class MarkTileService {
         break;
       case "credits":
         void this.options.credits().then((names) => post({ type: "credits", id: message.id, names }));
+        break;
+      case "signs":
+        this.options.makeRoomFor(message.signs);
         break;
       case "lettering":
         void this.draw(message.id, message.image, message.dpr);

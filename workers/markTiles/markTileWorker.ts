@@ -40,6 +40,7 @@ const service = new MarkTileService({
   featuresIn: (box, zoom) => chartedFeaturesIn(readers, box, zoom),
   islandsIn: (box, zoom) => islandsIn(readers, land.coast, box, zoom),
   officialSpotAt: ({ lon, lat }, signal) => officialChartDetailAt(readers, lon, lat, signal),
+  makeRoomFor: (signs) => labels.makeRoomFor(signs),
   credits: async () => [...((await readers.features.manifest())?.meta.srcNames.values() ?? [])],
 });
 

@@ -44,6 +44,8 @@ class StrewnChart {
   readonly soundings: readonly ChartFeature[];
   readonly readers: MarkReaders;
   readonly land: HeldLand;
+  /** A tile of the marks that cannot be read. */
+  damaged = "";
 
   constructor(random: SeededRandom) {
     const strewn = (count: number, name: string, properties: (i: number) => Properties) =>
@@ -97,7 +99,8 @@ class StrewnChart {
         }
       }
       const read = tiles.map(([layer, held]) => [layer, [...places].map((place) => held.get(place) ?? [])]);
-      return { tiles: Object.fromEntries(read), keys: { official: [], osm: [] }, failures: [] };
+      const failures = "official" in layers && places.has(this.damaged) ? ["damaged"] : [];
+      return { tiles: Object.fromEntries(read), keys: { official: [], osm: [] }, failures };
     };
     return { manifest: async () => ({ version: "1", ...more }), sweepRange };
   }
@@ -187,6 +190,24 @@ it.each([1, 2])(
     expect(crowded(soundings.map((sounding) => ({ ...sounding, hw: 27, hh: 19 })))).toEqual([]);
   },
 );
+
+it("soundings come though the labels beside them cannot be read, and are asked for again", async () => {
+  const chart = new StrewnChart(new SeededRandom(1));
+  const { x0, y0 } = AREA;
+  const wanted = parseMarkTileUrl(`qmtile://charts/figures/${ZOOM}/${x0}/${y0}.mvt?e=0&r=*&s=${SHALLOW_M}`);
+  const { signal } = new AbortController();
+  const read = async () => {
+    const { bytes, incomplete } = await builderOf(chart)(wanted, signal);
+    return { count: new VectorTile(new PbfReader(bytes)).layers.enc?.length, incomplete };
+  };
+  const { count } = await read();
+  // Only labels of the next tile depend on it.
+  chart.damaged = [
+    wrapTileX((x0 + 2) * 2 ** (DATA_ZOOM - ZOOM), DATA_ZOOM),
+    (y0 + 0.5) * 2 ** (DATA_ZOOM - ZOOM),
+  ].join();
+  expect(await read()).toEqual({ count, incomplete: true });
+});
 
 it.each([1, 2, 3])(
   "zoomed out each danger and aid is there once, as a symbol or under a dot beside it (seed %i)",

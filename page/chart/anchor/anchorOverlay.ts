@@ -141,6 +141,7 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
       this.drawn = drawn;
     });
     this.shown = picture;
+    host.stand(this.name, picture ? [{ ...picture.centre, radiusM: picture.radiusM, halfPx: pinDiameter() / 2 }] : []);
     this.updateAnchorPin();
     this.syncFocus();
   }

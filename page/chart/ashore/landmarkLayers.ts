@@ -59,7 +59,7 @@ export class LandmarkLayers implements ChartGroup {
       this.host = host;
       this.recolour(host.look);
       this.filter();
-      host.map.on("idle", () => this.judge());
+      host.map.on("idle", () => host.art.soon("landmarks", () => this.judge(), 1));
     });
   }
 

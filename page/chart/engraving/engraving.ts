@@ -135,7 +135,8 @@ export class Engraving {
     if (!this.isOn || this.timer !== undefined) return;
     this.timer = setTimeout(() => {
       this.timer = undefined;
-      this.judge().catch((error: unknown) => console.error("rose and title:", error));
+      const judge = () => void this.judge().catch((error: unknown) => console.error("rose and title:", error));
+      this.parts.chart.art.soon("rose and title", judge, 2);
     }, SOON_MS);
   }
 

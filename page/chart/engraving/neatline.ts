@@ -83,8 +83,9 @@ export class Neatline implements ChartGroup {
     layout.decorate(sheet);
     window.addEventListener("resize", () => this.sync());
     for (const event of ["move", "resize"] as const) chart.map.on(event, () => this.soon());
-    chart.onCredits(() => this.soon());
-    reworded.add(() => this.soon());
+    const whenIdle = () => chart.art.soon("neatline", () => this.soon(), 3);
+    chart.onCredits(whenIdle);
+    reworded.add(whenIdle);
   }
 
   recolour({ theme, traditional, cover }: ChartLook): void {

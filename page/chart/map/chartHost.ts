@@ -1,9 +1,11 @@
 // What the chart map gives to everything that draws on it, and what it asks of each group of layers.
 import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
+import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
 import type { Bbox } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import type { Release } from "../../../storage/listeners.ts";
+import type { IdleTaskQueue } from "../frame/idleTasks.ts";
 
 /** A point of the map's container, in CSS pixels. */
 export interface ScreenPoint {
@@ -50,6 +52,8 @@ export interface OverlayHost {
 /** The map as its groups of layers see it. */
 export interface ChartHost extends OverlayHost {
   readonly look: ChartLook;
+  /** For what words and ornaments cost the page: it runs while the chart lies still, one task after the other. */
+  readonly art: IdleTaskQueue;
   /** The first load has finished. Before, operations act only on what exists. */
   readonly ready: boolean;
   /** Once the first load has finished; at once when it has. */
@@ -60,6 +64,8 @@ export interface ChartHost extends OverlayHost {
 
   /** An empty GeoJSON source, unless it exists. */
   addSource(sourceId: string): void;
+  /** What of a group stands on the chart now: the chart's names make room for it. */
+  stand(group: string, signs: readonly StandingSign[]): void;
   /** At its place of `LAYER_ORDER`, unless it exists. */
   addLayer(layer: LayerSpecification | CustomLayerInterface): void;
   /** Whether a layer is wanted. It shows while its source holds something and nothing else hides it. */

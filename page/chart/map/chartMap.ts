@@ -1,6 +1,7 @@
 // The chart map: it makes the renderer, holds the groups of layers, and answers questions about the view.
 import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
+import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
 import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { type Bbox, metresPerPx, wrap, wrap360 } from "../../../src/geo.ts";
 import type { ChartLookName, Theme } from "../../../src/settings/themeRecord.ts";
@@ -8,6 +9,7 @@ import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
 import { MoveSettle } from "../follow/moveSettle.ts";
+import { IdleTaskQueue } from "../frame/idleTasks.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";
 import { createChartMap } from "../renderer/createChartMap.ts";
 import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
@@ -67,9 +69,12 @@ export class ChartMap implements ChartHost {
   readonly gpuGone = new Listeners<boolean>();
   /** Names that the finds of a search carry: the chart does not write them a second time. */
   readonly taggedNames = new Listeners<readonly string[]>();
+  /** Other signs stand on the chart, and names make room for them. */
+  readonly restood = new Listeners<void>();
   readonly heat: HeatRaster;
   readonly kept = new KeptChart();
   readonly tapped: TappedPin;
+  readonly art = new IdleTaskQueue(() => this.map.isMoving());
   water: ChartWater = NO_WATER;
   landShade = 0;
   /** The user's depth unit is feet. */
@@ -88,6 +93,7 @@ export class ChartMap implements ChartHost {
   private heatShown = false;
   private isReady = false;
   private readonly groups: ChartGroup[] = [];
+  private readonly standing = new Map<string, readonly StandingSign[]>();
   private readonly readyJobs: (() => void)[] = [];
   private readonly credited = new Listeners<readonly string[]>();
   private depthCredit: string | null = null;
@@ -160,6 +166,15 @@ export class ChartMap implements ChartHost {
     if (this.map.getLayer(layer.id)) return;
     addInOrder(this.map, layer);
     this.visibility.added(layer.id);
+  }
+
+  stand(group: string, signs: readonly StandingSign[]): void {
+    this.standing.set(group, signs);
+    this.restood.tell();
+  }
+
+  get signs(): readonly StandingSign[] {
+    return [...this.standing.values()].flat();
   }
 
   // Data and visibility ----------------------------------------------------------------------------------------------

@@ -50,7 +50,8 @@ test("a tile that is no longer wanted is called off, and one never wanted is not
   expect(workers[0]?.told.map(({ type }) => type)).toEqual(["i18n", "tile", "cancel"]);
 });
 
-test("a worker that hangs is replaced: who waited hears of it, and the next one is told the words first", async () => {
+test("a worker that hangs is replaced: who waited hears of it, and the next one is told the words and signs first", async () => {
+  client.makeRoomFor([{ lon: 1, lat: 2, halfPx: 14 }]);
   const tile = client.tile(URL_OF_ONE, new AbortController().signal);
   const image = client.lettering("x", 1);
   const failed = expect(tile).rejects.toThrow("mark tile worker: it does not answer");
@@ -59,7 +60,7 @@ test("a worker that hangs is replaced: who waited hears of it, and the next one 
   expect([await image, workers[0]?.isEnded]).toEqual([null, true]);
 
   const again = client.tile(URL_OF_ONE, new AbortController().signal);
-  expect(workers[1]?.told[0]?.type).toBe("i18n");
+  expect(workers[1]?.told.slice(0, 2).map(({ type }) => type)).toEqual(["i18n", "signs"]);
   const asked = workers[1]?.told.find((message) => message.type === "tile");
   const data = new ArrayBuffer(3);
   workers[1]?.answer({ type: "tile", id: asked?.id ?? 0, ok: true, data, url: URL_OF_ONE, incomplete: true });

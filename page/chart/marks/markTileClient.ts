@@ -9,6 +9,7 @@ import type {
   RgbaImage,
   SelectionCounts,
 } from "../../../src/chart/markTiles/markTileMessage.ts";
+import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
 import type { LanguageMessage } from "../../../src/compute/computeMessages.ts";
 import type { OfficialSpot } from "../../../src/data/charts/officialSpot.ts";
 import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
@@ -51,6 +52,7 @@ export class MarkTileClient {
   private readonly tiles = new Map<number, PendingTile>();
   private readonly answers = new Map<number, (answer: MarkTileAnswer | null) => void>();
   private readonly unread = new Set<string>();
+  private signs: readonly StandingSign[] = [];
   private readonly pings = new WorkerPingWatch(
     (id) => this.worker?.postMessage({ type: "ping", id } satisfies MarkTileMessage),
     () => this.failed("it does not answer"),
@@ -125,6 +127,12 @@ export class MarkTileClient {
     return answer?.type === "official-spot" && answer.ok ? answer.spot : "failed";
   }
 
+  /** Tiles of names that are asked for from now on leave these free. */
+  makeRoomFor(signs: readonly StandingSign[]): void {
+    this.signs = signs;
+    this.tell({ type: "signs", signs });
+  }
+
   /** The page speaks another language. */
   wordsChanged(): void {
     this.tell(this.options.words());
@@ -168,6 +176,7 @@ export class MarkTileClient {
     const worker = this.options.start();
     this.pings.reset();
     worker.postMessage(this.options.words());
+    if (this.signs.length > 0) worker.postMessage({ type: "signs", signs: this.signs } satisfies MarkTileMessage);
     worker.onmessage = ({ data }: MessageEvent<MarkTileAnswer>) => this.take(data);
     worker.onmessageerror = () => this.failed("its answer could not be read");
     worker.onerror = (event: Event) => {

@@ -117,6 +117,12 @@ export class OfficialCharts implements ChartGroup {
     this.setTiles(OFFICIAL_SOURCES.figures, servedChartFigureUrl(this.served, this.shallowM));
   }
 
+  /** Other soundings may lie under names now. */
+  namesMoved(): void {
+    this.edition += 1;
+    this.setTiles(OFFICIAL_SOURCES.figures, servedChartFigureUrl(this.served, this.shallowM));
+  }
+
   /** The official chart alone, in place of the depth chart. */
   setAsCharted(on: boolean): void {
     if (on === this.isAsCharted) return;

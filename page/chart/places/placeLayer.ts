@@ -136,6 +136,16 @@ export class PlaceLayer implements ChartGroup, TappableThings {
 
   private showKinds(): void {
     for (const kind of PLACE_KINDS) this.host?.setVis(layerOf(kind), !this.hidden.has(kind));
+    this.stand();
+  }
+
+  private stand(): void {
+    const shown = this.places.filter(({ kind }) => !this.hidden.has(kind));
+    const halfOf = ({ photos }: ShownPlace) => (photos.length > 0 ? PHOTO_PX : DISC_PX) / 2;
+    this.host?.stand(
+      this.name,
+      shown.map((place) => ({ lon: place.lon, lat: place.lat, halfPx: halfOf(place) })),
+    );
   }
 
   /** Of those in sight. */
@@ -158,6 +168,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       }),
     );
     this.host?.put(SOURCE, { type: "FeatureCollection", features });
+    this.stand();
   }
 
   private iconOf(place: ShownPlace): string {

@@ -22,6 +22,7 @@ export class PostLayer implements ChartGroup, TappableThings {
   private readonly owner: PostLayerHost;
   private host: ChartHost | null = null;
   private posts: readonly MapPost[] = [];
+  private isShown = true;
 
   constructor(owner: PostLayerHost) {
     this.owner = owner;
@@ -65,7 +66,18 @@ export class PostLayer implements ChartGroup, TappableThings {
   }
 
   setShown(isShown: boolean): void {
+    this.isShown = isShown;
     this.host?.setVis(POSTS_LAYER, isShown);
+    this.stand();
+  }
+
+  private stand(): void {
+    const [halfPx, risePx] = [PIN_PX.width / 2, PIN_PX.pointer + PIN_PX.width / 2];
+    const shown = this.isShown ? this.posts : [];
+    this.host?.stand(
+      this.name,
+      shown.map(({ lon, lat }) => ({ lon, lat, halfPx, risePx })),
+    );
   }
 
   hitsAt({ x, y }: ScreenPoint): readonly TapHit[] {
@@ -98,6 +110,7 @@ export class PostLayer implements ChartGroup, TappableThings {
       pointFeature(post, { id: post.id, icon: pinId(post.kind), badge: this.badgeOf(post), rank }),
     );
     this.host?.put(SOURCE, { type: "FeatureCollection", features });
+    this.stand();
   }
 
   private badgeOf({ id, pending, seen }: MapPost): PostBadge {

@@ -62,12 +62,14 @@ export interface LabelObstacles {
   readonly soft: readonly PixelBox[];
   /** Lines that run through a label only where each place near by has more of them. */
   readonly lines?: readonly PixelBox[];
+  /** Not covered by letters where there is any other place for them. */
+  readonly signs?: readonly PixelBox[];
 }
 
 /** Those that found a place, each where it stands now. */
 export function displaceLabels(
   candidates: readonly LabelCandidate[],
-  { fixed, soft, lines = [] }: LabelObstacles,
+  { fixed, soft, lines = [], signs = [] }: LabelObstacles,
   zoom: number,
   { near, move }: LabelManner = NAMES,
 ): LabelCandidate[] {
@@ -75,6 +77,7 @@ export function displaceLabels(
     fixed: boxCounter(fixed, zoom),
     soft: boxCounter(soft, zoom),
     lines: boxCounter(lines, zoom),
+    signs: boxCounter(signs, zoom),
   };
   return candidates.flatMap((candidate) => {
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
@@ -99,10 +102,13 @@ class PlaceSearch {
   private readonly width: number;
   private readonly height: number;
   private readonly isKept: boolean;
+  private readonly isAfloat: boolean;
   private readonly x: number;
   private readonly y: number;
   private readonly near: readonly LabelShift[];
   private readonly counters: Readonly<Record<keyof LabelObstacles, CountBoxes>>;
+  /** It makes room for signs. */
+  private isYielding = false;
 
   constructor(
     candidate: LabelCandidate,
@@ -114,6 +120,7 @@ class PlaceSearch {
     this.width = candidate.width;
     this.height = candidate.height;
     this.isKept = candidate.ground?.otherwise === "keep";
+    this.isAfloat = candidate.ground?.otherwise === "behind";
     this.x = x;
     this.y = y;
     this.near = near;
@@ -121,6 +128,15 @@ class PlaceSearch {
   }
 
   run(stands?: (box: PixelBox) => boolean): Found | null {
+    const reach = { x: this.x, y: this.y, hw: this.width / 2 + WIDEST_PX, hh: this.height / 2 + WIDEST_PX };
+    this.isYielding = this.counters.signs(reach, 1) > 0;
+    const found = this.search(stands);
+    if (found || !this.isYielding) return found;
+    this.isYielding = false;
+    return this.search(stands);
+  }
+
+  private search(stands?: (box: PixelBox) => boolean): Found | null {
     const around = AROUND.filter((offset) => this.isNear(offset)).sort((a, b) => this.distance(a) - this.distance(b));
     return (
       this.bestOf(this.near, NEAR_TIER, stands) ?? this.bestOf(around, AROUND_TIER, stands) ?? this.anywhere(stands)
@@ -150,7 +166,7 @@ class PlaceSearch {
       const [x, y] = [this.x + across * this.width, this.y + down * this.height];
       const inked = this.boxAt(x, y, LABEL_AIR_PX);
       const full = this.boxAt(x, y);
-      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(inked, 1) > 0) continue;
+      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(inked, 1) > 0 || this.isOnSign(inked)) continue;
       const covered = this.counters.soft(full, fewest) + this.counters.lines(full, fewest);
       if (covered >= fewest || (stands && !stands(inked))) continue;
       best = { x, y, tier };
@@ -160,8 +176,14 @@ class PlaceSearch {
     return best;
   }
 
+  private isOnSign(box: PixelBox): boolean {
+    return this.isYielding && this.counters.signs(box, 1) > 0;
+  }
+
   private anywhere(stands?: (box: PixelBox) => boolean): Found | null {
-    const isWide = this.isKept && stands !== undefined;
+    // A bay is larger than the circle of a boat at anchor in it.
+    const isWide =
+      stands !== undefined && (this.isKept || (this.isAfloat && this.isOnSign(this.boxAt(this.x, this.y))));
     const across = isWide ? WIDEST_PX : Math.min(WIDEST_PX, this.width, this.width / 2 + MOST_MOVED_PX - LABEL_AIR_PX);
     const down = isWide ? WIDEST_PX : Math.min(WIDEST_PX, stands ? this.height / 2 + MOST_MOVED_PX : 1.5 * this.height);
     for (const [dx, dy] of lattice()) {
@@ -169,7 +191,7 @@ class PlaceSearch {
       if (!isWide && !this.isNear([dx / this.width, dy / this.height])) continue;
       const [x, y] = [this.x + dx, this.y + dy];
       const full = this.boxAt(x, y);
-      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(full, 1) > 0) continue;
+      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(full, 1) > 0 || this.isOnSign(full)) continue;
       if (!stands || stands(this.boxAt(x, y, LABEL_AIR_PX))) return { x, y, tier: LATTICE_TIER };
     }
     return null;

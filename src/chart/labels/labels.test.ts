@@ -119,3 +119,17 @@ it("a label stands where no pier runs through it, and where there are piers all 
   expect([heightOf(), heightOf(8000)]).toEqual([8000, 7984]);
   expect(heightOf(7970, 7980, 7990, 8000, 8010, 8020, 8030)).toBeDefined();
 });
+
+it.each([
+  ["a place", 14, true],
+  ["the circle of a boat at anchor", 70, true],
+  ["a circle that fills the bay, for it has nowhere else to go", 400, false],
+])("a bay's name makes room for %s", (_, half, hasRoom) => {
+  const box = { x: 8000, y: 8000, hw: 50, hh: 12 };
+  const ground = groundAt(box, 0, 0).rule("water", box);
+  const candidate = { ...label(box.x, box.y, 100, 24, [3, 1, 0]), ...(ground && { ground }) };
+  const sign = { x: box.x, y: box.y, hw: half, hh: half };
+  const [placed] = displaceLabels([candidate], { fixed: [], soft: [], signs: [sign] }, ZOOM);
+  const [x, y] = toWorldPixels(placed?.point[0] ?? 0, placed?.point[1] ?? 0, ZOOM);
+  expect(meets({ x, y, hw: 47, hh: 9 }, sign)).toBe(!hasRoom);
+});

@@ -5,6 +5,7 @@ import type { Bbox, LatLon } from "../../geo.ts";
 import type { Islands } from "../labels/islandName.ts";
 import type { ChartedFeatures } from "../marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "./decoration.ts";
+import type { StandingSign } from "./standingSign.ts";
 
 export interface RgbaImage {
   readonly width: number;
@@ -33,6 +34,8 @@ export type MarkTileMessage =
   | { readonly type: "official-spot"; readonly id: number; readonly at: LatLon }
   /** Whom to credit with the marks. */
   | { readonly type: "credits"; readonly id: number }
+  /** From now on names make room for these. */
+  | { readonly type: "signs"; readonly signs: readonly StandingSign[] }
   | LanguageMessage
   | { readonly type: "memory-short" }
   | { readonly type: "collect-garbage" }

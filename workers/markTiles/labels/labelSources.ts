@@ -5,7 +5,7 @@ import { nearDuplicateMarks } from "../../../src/chart/marks/duplicateMarks.ts";
 import type { MarkFeature } from "../../../src/chart/marks/markFeature.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { type PixelBox, TILE_PX } from "../../../src/chart/shapes/worldPixels.ts";
-import { type ChartObject, chartLayerAt } from "../../../src/data/charts/officialCharts.ts";
+import { chartLayerAt } from "../../../src/data/charts/officialCharts.ts";
 import { MARK_LAYERS } from "../../../src/data/features/featuresProduct.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { wrap } from "../../../src/geo.ts";
@@ -82,22 +82,45 @@ export class LabelSources {
     });
   }
 
-  /** Shallow ones about the boxes: nothing may cover them. Those of other tiles that cannot be read count as none. */
-  async shallowsAround(request: MarkTileRequest, boxes: readonly PixelBox[]): Promise<PixelBox[]> {
-    const found = await Promise.all(
-      tilesUnder(request, boxes).map(async ({ x, y }) => {
-        const isOwn = x === request.x && y === request.y;
-        const read = this.soundingsIn({ ...request, x, y });
-        return (await (isOwn ? read : read.catch(() => NO_SOUNDINGS))).soundings;
-      }),
-    );
-    const shallow = (sounding: ChartObject) => isShallowSounding(sounding, request.shallowM);
-    return soundingBoxes(found.flat().filter(shallow), request.shallowM, request.z);
+  /** Shallow ones about the boxes: nothing may cover them. */
+  async shallowsAround(request: MarkTileRequest, boxes: readonly PixelBox[]): Promise<LabelObstaclesAround> {
+    const { found, isWhole } = await readAround(request, boxes, (tile) => this.soundingsIn(tile));
+    const shallow = found
+      .flatMap(({ soundings }) => soundings)
+      .filter((sounding) => isShallowSounding(sounding, request.shallowM));
+    return { boxes: soundingBoxes(shallow, request.shallowM, request.z), isWhole };
   }
 }
 
+export interface LabelObstaclesAround {
+  readonly boxes: readonly PixelBox[];
+  /** None is missing. */
+  readonly isWhole: boolean;
+}
+
+/** Reads the tiles that some boxes touch. The chart does without a neighbour that cannot be read, until it can. */
+export async function readAround<Tile>(
+  request: MarkTileRequest,
+  boxes: readonly PixelBox[],
+  read: (request: MarkTileRequest) => Promise<Tile>,
+): Promise<{ readonly found: readonly Tile[]; readonly isWhole: boolean }> {
+  let isWhole = true;
+  const found = await Promise.all(
+    tilesUnder(request, boxes).map(async ({ x, y }) => {
+      try {
+        return [await read({ ...request, x, y })];
+      } catch (error) {
+        if (x === request.x && y === request.y) throw error;
+        isWhole = false;
+        return [];
+      }
+    }),
+  );
+  return { found: found.flat(), isWhole };
+}
+
 /** The tiles of the request's zoom that some boxes touch, each once, with columns as the request's lie. */
-export function tilesUnder(
+function tilesUnder(
   { z, x, y }: Pick<MarkTileRequest, "z" | "x" | "y">,
   boxes: readonly PixelBox[],
 ): { readonly x: number; readonly y: number }[] {

@@ -11,7 +11,8 @@ import { nameZoom } from "../../../src/chart/lettering/nameStyles.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import type { SelectionCounts } from "../../../src/chart/markTiles/markTileMessage.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/markTileUrl.ts";
-import { type PixelBox, TILE_PX } from "../../../src/chart/shapes/worldPixels.ts";
+import { type StandingSign, signBox } from "../../../src/chart/markTiles/standingSign.ts";
+import { type PixelBox, TILE_PX, worldSize, xDistance } from "../../../src/chart/shapes/worldPixels.ts";
 import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
@@ -36,13 +37,15 @@ import {
   withOffset,
 } from "./labelCandidates.ts";
 import { groundLabels } from "./labelGround.ts";
-import { LabelSources, reachOf, tilesUnder } from "./labelSources.ts";
+import { type LabelObstaclesAround, LabelSources, reachOf, readAround } from "./labelSources.ts";
 
 /** So far off a name still has a say in what stands in a tile: over its neighbours, and theirs. */
 const NAMES_PAD_PX = 768;
 const MARK_LABELS_PAD_PX = 384;
 /** Marks reach beyond their point. */
 const MARK_REACH_PX = 64;
+/** Further out there is no room to make. */
+const SIGNS_ZOOM = 11;
 const MOST_NAME_TILES = 600;
 const KEPT = 160;
 
@@ -55,12 +58,20 @@ interface Placed {
 
 const NONE: Placed = { features: [], counts: { before: 0, eligible: 0, selected: 0 }, isPartial: false };
 
+/** Tells the signs about a tile from others: there may be thousands. */
+const hashOf = (signs: readonly PixelBox[]): number =>
+  signs.reduce(
+    (hash, { x, y, hw }) => [x, y, hw].reduce((mixed, px) => Math.imul(mixed ^ Math.round(px), 0x01000193), hash),
+    signs.length,
+  );
+
 export class LabelTiles {
   private readonly readers: MarkReaders;
   private readonly sources: LabelSources;
   private readonly land: HeldLand;
   private readonly bank: () => Promise<GlyphBank>;
   private readonly placed = new PromiseLru<Placed>(KEPT, ({ isPartial }) => !isPartial);
+  private signs: readonly StandingSign[] = [];
 
   constructor(readers: MarkReaders, land: HeldLand, bank: () => Promise<GlyphBank>) {
     this.readers = readers;
@@ -68,6 +79,10 @@ export class LabelTiles {
     this.land = land;
     this.bank = bank;
     whenMemoryShort(() => this.placed.clear());
+  }
+
+  makeRoomFor(signs: readonly StandingSign[]): void {
+    this.signs = signs;
   }
 
   async build(request: MarkTileRequest): Promise<BuiltTile> {
@@ -85,15 +100,37 @@ export class LabelTiles {
       this.readers.charts.manifest(),
     ]);
     const versions = manifests.map((manifest) => manifest?.version ?? "");
-    const key = [...versions, regions ? [...regions].join() : "*", publicOnly, shallowM, z, wrapTileX(x, z), y];
+    const signs = this.signsAbout(request);
+    const key = [
+      ...versions,
+      regions ? [...regions].join() : "*",
+      publicOnly,
+      shallowM,
+      hashOf(signs),
+      z,
+      wrapTileX(x, z),
+      y,
+    ];
     return this.placed.get([layer, lang(), ...key].join("|"), () =>
-      layer === "mark-labels" ? this.markLabels(request) : this.names(request),
+      layer === "mark-labels" ? this.markLabels(request, signs) : this.names(request, signs),
     );
+  }
+
+  /** Wherever a label of the tile, or one that it gives way to, may come to stand. */
+  private signsAbout({ z, x, y }: MarkTileRequest): readonly PixelBox[] {
+    if (z < SIGNS_ZOOM) return [];
+    const reach = TILE_PX / 2 + NAMES_PAD_PX + 3 * WIDEST_PX;
+    return this.signs
+      .map((sign) => signBox(sign, z))
+      .filter(
+        (box) =>
+          xDistance(box.x, (x + 0.5) * TILE_PX, worldSize(z)) < reach && Math.abs(box.y - (y + 0.5) * TILE_PX) < reach,
+      );
   }
 
   // Names
 
-  private async names(request: MarkTileRequest): Promise<Placed> {
+  private async names(request: MarkTileRequest, signs: readonly PixelBox[]): Promise<Placed> {
     const { z } = request;
     const { tiles, failures } = await this.readers.names.sweepRange(
       (zoom) => tileRangeAt(request, zoom, NAMES_PAD_PX),
@@ -115,30 +152,33 @@ export class LabelTiles {
       this.markLabelBoxes(request, areas),
     ]);
     return slowed(() => {
-      const soft = [...markBoxes(marks, z), ...labels];
+      const soft = [...markBoxes(marks, z), ...labels.boxes];
       const { features, counts } = placeNames(
         ground.candidates,
-        { fixed: shallows, soft, lines: structureBoxes(marks, areas, z) },
+        { fixed: shallows.boxes, soft, lines: structureBoxes(marks, areas, z), signs },
         request,
       );
       const before = wanted.filter(({ point }) => inTile(request, point)).length;
       const lettered = bank ? features.map((feature) => engraved(feature, ground.laneOf(feature))) : features;
-      return { features: lettered, counts: { ...counts, before }, isPartial: !ground.isWhole };
+      const isPartial = ![ground, shallows, labels].every(({ isWhole }) => isWhole);
+      return { features: lettered, counts: { ...counts, before }, isPartial };
     });
   }
 
   /** Where labels of marks stand, in the tiles that some areas touch. */
-  private async markLabelBoxes(request: MarkTileRequest, areas: readonly PixelBox[]): Promise<PixelBox[]> {
-    if (request.z < MARK_ZOOMS.markLabels) return [];
-    const tiles = await Promise.all(
-      tilesUnder(request, areas).map(({ x, y }) => this.place({ ...request, layer: "mark-labels", x, y })),
-    );
-    return tiles.flatMap(({ features }) => features.flatMap((feature) => labelBox(feature, request.z) ?? []));
+  private async markLabelBoxes(request: MarkTileRequest, areas: readonly PixelBox[]): Promise<LabelObstaclesAround> {
+    if (request.z < MARK_ZOOMS.markLabels) return { boxes: [], isWhole: true };
+    const labels = { ...request, product: "names", layer: "mark-labels" } as const;
+    const { found, isWhole } = await readAround(labels, areas, (tile) => this.place(tile));
+    return {
+      boxes: found.flatMap(({ features }) => features.flatMap((feature) => labelBox(feature, request.z) ?? [])),
+      isWhole: isWhole && !found.some(({ isPartial }) => isPartial),
+    };
   }
 
   // Labels beside marks
 
-  private async markLabels(request: MarkTileRequest): Promise<Placed> {
+  private async markLabels(request: MarkTileRequest, signs: readonly PixelBox[]): Promise<Placed> {
     const { z } = request;
     if (z < MARK_ZOOMS.markLabels) return NONE;
     const middle = { x: (request.x + 0.5) * TILE_PX, y: (request.y + 0.5) * TILE_PX };
@@ -150,12 +190,13 @@ export class LabelTiles {
     const areas = wanted.map((candidate) => searchArea(candidate, z));
     const shallows = await this.sources.shallowsAround(request, areas);
     return slowed(() => {
-      const obstacles = { fixed: shallows, soft: markBoxes(marks, z), lines: structureBoxes(marks, areas, z) };
+      const lines = structureBoxes(marks, areas, z);
+      const obstacles = { fixed: shallows.boxes, soft: markBoxes(marks, z), lines, signs };
       const placed = displaceLabels(wanted, obstacles, z, BESIDE_MARKS);
       const offset = placed.map((candidate) => withOffset(candidate, z));
       const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
         geometry.type === "Point" && inTile(request, geometry.coordinates);
-      return { ...keepLabels(offset, request, isOwn), isPartial: false };
+      return { ...keepLabels(offset, request, isOwn), isPartial: !shallows.isWhole };
     });
   }
 
@@ -164,6 +205,7 @@ export class LabelTiles {
   private async figures(request: MarkTileRequest): Promise<BuiltTile> {
     const { soundings, counts } = await this.sources.soundingsIn(request);
     const deep = soundings.filter((sounding) => !isShallowSounding(sounding, request.shallowM));
+    let incomplete = false;
     const under = async (layer: "names" | "lettering"): Promise<ReadonlySet<GeoJsonFeature>> => {
       if (deep.length === 0) return new Set();
       const { hw, hh } = soundingBox(Number.POSITIVE_INFINITY);
@@ -171,17 +213,16 @@ export class LabelTiles {
       const tile = { x: (request.x + 0.5) * TILE_PX, y: (request.y + 0.5) * TILE_PX, hw: half, hh: half };
       // Names of the next tiles reach into this one.
       const areas = reachOf([tile], half / 2);
-      const named = await Promise.all(
-        tilesUnder(request, areas).map(({ x, y }) =>
-          this.place({ ...request, product: "names", layer, x, y }).catch(() => NONE),
-        ),
-      );
-      const labels = named.flatMap(({ features }) => features.flatMap((name) => labelBox(name, request.z) ?? []));
+      // A sounding may stand without the names about it.
+      const placed = (named: MarkTileRequest) => this.place(named).catch(() => ({ ...NONE, isPartial: true }));
+      const names = await readAround({ ...request, product: "names", layer }, areas, placed);
+      const labels = await this.markLabelBoxes(request, areas);
       const marks = await this.sources.marksAround(request, MARK_REACH_PX, [tile]);
+      incomplete ||= !labels.isWhole || names.found.some(({ isPartial }) => isPartial);
       const boxes = [
-        ...labels,
+        ...names.found.flatMap(({ features }) => features.flatMap((name) => labelBox(name, request.z) ?? [])),
         ...markBoxes(marks, request.z),
-        ...(await this.markLabelBoxes({ ...request, product: "names" }, areas)),
+        ...labels.boxes,
       ];
       const count = boxCounter(
         boxes.map((box) => ({ ...box, hw: box.hw + hw, hh: box.hh + hh })),
@@ -198,6 +239,6 @@ export class LabelTiles {
         ...(lettering.has(sounding) && { gt: 1 }),
       },
     }));
-    return { bytes: encodePoints({ enc: features }, request), counts };
+    return { bytes: encodePoints({ enc: features }, request), counts, incomplete };
   }
 }
