@@ -1,12 +1,12 @@
 // The menu's page of the user's marks.
 import { html, nothing, type TemplateResult } from "lit-html";
-import { repeat } from "lit-html/directives/repeat.js";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { positionTexts } from "../../../src/positionText.ts";
 import type { Mark } from "../../../src/route/mark.ts";
 import { fmtRange } from "../../../src/units.ts";
 import { ListSelection } from "../../elements/lists/listSelection.ts";
+import { longRows } from "../../elements/lists/longRows.ts";
 import type { MarksStore } from "../../model/marks/marksStore.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import { markRow } from "./markRow.ts";
@@ -92,7 +92,7 @@ export class MarksPage {
       ${this.selection.head()}
       ${listed.length === 0 ? html`<p class="qm-line" role="status">${empty}</p>` : nothing}
       <ul class="qm-rows">
-        ${repeat(
+        ${longRows(
           listed,
           ({ id }) => id,
           (mark) => html`<li>

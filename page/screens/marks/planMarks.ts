@@ -1,6 +1,5 @@
 // The marks of a plan on its page, and the choice of them.
 import { html, nothing } from "lit-html";
-import { repeat } from "lit-html/directives/repeat.js";
 import { distanceM } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { activePath } from "../../../src/route/activePath.ts";
@@ -9,6 +8,7 @@ import type { Plan } from "../../../src/route/planRecord.ts";
 import { nearestLeg } from "../../../src/route/routeProgress.ts";
 import { fmtRange } from "../../../src/units.ts";
 import { icon } from "../../elements/icon.ts";
+import { longRows } from "../../elements/lists/longRows.ts";
 import { View } from "../../elements/view.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
 import { markName, markRow, markSign } from "./markRow.ts";
@@ -49,7 +49,7 @@ export function planMarks(plan: Plan, marks: readonly Mark[], open: (id: string)
       ({ name, members }) => html`
         <h4>${t(`marks.group.${name}`)}</h4>
         <ul class="qm-rows">
-          ${repeat(
+          ${longRows(
             members,
             ({ id }) => id,
             (mark) => html`<li>
@@ -94,7 +94,7 @@ export class MarkChooser {
     const listed = this.order.flatMap((id) => marks.item(id) ?? []);
     if (listed.length === 0) return html`<p class="qm-line">${t("plans.noMarksSaved")}</p>`;
     return html`<ul class="qm-rows">
-      ${repeat(
+      ${longRows(
         listed,
         ({ id }) => id,
         (mark) => {
