@@ -1,4 +1,5 @@
 // The icon of a charted thing by its class and category, and the colours that each buoyage region gives a mark.
+import { HAZARD_CLASSES } from "../../data/features/chartedHazards.ts";
 import { type Bbox, lonInBbox } from "../../geo.ts";
 import type { ColourCode, Pattern, Topmark } from "./buoyBeaconId.ts";
 
@@ -45,21 +46,12 @@ const ICONS: Readonly<Record<string, string>> = {
 };
 
 const HAZARD_LIKE: ReadonlySet<string> = new Set([
+  ...HAZARD_CLASSES,
   "foul_ground",
   "water_turbulence",
   "weed",
   "offshore_area",
   "caution",
-  "wreck",
-  "rock",
-  "obstruction",
-  "reef",
-  "pile",
-  "platform",
-  "hulk",
-  "fishing_facility",
-  "marine_farm",
-  "submerged_structure",
 ]);
 
 const own = (table: Readonly<Record<string, string>>, key: string): string | undefined =>

@@ -6,7 +6,7 @@ import { call, type Feature } from "../../feature.ts";
 import { isInThread, isOwnPath, MESSAGES_OF_SEEN, MY_MESSAGES, seesChatFile, signedIn } from "../../rights.ts";
 import { nextStampUs, stampOf, stampText } from "../../store/stamps.ts";
 import { postCommented } from "../social/postLife.ts";
-import { chatFileType, PART_MAX_BYTES, rememberFiles } from "./messageFiles.ts";
+import { PART_MAX_BYTES, rememberFiles, storedFileType } from "./messageFiles.ts";
 import { leftFor, whyNotTo, whyTooMany } from "./messageLimits.ts";
 import { readersOf, tellReaders } from "./readers.ts";
 
@@ -95,7 +95,7 @@ export const messages: Feature = {
   buckets: {
     chat: {
       maxBytes: PART_MAX_BYTES,
-      typeOf: chatFileType,
+      typeOf: storedFileType,
       mayPut: isOwnPath,
       maySee: seesChatFile,
     },
