@@ -3,6 +3,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, expect, test, vi } from "vitest";
 import type { CrewView } from "../../src/watch/crew/crewView.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { command, crewOf, hearCore } from "./coreOfPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 import { followVoices, heard, VOICE_ARGS } from "./voices.ts";
 
@@ -15,20 +16,7 @@ async function open(account: { readonly email: string }): Promise<Page> {
   const geolocation = { latitude: 46.83, longitude: -29.99, accuracy: 5 };
   const context = await served.browser.newContext({ permissions: ["geolocation", "microphone"], geolocation });
   context.setDefaultTimeout(3 * SLOW_MS);
-  await context.addInitScript(() => {
-    // The test speaks to the core itself where a screen has no button for it.
-    window.Worker = class extends Worker {
-      constructor(url: string | URL, options?: WorkerOptions) {
-        super(url, options);
-        if (options?.name !== "core") return;
-        Reflect.set(window, "coreWorker", this);
-        this.addEventListener("message", ({ data }) => {
-          const crew = data.out?.state?.crew;
-          if (crew) Reflect.set(window, "crewView", crew);
-        });
-      }
-    };
-  });
+  await hearCore(context);
   const page = await context.newPage();
   const { accounts } = served.application.backend;
   const mail = accounts.writeMail("sign-in", account.email, served.application.address);
@@ -38,15 +26,6 @@ async function open(account: { readonly email: string }): Promise<Page> {
   return page;
 }
 
-const command = (page: Page, type: string, fields: object = {}) =>
-  page.evaluate(
-    (cmd) => {
-      (Reflect.get(window, "coreWorker") as Worker).postMessage({ type: "input", input: { kind: "command", cmd } });
-    },
-    { type, ...fields },
-  );
-
-const crewOf = (page: Page) => page.evaluate(() => Reflect.get(window, "crewView") as CrewView | undefined);
 const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 3 * SLOW_MS });
 
 /** Waits until the crew's view has it. */

@@ -3,9 +3,9 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
-import type { CrewView } from "../../src/watch/crew/crewView.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { command, crewOf, hearCore } from "./coreOfPage.ts";
 
 const VESSEL = "0b0a0000-0000-7000-8000-000000000001";
 
@@ -15,20 +15,7 @@ let browser: Browser;
 async function open({ email }: { readonly email: string }): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
   context.setDefaultTimeout(3 * SLOW_MS);
-  // Coming aboard is not what this is about: the test tells the core itself.
-  await context.addInitScript(() => {
-    window.Worker = class extends Worker {
-      constructor(url: string | URL, options?: WorkerOptions) {
-        super(url, options);
-        if (options?.name !== "core") return;
-        Reflect.set(window, "coreWorker", this);
-        this.addEventListener("message", ({ data }) => {
-          const crew = data.out?.state?.crew;
-          if (crew) Reflect.set(window, "crewView", crew);
-        });
-      }
-    };
-  });
+  await hearCore(context);
   const page = await context.newPage();
   const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
   await page.goto(`${application.address}#sign-in=${mail?.token}`);
@@ -37,14 +24,6 @@ async function open({ email }: { readonly email: string }): Promise<Page> {
 }
 
 const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 3 * SLOW_MS });
-const crewOf = (page: Page) => page.evaluate(() => Reflect.get(window, "crewView") as CrewView | undefined);
-const command = (page: Page, type: string, fields: object = {}) =>
-  page.evaluate(
-    (cmd) => {
-      (Reflect.get(window, "coreWorker") as Worker).postMessage({ type: "input", input: { kind: "command", cmd } });
-    },
-    { type, ...fields },
-  );
 
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();
 const openMessages = async (page: Page) => {
