@@ -1,6 +1,6 @@
 import "../../../test/made/pageGlobals.ts";
 import { expect, test } from "vitest";
-import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
+import { type MadePerson, madeBackend, madePerson } from "../../../test/made/madeBackend.ts";
 import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { SocialCache } from "../boats/socialCache.ts";
@@ -8,7 +8,7 @@ import { FollowsService } from "./followsService.ts";
 import type { FriendsClient } from "./friendsClient.ts";
 import { FriendsService } from "./friendsService.ts";
 
-const { ann, ben } = await madeBackend();
+const { backend, ann, ben } = await madeBackend();
 
 function clientOf(person: MadePerson): FriendsClient {
   const read = async (asked: ReturnType<MadePerson["rpc"]>): Promise<BackendAnswer> => {
@@ -74,6 +74,16 @@ test("a question that was taken back stays away, and one that was declined reads
   expect(await anns.request(ben.id, "Ben")).toEqual({ ok: false, message: "Ben cannot be asked now." });
   expect(anns.requestsOut).toEqual([]);
   expect(await anns.removeFriend("x")).toEqual({ ok: false, message: "Could not remove that friend." });
+});
+
+test("a yes that comes after the yes of another device is one", async () => {
+  const eve = await madePerson(backend, "Eve");
+  const eves = await friendsOf(eve);
+  await eves.request(ben.id, "Ben");
+  const [phone, tablet] = [await friendsOf(ben), await friendsOf(ben)];
+  await phone.answer(eve.id, true);
+  expect(await tablet.answer(eve.id, true)).toEqual({ ok: true, friends: true });
+  expect(tablet.relation(eve.id)).toBe("friend");
 });
 
 test("following shows at once, and stays although an older answer was under way", async () => {

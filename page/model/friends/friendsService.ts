@@ -109,7 +109,12 @@ export class FriendsService {
           throw error;
         }),
       );
-      if (answer instanceof BackendError) throw answer;
+      if (answer instanceof BackendError) {
+        // Another device may have said yes.
+        const friends = await this.settled(true);
+        if (accept && this.relation(person) === "friend") return friends;
+        throw answer;
+      }
       return this.settled(answer === "accepted");
     });
   }
