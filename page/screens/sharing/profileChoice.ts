@@ -81,6 +81,14 @@ export class ProfileChoice {
       <h4>${label}</h4>
       ${segments(label, choices, all ?? null, choose, this.status.busy || all === undefined)}
       ${all === undefined ? nothing : html`<p class="qm-hint">${t(all ? "sharing.you.allLine" : friends)}</p>`}
+      ${
+        this.state === "failed"
+          ? html`<p class="qm-line" role="status">
+              ${t("sharing.page.failed")}
+              <button type="button" class="qm-link" @click=${() => this.shown()}>${t("sharing.retry")}</button>
+            </p>`
+          : nothing
+      }
       ${this.status.line()}
       <ul class="qm-rows">
         ${row(t("sharing.you.profile"), t("sharing.you.profileSub"), host.openProfile)}
