@@ -183,6 +183,15 @@ it("warns of a GPS without sky, asks for it ever more seldom, and logs the gap",
   expect(heard(/"gps-gap","action":"end"/)).toEqual([expect.stringContaining('"alarmed":true')]);
 });
 
+it("leaves its own GPS alone while the boat's is judged", { timeout: 120_000 }, () => {
+  expect(phone.arm({ ...WATCH, source: "Boat GPS", sourceKey: "boat" })).toBeNull();
+  seconds(1);
+  said = [];
+  phone.command("gps lost");
+  seconds(60);
+  expect(heard(/gps-watchdog/)).toEqual([]);
+});
+
 it.each([
   ["usb", {}],
   ["bluetooth-spp", {}],

@@ -82,6 +82,9 @@ const NOTHING_HELD: HeldWatch = {
   sourceKey: null,
 };
 
+/** A watch judges the phone's own GPS, or another one. */
+const isOwnGps = (sourceKey: string | null): boolean => sourceKey === null || sourceKey === "self";
+
 export class Phone {
   /** Hears what the page is told, by the event's name. */
   onPage: (event: string, data: object) => void = () => {};
@@ -235,7 +238,7 @@ export class Phone {
         ...{ anchor, grounding, sounder },
         coreAnswered: this.last !== undefined,
         coreAnchor: this.coreAnchor,
-        ownGps: sourceKey === null || sourceKey === "self",
+        ownGps: isOwnGps(sourceKey),
         gpsPresent: true,
         providerEnabled: this.gps !== "off",
         fineGranted: this.locationAllowed !== "refused",
@@ -518,8 +521,9 @@ export class Phone {
   }
 
   private gpsFacts(): object {
-    const { anchor, grounding, sounder } = this.held;
-    const watches = { anchor, grounding, sounder, tracking: this.isTracking, watchUsesGps: true };
+    const { anchor, grounding, sounder, sourceKey } = this.held;
+    const { isTracking: tracking } = this;
+    const watches = { anchor, grounding, sounder, tracking, watchUsesGps: tracking || isOwnGps(sourceKey) };
     const provider = { providerOff: this.gps === "off", providerEnabled: this.gps !== "off" };
     return {
       kind: "gps-watch",

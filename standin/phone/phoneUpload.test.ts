@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { request } from "node:http";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { isRecord, type JsonRecord, recordOf } from "../../src/json.ts";
@@ -119,12 +120,24 @@ test("logs reach the upload service whole, through refusals, lost answers and a 
   await expectSent();
 });
 
-test("the page sends them too while somebody looks at it, keeps what waits, and says how it stands", async () => {
+/** A phone that is switched off while it sends. */
+async function putHalf({ url, headers }: JsonRecord): Promise<never> {
+  const put = request(String(url), { method: "PUT", headers: { ...recordOf(headers), "content-length": 5000 } });
+  put.on("error", () => {});
+  put.write("x".repeat(2500));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  put.destroy();
+  throw new Error("switched off");
+}
+
+test("the page sends them too while somebody looks at it, goes on after a range that was cut off, and says how it stands", async () => {
   const { ann, kv, logs, url, expectSent } = await phoneWithLogs();
   let looks = 0;
+  let isCut = false;
   const upload = new LogUpload({
     logs: async () => (await logs.upload({ action: "list" })).result,
     async step(opts) {
+      if (isCut && opts.action === "put") return putHalf(opts);
       const { ok, result, error } = await logs.upload({ action: "day", opts });
       if (ok !== true) throw new Error(String(error));
       return result;
@@ -147,8 +160,12 @@ test("the page sends them too while somebody looks at it, keeps what waits, and 
   }
   expect(upload.words).toMatch(/^\d instrument log files? waiting to send$/);
   expect(kv.kvGet("log-upload.upload-policy.tapes")).toContain("keep-unsent");
-  looks = 100;
-  await upload.run();
-  expect(upload.words).toMatch(/^All instrument logs sent/);
+  for (let i = 0; i < 500; i += 1) logs.sentence(`$GPRMC,later ${i}*00`);
+  for (const words of [/Sending failed; it tries again by itself/, /^All instrument logs sent/]) {
+    isCut = !isCut;
+    looks = 100;
+    await upload.run();
+    expect(upload.words).toMatch(words);
+  }
   await expectSent();
 });
