@@ -1,14 +1,13 @@
 // Joins the ways aboard a boat that has a crew already: this device asks it, and is offered where the others went.
 import { t } from "../../src/i18n/index.ts";
 import { callBackend } from "../backend/backendCall.ts";
-import { isWatching } from "../core/coreHandle.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { CrewJoinOffer } from "../model/crew/joining/crewJoinOffer.ts";
 import { CrewJoinRequest } from "../model/crew/joining/crewJoinRequest.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { askAboard } from "../screens/crew/joining/askAboard.ts";
-import { boardVessel } from "./joinVessels.ts";
+import { boardOrSay } from "./joinVessels.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinSeats(parts: PageParts): void {
@@ -35,8 +34,8 @@ export function joinSeats(parts: PageParts): void {
       shown?.abort();
       return;
     }
-    // Nobody who looks after a watch, or answers something else, is asked.
-    if (shown || isWatching(core) || document.querySelector("[aria-modal='true']")) return;
+    // Nobody who lies at anchor, or answers something else, is asked. A depth alarm may always be on.
+    if (shown || core.watchState?.armed?.anchor || document.querySelector("[aria-modal='true']")) return;
     shown = new AbortController();
     const { deviceName, vesselName: vessel } = now;
     const device = deviceName || t("crewCore.name.device");
@@ -50,7 +49,7 @@ export function joinSeats(parts: PageParts): void {
     shown = null;
     if (isTakenBack) return;
     if (!agreed) offer.notNow();
-    else if (offer.take()) await boardVessel(parts, now.vessel);
+    else if (offer.take()) await boardOrSay(parts, now.vessel);
   };
   const takeAccount = () => offer.setAccount(accountStore.snapshot.user?.id ?? null);
   accountStore.subscribe(takeAccount);

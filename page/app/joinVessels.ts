@@ -4,7 +4,6 @@ import { callBackend } from "../backend/backendCall.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { problemWords } from "../backend/backendProblem.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
-import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { boatProfiles } from "../model/boats/boatProfiles.ts";
 import { ownBoats } from "../model/boats/ownBoatShare.ts";
@@ -23,8 +22,8 @@ export function joinVessels(parts: PageParts): void {
   const { boats, boatSharing, crew, crewPanel, menu, openers, settings, tasks, watch } = parts;
   const { core } = watch;
   const { vessels } = settings;
-  /** A watch goes by the settings that it began with. */
-  const mayChangeActive = () => crew.isKnown && !isWatching(core);
+  /** An anchor watch goes by the settings that it began with; a depth alarm by those of the boat that it is on. */
+  const mayChangeActive = () => crew.isKnown && core.watchState?.armed?.anchor !== true;
   const online = () => navigator.onLine;
   const releaseSeats = () => boats.releaseNow();
   const sync = new BoatSettingsSync({ vessels, client: backendClient, online, mayChangeActive, releaseSeats });
@@ -96,9 +95,9 @@ export async function boardVessel(parts: PageParts, id: string, isAlone = false)
   const { crew, crewPanel, settings, watch } = parts;
   const { vessels } = settings;
   const { core } = watch;
-  // Without a vessel a depth alarm is nobody's, but an anchor that is down is hers who set it.
-  const isBound = vessels.active ? isWatching(core) : core.watchState?.armed?.anchor === true;
-  if (isBound && vessels.active?.id !== id) return { ok: false, message: t("menu.vessel.watchOn") };
+  // A depth alarm comes along; an anchor that is down stays with the vessel that lies to it.
+  if (core.watchState?.armed?.anchor && vessels.active?.id !== id)
+    return { ok: false, message: t("menu.vessel.watchOn") };
   if (!(await crewPanel.leaveFirst())) return { ok: true };
   const name = vessels.get(id)?.name || t("account.vessel.unnamed");
   const asked = (isAlone ? null : await parts.crewActions.askAboard?.(id, name)) ?? "alone";

@@ -58,15 +58,17 @@ test("what one page sets, another one that was opened before neither writes back
   expect([first.params, first.prefs.alarmVolume, told > 0]).toMatchObject([expected, 0.5, true]);
 });
 
-test("another vessel brings her own figures and alarms", () => {
+test("another vessel brings her own figures and alarms, and ends none", () => {
   const settings = new PageSettings({ texts: madeTexts() });
-  settings.setParams({ draft: 2.4, groundAlarmMode: "both" });
+  settings.setParams({ draft: 2.4, groundAlarmMode: "chart" });
   const { vessels } = settings;
   const first = vessels.active?.id ?? "";
   vessels.use(vessels.add("Dinghy"), true);
-  expect(settings.params).toMatchObject({ draft: null, groundAlarmMode: "off" });
+  expect(settings.params).toMatchObject({ draft: null, groundAlarmMode: "chart" });
+  settings.setParams({ groundAlarmMode: "off" });
+  expect(settings.params).toMatchObject({ groundAlarmMode: "off" });
   vessels.use(first, true);
-  expect(settings.params).toMatchObject({ draft: 2.4, groundAlarmMode: "both" });
+  expect(settings.params).toMatchObject({ draft: 2.4, groundAlarmMode: "chart" });
 });
 
 test("the crew's news of the boat leave this device's alarms alone", () => {
@@ -87,7 +89,7 @@ test("the crew's news of the boat leave this device's alarms alone", () => {
 
 test.each([
   ["a guest's depth alarm goes by the draft of the boat that it is on", false, { grounding: true }, 3],
-  ["a captain's depth alarm is not changed from elsewhere", true, { grounding: true }, 1],
+  ["a captain's depth alarm hears of a corrected draft, and stays on", true, { grounding: true }, 3],
   ["a guest whose boat lies at anchor goes by her draft, too", false, { grounding: true, anchor: true }, 3, true],
   ["an anchor alarm keeps the settings that it began with", false, { anchor: true }, 1],
 ])("%s", (_, isCaptain, armed, draft, alarmOff = false) => {

@@ -1,5 +1,6 @@
 // The settings in use on this page: the device's own, and those of the vessel that it is on.
 
+import { bothAlarmModes } from "../../src/compute/depthAlarmSettings.ts";
 import type { NmeaSettings } from "../../src/nmea/connectionSettings.ts";
 import {
   type BoatParams,
@@ -126,15 +127,20 @@ export class PageSettings {
     return { ...DEFAULT_PARAMS, ...this.prefs.params, ...(active && picked(active.settings, VESSEL_SETTING_KEYS)) };
   }
 
-  /** The alarms of an own vessel go with her; a captain's are offered, and nobody's alarm changes by itself. */
+  /** The alarms of an own vessel go with her; a captain's are offered. An alarm that is on ends by the user's hand alone. */
   private vesselChanged(): void {
+    // Another page may have switched it off.
+    this.readPrefs();
     const { followed } = this;
     const { active } = this.vessels;
     this.followed = active;
     const isSame = followed?.id === active?.id;
     const keys = OFFERED_SETTING_KEYS.filter((key) => !isSame || followed?.settings[key] !== active?.settings[key]);
     if (active && !active.crew && keys.length > 0) {
-      this.setPrefs({ params: { ...this.prefs.params, ...picked(active.settings, keys) } });
+      const { params } = this.prefs;
+      const taken = { ...params, ...picked(active.settings, keys) };
+      const groundAlarmMode = bothAlarmModes(params.groundAlarmMode, taken.groundAlarmMode);
+      this.setPrefs({ params: { ...taken, groundAlarmMode } });
     } else this.changed();
   }
 

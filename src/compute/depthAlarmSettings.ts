@@ -62,6 +62,12 @@ export function sounderAlarmOn({ groundAlarmMode }: ModeSetting): boolean {
   return groundAlarmMode === "sounder" || groundAlarmMode === "both";
 }
 
+/** With every alarm that is on in either. */
+export function bothAlarmModes(one: GroundAlarmMode, other: GroundAlarmMode): GroundAlarmMode {
+  if (one === "off" || one === other) return other;
+  return other === "off" ? one : "both";
+}
+
 interface SounderWatchFacts {
   /** Null while no page has said a mode. */
   readonly alarmOn: boolean | null;

@@ -26,13 +26,11 @@ export function crewBoat({ crew, self, members }: CrewView): CrewFacts | null {
 }
 
 /**
- * Whether the vessel in use may follow the crew's now. An anchor alarm goes by the settings that it began with. A depth
- * alarm has to go by the draft of the boat that it is on; only a captain's own could end with a change from elsewhere.
+ * Whether the vessel in use may follow the crew's now. An anchor alarm goes by the settings that it began with; a depth
+ * alarm has to go by the draft of the boat that it is on.
  */
 export function mayFollowCrew(boat: CrewFacts | null, { armed, drag }: Pick<WatchState, "armed" | "drag">): boolean {
-  if (!armed) return true;
-  const { anchor, grounding, sounder } = armed;
   const isMember = boat !== null && !boat.isCaptain;
   // The crew's anchor lies there for all its devices; each has an alarm of its own.
-  return isMember ? !anchor || drag?.alarmOff === true : !(anchor || grounding || sounder);
+  return !armed?.anchor || (isMember && drag?.alarmOff === true);
 }
