@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { NAMESPACES } from "./src/i18n/en/index.ts";
 
 const TESTS = "{src,node,desktop,storage,workers,page,standin,test}/**/*.test.ts";
 
@@ -12,6 +13,8 @@ const WHOLE_PROGRAMS = [
 export default defineConfig({
   test: {
     setupFiles: ["test/setup.ts"],
+    // Made once: forty modules in each of the workers took longer than most tests.
+    provide: { english: Object.values(NAMESPACES) },
     // Many browsers run beside these tests: a time that is up shall mean a test that hangs.
     testTimeout: 60_000,
     hookTimeout: 60_000,

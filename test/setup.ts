@@ -1,5 +1,12 @@
 // Every test words its texts from all English tables.
-import { NAMESPACES } from "../src/i18n/en/index.ts";
+import { inject } from "vitest";
+import type { Table } from "../src/i18n/catalogue.ts";
 import { useEnglish } from "../src/i18n/index.ts";
 
-useEnglish(Object.values(NAMESPACES));
+declare module "vitest" {
+  interface ProvidedContext {
+    readonly english: readonly Table[];
+  }
+}
+
+useEnglish(inject("english"));
