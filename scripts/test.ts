@@ -38,15 +38,18 @@ async function runTests(...words: readonly string[]): Promise<readonly FileResul
 const words = process.argv.slice(2);
 const page = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
 process.on("exit", () => rmSync(page, { recursive: true, force: true }));
-// A few files alone may not need it.
-const pageBuilt = words.length > 0 ? false : buildForAll(page);
-const checked = await command("check");
-// Here and not within the time of the tests that read the data.
-const built = await command("data");
+const prepared = Promise.all([
+  command("check"),
+  // Here and not within the time of the tests that read the data.
+  command("data"),
+  // A few files alone may not need it.
+  words.length === 0 && buildForAll(page),
+]);
 // Tests that find none fail and say so.
 installChromium();
+const [checked, built, pageBuilt] = await prepared;
 // Where it fails, each application says why.
-if (await pageBuilt) process.env.QM_BUILT_PAGE = page;
+if (pageBuilt) process.env.QM_BUILT_PAGE = page;
 
 const files = new Map((await runTests(...words)).map((file) => [file.name, file]));
 const failing = () => [...files.values()].filter(({ status }) => status !== "passed").map(({ name }) => name);
