@@ -192,7 +192,7 @@ export function joinAis(screen: ChartScreen): void {
           return { target, lat, lon, title: vesselTitle(target) };
         }),
       onChange: (hear) => listChanged.add(hear),
-      open: (mmsi, back) => void openAndShow(mmsi, { back, backFrom: t("chrome.search.title") }),
+      open: (mmsi, back) => void openAndShow(mmsi, { back, backFrom: () => t("chrome.search.title") }),
     }),
   );
   const notices = new NoticeLines({

@@ -175,5 +175,5 @@ function message({ threads }: ChartScreen, people: readonly BoatPerson[], way: W
       ${personRow({ name: person.name?.trim() || t("social.news.aSailor"), photo: person.photo, open: choose(person) })}
     </li>`;
   const content = () => html`<ul class="qm-rows">${people.map(row)}</ul>`;
-  const dialog = openDialog({ title: t("posts.person.message"), content });
+  const dialog = openDialog({ title: () => t("posts.person.message"), content });
 }

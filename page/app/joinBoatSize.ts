@@ -15,7 +15,7 @@ export function joinBoatSize({ setNotes, settings }: PageParts): void {
   };
   const open = () => {
     const dialog = openDialog({
-      title: t("settings.group.boat"),
+      title: () => t("settings.group.boat"),
       content: () =>
         boatSizeCard({
           onSkip: () => {

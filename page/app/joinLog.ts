@@ -50,9 +50,7 @@ export function joinLog(screen: ChartScreen): void {
   });
   const listed: TaskOptions = {
     back: () => void tasks.openPage("profile"),
-    get backFrom() {
-      return t("account.profile.title");
-    },
+    backFrom: () => t("account.profile.title"),
   };
   const edit = async (entry: LogEntry) => {
     const { id, title, body, at } = entry;

@@ -60,7 +60,7 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
   const open = (id: string, options: TaskOptions = {}, note = "") => {
     const mark = marks.item(id);
     if (!mark) return;
-    tasks.open(TASK, t("searchRows.yourMark"), [card.root], options);
+    tasks.open(TASK, () => t("searchRows.yourMark"), [card.root], options);
     card.open(mark, note);
     show();
     // The card may cover it.
@@ -148,9 +148,7 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
 
   const listed: TaskOptions = {
     back: () => void tasks.openPage("marks"),
-    get backFrom() {
-      return t("plans.marks");
-    },
+    backFrom: () => t("plans.marks"),
   };
   const page = new MarksPage({
     ...{ marks, remove: removeAll, open: (id) => open(id, listed) },
@@ -171,7 +169,7 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
     markSource({
       marks: () => marks.marks,
       onChange: (hear) => marks.onChange(hear),
-      open: (id, back) => open(id, { back, backFrom: t("chrome.search.title") }),
+      open: (id, back) => open(id, { back, backFrom: () => t("chrome.search.title") }),
     }),
   );
   return {

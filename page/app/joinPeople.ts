@@ -82,7 +82,7 @@ export function joinPeople(parts: PageParts): void {
     const name = now?.display_name ?? null;
     if (name === named) return;
     named = name;
-    menu.retitle();
+    tasks.panel.draw();
   });
   openers.person = (id, way, name = "") => {
     const from = way ?? tasks.wayHere;

@@ -189,7 +189,7 @@ export function joinPlaces(screen: ChartScreen): void {
         const hidden = hiddenKinds();
         return PLACE_KINDS.filter((kind) => !hidden.includes(kind));
       },
-      open: (id, back) => card.open(id, { back, backFrom: t("chrome.search.title") }),
+      open: (id, back) => card.open(id, { back, backFrom: () => t("chrome.search.title") }),
     }),
   );
 }

@@ -92,14 +92,12 @@ export function joinRoutes(screen: ChartScreen): void {
   page.close();
   const listed: TaskOptions = {
     back: () => void tasks.openPage("plans"),
-    get backFrom() {
-      return t("plans.title");
-    },
+    backFrom: () => t("plans.title"),
   };
   const open = (id: string, from = listed) => {
     const plan = store.plan(id);
     if (!plan) return;
-    tasks.open(TASK, plan.name || t("plans.unnamedPlan"), [page.root], from);
+    tasks.open(TASK, plan.name || (() => t("plans.unnamedPlan")), [page.root], from);
     routes.setOpen(id);
     page.open();
     void showWhole(plan);
@@ -147,7 +145,7 @@ export function joinRoutes(screen: ChartScreen): void {
     if (!plan || !stop) return;
     routes.setOpen(planId);
     routes.showStop({ planId, stopId });
-    tasks.open(STOP_TASK, stop.name || t("plans.unnamedStop"), [card.root], backToPlan(planId));
+    tasks.open(STOP_TASK, stop.name || (() => t("plans.unnamedStop")), [card.root], backToPlan(planId));
     card.open();
   };
   tasks.onClose(STOP_TASK, () => {
@@ -159,7 +157,7 @@ export function joinRoutes(screen: ChartScreen): void {
   const chooseMarks = (planId: string) => {
     const plan = store.plan(planId);
     if (!plan) return;
-    tasks.open(CHOOSER_TASK, t("plans.chooseMarks"), [chooser.root], backToPlan(planId));
+    tasks.open(CHOOSER_TASK, () => t("plans.chooseMarks"), [chooser.root], backToPlan(planId));
     chooser.open(plan);
   };
   tasks.onClose(CHOOSER_TASK, () => {
@@ -211,7 +209,7 @@ export function joinRoutes(screen: ChartScreen): void {
     routeSource({
       plans: () => store.plans,
       onChange: (hear) => store.onChange(hear),
-      open: (id, back) => open(id, { back, backFrom: t("chrome.search.title") }),
+      open: (id, back) => open(id, { back, backFrom: () => t("chrome.search.title") }),
     }),
   );
 
@@ -223,7 +221,7 @@ export function joinRoutes(screen: ChartScreen): void {
     chart.taps.setOff(routes.editing !== null);
     if (!routes.editing) layout.mapWork.end(bar.root);
     // The panel's head names the plan that the chart shows.
-    if (tasks.current === TASK && routes.open) tasks.panel.show(routes.open.name || t("plans.unnamedPlan"));
+    if (tasks.current === TASK && routes.open) tasks.panel.show(routes.open.name || (() => t("plans.unnamedPlan")));
     // It was deleted, here or on another device.
     if ((tasks.current === TASK && !routes.open) || (tasks.current === STOP_TASK && !card.isThere)) tasks.close();
   });

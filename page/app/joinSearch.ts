@@ -110,6 +110,7 @@ function socialSourcesOf({
       for (const release of releases) release();
     };
   };
-  const openBoat = (id: string, back: () => void) => openers.boat?.(id, { back, backFrom: t("chrome.search.title") });
+  const openBoat = (id: string, back: () => void) =>
+    openers.boat?.(id, { back, backFrom: () => t("chrome.search.title") });
   return socialSources({ known, onChange, openPerson, openBoat });
 }

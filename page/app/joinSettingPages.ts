@@ -74,7 +74,6 @@ export function joinSettingPages({
     ofDevice: deviceLang,
     choose: async (lang) => {
       await choosePageLang(lang);
-      menu.retitle();
       workers.compute.post(wordsForWorkers());
       // The watch words its alarms in it too.
       settings.setPrefs({});

@@ -26,7 +26,7 @@ export function joinSharing(screen: ChartScreen): void {
     ...{ account, name, call: callBackend, sharing: boatSharing, trackLinks: tracks.links },
     confirmPublic: (boat) => confirm.show(boat),
     seeAsOthers: ({ id, name: boat }) => {
-      const way = { back: () => void tasks.openPage("sharing"), backFrom: t("menu.sharing") };
+      const way = { back: () => void tasks.openPage("sharing"), backFrom: () => t("menu.sharing") };
       openers.boat?.(id, way, { name: boat, preview: true });
     },
     openFriends: () => void tasks.openPage("friends"),

@@ -67,9 +67,7 @@ export function joinSocialPage(screen: ChartScreen): void {
   };
   const way: WayBack = {
     back,
-    get backFrom() {
-      return t("anchorConsole.social");
-    },
+    backFrom: () => t("anchorConsole.social"),
   };
   const openPage = (name: string) => {
     tasks.openPage(name);

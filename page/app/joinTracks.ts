@@ -99,14 +99,12 @@ export function joinTracks(screen: ChartScreen): void {
   };
   const listed: TaskOptions = {
     back: () => void tasks.openPage("tracks"),
-    get backFrom() {
-      return t("tracks.title");
-    },
+    backFrom: () => t("tracks.title"),
   };
   const open = (id: string, from = listed) => {
     const track = saved.track(id);
     if (!track) return;
-    tasks.open(TASK, trackTitle(track), [page.root], from);
+    tasks.open(TASK, () => trackTitle(track), [page.root], from);
     page.open(id);
     void draw(track);
     void readAnchorings(track);
@@ -142,7 +140,7 @@ export function joinTracks(screen: ChartScreen): void {
     if (tasks.current !== TASK || shown === null) return;
     const track = saved.track(shown);
     // It was renamed, or deleted on another device.
-    if (track) tasks.panel.show(trackTitle(track));
+    if (track) tasks.panel.show(() => trackTitle(track));
     else tasks.close();
   });
   menu.add(tracksPage({ tracks: saved, open: (id) => open(id), boatName, loaded: () => saved.isLoaded }));
@@ -153,7 +151,7 @@ export function joinTracks(screen: ChartScreen): void {
       when: (track) => trackWhen(track),
       line: (track) => trackLine(track, { metres: undefined, boat: boatName(track.vessel) }),
       onChange: (hear) => saved.onChange(hear),
-      open: (id, back) => open(id, { back, backFrom: t("chrome.search.title") }),
+      open: (id, back) => open(id, { back, backFrom: () => t("chrome.search.title") }),
     }),
   );
 }

@@ -70,7 +70,7 @@ export function joinVessels(parts: PageParts): void {
     sharingRow: boatSharingRow(parts),
     profileOf: (id, name) => {
       const isKnown = accountStore.snapshot.user && ownBoats({ boats, vessels }).some((boat) => boat.id === id);
-      const way = { back: () => void tasks.openPage("vessels"), backFrom: t("menu.vessels") };
+      const way = { back: () => void tasks.openPage("vessels"), backFrom: () => t("menu.vessels") };
       return isKnown ? () => profile.open(id, name, way) : null;
     },
   });

@@ -28,7 +28,7 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
     screen.follow.goTo(at.lon, at.lat, FAR_ZOOM);
   };
   const openPlace = (id: string, at: LatLon | null = null) =>
-    open(id, at, { back, backFrom: t("placeEdits.yours.title") });
+    open(id, at, { back, backFrom: () => t("placeEdits.yours.title") });
   const openItem = (item: ListItem) => open(item.placeId, item, { back: () => list.reopen() });
   const list = new PlaceListPage({
     ...{ tasks, lists, places, account, openPlace: openItem, back },

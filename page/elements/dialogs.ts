@@ -1,12 +1,12 @@
 // Small cards over the page: a question, a choice, a form. Back, Escape and a touch beside them close them.
 import { html, nothing } from "lit-html";
-import { t } from "../../src/i18n/index.ts";
+import { t, type Worded, worded } from "../../src/i18n/index.ts";
 import { pushBack } from "../run/backStack.ts";
 import { View } from "./view.ts";
 
 export interface DialogOptions {
   /** Its heading, which also names it to a screen reader unless it has a `name`. */
-  readonly title: string | (() => string);
+  readonly title: Worded;
   readonly name?: string;
   readonly content: () => unknown;
   /** Called once, however it closes. */
@@ -40,7 +40,7 @@ export function openDialog({ title, name, content, closed, className = "" }: Dia
   const host = layer ?? document.body;
   const before = document.activeElement;
   const view = new View(() => {
-    const words = typeof title === "string" ? title : title();
+    const words = worded(title);
     root.setAttribute("aria-label", name ?? words);
     return html`<h2>${words}</h2>${content()}`;
   });

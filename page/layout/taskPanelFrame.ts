@@ -1,6 +1,6 @@
 // The frame of the open task: a head with its title and buttons, and the body that the task fills.
 import { html, nothing } from "lit-html";
-import { t } from "../../src/i18n/index.ts";
+import { t, type Worded, worded } from "../../src/i18n/index.ts";
 import { View } from "../elements/view.ts";
 
 export interface TaskPanelOwner {
@@ -17,11 +17,10 @@ export class TaskPanelFrame {
   private readonly head = document.createElement("header");
   private readonly view = new View(() => this.header(), { root: this.head });
 
-  /** As it stands in the head. */
-  title = "";
+  title: Worded = "";
   private headField: HTMLElement | null = null;
   private isBackShown = false;
-  private from: string | null = null;
+  private from: Worded | null = null;
   private mayFill = false;
   private fills = false;
 
@@ -36,12 +35,11 @@ export class TaskPanelFrame {
     this.root.append(this.head, this.body);
   }
 
-  show(title: string, mayFill = false): void {
+  show(title: Worded, mayFill = false): void {
     this.title = title;
     this.headField = null;
     this.mayFill = mayFill;
     this.fills &&= mayFill;
-    this.root.setAttribute("aria-label", title);
     this.view.drawNow();
   }
 
@@ -52,7 +50,7 @@ export class TaskPanelFrame {
   }
 
   /** `from`: the name of what the button leads back to. */
-  setBack(shown: boolean, from: string | null = null): void {
+  setBack(shown: boolean, from: Worded | null = null): void {
     this.isBackShown = shown;
     this.from = from;
     this.view.drawNow();
@@ -64,13 +62,21 @@ export class TaskPanelFrame {
     this.view.drawNow();
   }
 
+  /** Words the head anew. */
+  draw(): void {
+    this.view.draw();
+  }
+
   /** What stays in sight however low the panel gets. */
   firstRow(): Element | null {
     return this.body.querySelector("[data-least]") ?? this.body.firstElementChild;
   }
 
   private header(): unknown {
-    const { from, owner } = this;
+    const { owner } = this;
+    const title = worded(this.title);
+    const from = this.from === null ? null : worded(this.from);
+    this.root.setAttribute("aria-label", title);
     const back = from === null ? t("chrome.back") : t("chrome.backTo", { name: from });
     const fill = this.fills ? t("chrome.backToChart") : t("chrome.fullscreen");
     const close = t("chrome.close");
@@ -83,7 +89,7 @@ export class TaskPanelFrame {
         title=${back}
         @click=${() => owner.back()}
       ><span aria-hidden="true">‹</span>${from === null ? nothing : html`<span class="qm-task-from">${from}</span>`}</button>
-      <h2 class="qm-task-title" ?hidden=${this.headField !== null}>${this.title}</h2>
+      <h2 class="qm-task-title" ?hidden=${this.headField !== null}>${title}</h2>
       ${this.headField ?? nothing}
       <div class="qm-task-actions">
         <button

@@ -1,5 +1,6 @@
 // The one task or menu page that is open: what it shows, how one leaves it, and who hears of that.
 
+import type { Worded } from "../../src/i18n/index.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { WayBack } from "../model/social/socialOpeners.ts";
 import { BackStep } from "../run/backStack.ts";
@@ -16,7 +17,7 @@ export interface TaskOptions {
   /** Where the back button and the system's Back lead; without it they close the task. */
   readonly back?: () => void;
   /** The name of what `back` leads to. */
-  readonly backFrom?: string;
+  readonly backFrom?: Worded;
   /** Opens the same once more, for whatever leads back to it. A menu page needs none. */
   readonly again?: () => void;
   /** The task that was open is not told that it closes: this one goes on with it. */
@@ -52,11 +53,6 @@ export class TaskPanel {
     return this.openName;
   }
 
-  /** The name of what the open task's back button leads to. */
-  get backFrom(): string | undefined {
-    return this.options.backFrom;
-  }
-
   /** Leads back to what is open now, and from there where that led. */
   get wayHere(): WayBack | undefined {
     const { openName, options, panel } = this;
@@ -70,7 +66,7 @@ export class TaskPanel {
     return { back, backFrom: panel.title };
   }
 
-  open(name: string, title: string, parts: readonly HTMLElement[], options: TaskOptions = {}): void {
+  open(name: string, title: Worded, parts: readonly HTMLElement[], options: TaskOptions = {}): void {
     const left = this.openName;
     // Who hears that it was left may take away what was pressed.
     const hadFocus = this.panel.root.contains(document.activeElement);
@@ -89,13 +85,13 @@ export class TaskPanel {
   }
 
   /** Words the head of the open task anew. `from`: the name of what its back button leads to. */
-  retitle(title: string, from?: string): void {
+  retitle(title: Worded, from?: Worded): void {
     this.panel.show(title, this.options.allowFullscreen ?? false);
     this.setBack(this.options.back, from);
   }
 
   /** Another way back for the task that is open. */
-  setBack(back: (() => void) | undefined, from?: string): void {
+  setBack(back: (() => void) | undefined, from?: Worded): void {
     const { back: _back, backFrom: _from, ...others } = this.options;
     this.options = { ...others, ...(back && { back }), ...(from !== undefined && { backFrom: from }) };
     this.panel.setBack(back !== undefined, from ?? null);

@@ -32,7 +32,7 @@ export function openSafetyNotice(core: Pick<CoreHandle, "onHost">): Promise<bool
     });
     const limits = LIMITS.filter((name) => name !== "weather" || WEATHER_ENABLED);
     const dialog: Dialog = openDialog({
-      title: t("account.disclaimer.title"),
+      title: () => t("account.disclaimer.title"),
       name: t("account.disclaimer.label"),
       closed: () => {
         release();

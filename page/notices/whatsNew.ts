@@ -47,7 +47,7 @@ export class WhatsNew {
       dialog.close();
     };
     const dialog: Dialog = openDialog({
-      title: t("chrome.whatsNew.title"),
+      title: () => t("chrome.whatsNew.title"),
       content: () => html`${this.list(shown)}
         <div class="qm-actions">
           <button type="button" class="qm-button primary" @click=${gotIt}>${t("chrome.whatsNew.gotIt")}</button>

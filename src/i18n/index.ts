@@ -56,6 +56,11 @@ export function wordsOf(key: string, values?: Values): string {
   return read(shown, key, values);
 }
 
+/** A name that stands for long, worded whenever it is drawn: the language may change meanwhile, or its words come late. */
+export type Worded = string | (() => string);
+
+export const worded = (words: Worded): string => (typeof words === "string" ? words : words());
+
 /** The key's text with its placeholders left in, for a host or a template that fills them. */
 export function unfilled(key: MessageKey): string {
   return read(shown, key, undefined);

@@ -5,7 +5,7 @@ import { openDialog } from "../../elements/dialogs.ts";
 
 export function openAnchorMapInfo(): void {
   const dialog = openDialog({
-    title: t("readout.infoTitle"),
+    title: () => t("readout.infoTitle"),
     content: () => html`
       <h3>${t("readout.infoTellsHead")}</h3>
       <ul>

@@ -1,10 +1,11 @@
 // How anything on the page shows what sailors wrote, and their boats: who has a card for a kind writes its opener in.
+import type { Worded } from "../../../src/i18n/index.ts";
 
 /** Where the card's way back leads. */
 export interface WayBack {
   readonly back: () => void;
   /** What it leads to, by name. */
-  readonly backFrom: string;
+  readonly backFrom: Worded;
 }
 
 type OpenById = (id: string, way?: WayBack) => void;

@@ -43,13 +43,13 @@ export function openAnchorHelp(tasks: TaskPanel): void {
     release();
     view.close();
   });
-  tasks.open(TASK, t("anchorConsole.anchorAlarm"), [view.root], { surface: "sheet" });
+  tasks.open(TASK, () => t("anchorConsole.anchorAlarm"), [view.root], { surface: "sheet" });
 }
 
 /** Over the chart: the boat is on her way to the quay meanwhile. */
 export function openSternToHelp(): void {
   const dialog = openDialog({
-    title: t("anchorTools.sternTo"),
+    title: () => t("anchorTools.sternTo"),
     content: () => html`
       <div class="qm-anchor-help">${pictures(STERN_TO)}</div>
       <button type="button" class="qm-button primary" @click=${() => dialog.close()}>${t("anchorTools.done")}</button>

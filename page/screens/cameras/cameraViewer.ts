@@ -26,7 +26,7 @@ export class CameraViewer {
   open(peerId?: string): void {
     if (this.dialog) return;
     this.dialog = openDialog({
-      title: t("crew.cam.camera"),
+      title: () => t("crew.cam.camera"),
       className: "qm-camera",
       content: () => this.content(),
       closed: () => this.closed(),

@@ -73,7 +73,7 @@ export class MessagesPage {
 
   open(
     thread: string,
-    way: WayBack = { back: () => void this.parts.tasks.openPage(LIST), backFrom: t("messages.title") },
+    way: WayBack = { back: () => void this.parts.tasks.openPage(LIST), backFrom: () => t("messages.title") },
   ): void {
     const { tasks, store, facts, openPerson, question } = this.parts;
     if (this.shown?.thread === thread && tasks.current === THREAD) return;
@@ -81,7 +81,7 @@ export class MessagesPage {
     const view = document.createElement("div");
     view.className = "qm-chat";
     const again = () => this.open(thread, way);
-    tasks.open(THREAD, t("messages.title"), [view], { surface: "sheet", tall: true, ...way, again });
+    tasks.open(THREAD, () => t("messages.title"), [view], { surface: "sheet", tall: true, ...way, again });
     this.shown = new ChatView(thread, {
       ...{ store, facts, openPerson, question, root: view, scroller: tasks.panel.body },
       titled: (title) => tasks.panel.show(title),

@@ -1,5 +1,6 @@
 // The one card for forms about a spot on the chart, with its pin: a task, so that the chart stays in use beside it.
 import type { LatLon } from "../../../src/geo.ts";
+import type { Worded } from "../../../src/i18n/index.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 
 export interface FormOptions {
@@ -15,7 +16,7 @@ export interface FormOptions {
 }
 
 export interface OpenForm<Value> extends FormOptions {
-  readonly title: string;
+  readonly title: Worded;
   /** The form, in the order from top to bottom. */
   readonly parts: readonly (HTMLElement | null)[];
   /** Called once, however the form ends. */
@@ -96,7 +97,7 @@ export class DestinationCard {
     return end;
   }
 
-  setTitle(title: string): void {
+  setTitle(title: Worded): void {
     if (this.open) this.host.tasks.panel.show(title);
   }
 

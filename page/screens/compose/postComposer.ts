@@ -91,7 +91,7 @@ class ComposerSheet {
     this.words.value = words;
     const pin = at ?? start.pinStart(door);
     this.end = card.openForm<ComposerWhat | null>({
-      title: start.title(),
+      title: () => start.title(),
       parts: [this.head.root, this.body, this.foot.root],
       at: pin,
       moved: (place) => this.pinMoved(place),
@@ -130,7 +130,7 @@ class ComposerSheet {
   private refresh(): void {
     this.title.value = this.draft.title;
     this.words.value = this.draft.words;
-    this.card.setTitle(this.kind.title());
+    this.card.setTitle(() => this.kind.title());
     this.head.draw();
     this.foot.draw();
   }

@@ -71,8 +71,8 @@ export class FlotillaScreen {
     this.view.open();
     this.view.drawNow();
     const again = () => this.open(id);
-    const options = { surface: "sheet", back, backFrom: t("social.flotillas.heading"), again } as const;
-    tasks.open(TASK, flotilla.name || t("social.flotillas.unnamed"), [this.view.root], options);
+    const options = { surface: "sheet", back, backFrom: () => t("social.flotillas.heading"), again } as const;
+    tasks.open(TASK, flotilla.name || (() => t("social.flotillas.unnamed")), [this.view.root], options);
     this.end = boats.subscribe(id, (tree) => {
       // It was left or disbanded, perhaps on another device.
       if (tree) this.view.draw();

@@ -50,7 +50,7 @@ async function whileWaiting(
 ): Promise<{ readonly check: FriendLinkCheck; readonly isLeft: boolean }> {
   let isLeft = false;
   const dialog = openDialog({
-    title: t("social.prompt.requestTitle"),
+    title: () => t("social.prompt.requestTitle"),
     content: () => html`<p class="qm-spinner" role="status">${t("social.prompt.checking")}</p>`,
     closed: () => {
       isLeft = true;

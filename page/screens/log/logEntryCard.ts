@@ -88,7 +88,7 @@ export class LogEntryCard {
     this.view.open();
     this.view.drawNow();
     const again = () => this.open(id, options);
-    tasks.open(TASK, t("boatPage.log.entry"), [this.view.root], { ...options, again });
+    tasks.open(TASK, () => t("boatPage.log.entry"), [this.view.root], { ...options, again });
     showSpot(this.sent ? spotOf(this.sent) : (logReads.entry(id)?.at ?? null));
     if (!this.sent) void this.read();
   }
@@ -96,7 +96,7 @@ export class LogEntryCard {
   /** From what is opened from this entry. */
   private get wayBack(): WayBack {
     const { id, options } = this;
-    return { back: () => id !== null && this.open(id, options), backFrom: t("boatPage.log.entry") };
+    return { back: () => id !== null && this.open(id, options), backFrom: () => t("boatPage.log.entry") };
   }
 
   private async read(): Promise<void> {

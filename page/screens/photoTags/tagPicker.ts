@@ -90,7 +90,7 @@ export function pickTagTarget({ people, boats }: TagChoices, photo: string): Pro
   let dialog: ReturnType<typeof openDialog>;
   return new Promise((resolve) => {
     dialog = openDialog({
-      title: t("boatPage.tags.title"),
+      title: () => t("boatPage.tags.title"),
       content,
       closed: () => resolve(isAdded),
       className: "qm-tag-picker",

@@ -60,7 +60,7 @@ function askFriend(friends: readonly Friend[], share: ListMembers["share"]): voi
     { value: "edit", words: t("placeEdits.changeIt") },
   ] as const;
   const dialog: Dialog = openDialog({
-    title: t("placeEdits.shareWithFriend"),
+    title: () => t("placeEdits.shareWithFriend"),
     content: () => html`<form class="qm-list-share" @submit=${submit}>
       <label class="qm-field">
         ${t("placeEdits.shareWith")}

@@ -146,7 +146,7 @@ export async function withdrawPlace(host: PlaceActionsHost, place: ShownPlace): 
   } catch (error) {
     const words = error instanceof Error ? error.message : "";
     const dialog = openDialog({
-      title: t("placeEdits.withdrawFailed"),
+      title: () => t("placeEdits.withdrawFailed"),
       content: () => html`<p>${words}</p>
         <div class="qm-actions">
           <button type="button" class="qm-button primary" data-focus @click=${() => dialog.close()}>

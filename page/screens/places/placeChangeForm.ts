@@ -85,9 +85,10 @@ class PlaceChange {
     lead.className = "qm-hint";
     lead.textContent = leadOf(mode, place);
     const isSuggestion = mode.kind === "suggest";
-    const title = isSuggestion
-      ? t("placeEdits.suggestChange")
-      : t("placeEdits.form.changeTitle", { name: name || t("placeEdits.thisPlace") });
+    const title = () =>
+      isSuggestion
+        ? t("placeEdits.suggestChange")
+        : t("placeEdits.form.changeTitle", { name: name || t("placeEdits.thisPlace") });
     this.end = host.form.openForm<string | null>({
       title,
       parts: [lead, this.editor.root, isSuggestion ? this.why : null, this.foot.root],

@@ -35,7 +35,7 @@ export function openPlaceClaim({ id, name }: ShownPlace): void {
   };
   const close = () => dialog.close();
   const dialog = openDialog({
-    title: t("placeEdits.claimTitle"),
+    title: () => t("placeEdits.claimTitle"),
     content: () =>
       isSent
         ? html`<p role="status">${t("placeEdits.claimSent")}</p>

@@ -75,7 +75,7 @@ export function openPlaceHistory({ id, name }: ShownPlace, changed: () => void):
     return html`<ul class="qm-rows qm-dialog-list">${value.map((version) => row(version, current))}</ul>`;
   };
   const dialog = openDialog({
-    title: t("placeEdits.historyOf", { name }),
+    title: () => t("placeEdits.historyOf", { name }),
     content: () => html`${list()} ${status.line()}
       <div class="qm-actions">
         <button type="button" class="qm-button primary" data-focus @click=${() => dialog.close()}>

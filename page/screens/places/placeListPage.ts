@@ -57,7 +57,7 @@ export class PlaceListPage {
     this.status.clear();
     this.view.open();
     const name = this.known?.name ?? t("placeEdits.list");
-    const options = { surface: "sheet", back, backFrom: t("placeEdits.yours.title") } as const;
+    const options = { surface: "sheet", back, backFrom: () => t("placeEdits.yours.title") } as const;
     tasks.open(TASK, name, [this.view.root], options);
     void this.read();
   }

@@ -19,7 +19,7 @@ function askDeclineReason(by: string | null): Promise<string | null> {
       dialog.close();
     };
     const dialog = openDialog({
-      title: t("placeEdits.declineTitle"),
+      title: () => t("placeEdits.declineTitle"),
       closed: () => resolve(answer),
       content: () => html`
         <p>${by ? t("placeEdits.declineSees", { name: by }) : t("placeEdits.declineSeesSailor")}</p>

@@ -115,7 +115,7 @@ class ReviewForm {
         : null;
     const { name } = place;
     this.end = host.form.openForm<boolean>({
-      title: t(options.editing ? "places.form.titleEdit" : "places.form.title", { name }),
+      title: () => t(options.editing ? "places.form.titleEdit" : "places.form.title", { name }),
       parts: [this.view.root, this.foot.root],
       words: { key: `review:${place.id}`, fields: [words] },
       dismissed: false,

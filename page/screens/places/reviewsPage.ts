@@ -53,7 +53,7 @@ export class ReviewsPage {
     this.reviews = [];
     this.turn += 1;
     this.view.open();
-    const title = t("places.reviewsOf", { name: place.name });
+    const title = () => t("places.reviewsOf", { name: place.name });
     const again = () => this.open(place, rating, back);
     this.host.tasks.open(TASK, title, [this.view.root], { back, backFrom: place.name, again });
     void this.read();

@@ -74,5 +74,5 @@ export function openSaveToList(lists: PlaceLists, { id, name }: ShownPlace): voi
     `;
   };
   const release = lists.onChange(() => dialog.view.draw());
-  const dialog = openDialog({ title: t("placeEdits.saveNameToList", { name }), content, closed: release });
+  const dialog = openDialog({ title: () => t("placeEdits.saveNameToList", { name }), content, closed: release });
 }

@@ -55,7 +55,7 @@ function chooseDuplicateOf(near: readonly ShownPlace[]): Promise<string | null> 
       dialog.close();
     };
     const dialog = openDialog({
-      title: t("placeEdits.copyOf"),
+      title: () => t("placeEdits.copyOf"),
       closed: () => resolve(chosen),
       content: () => html`
         <ul class="qm-rows qm-dialog-list">

@@ -150,7 +150,7 @@ export class PostCard {
     const unread = host.unread(id);
     const like = () =>
       runAction(status, { failed: t("posts.notDone") }, () => host.posts.like(id, !liked)).then(() => undefined);
-    const way = { back: () => this.open(id, this.options), backFrom: t("socialCore.post") };
+    const way = { back: () => this.open(id, this.options), backFrom: () => t("socialCore.post") };
     return html`<div class="qm-buttons">
       <button type="button" class="qm-button" aria-pressed=${liked} ?disabled=${status.busy} @click=${like}>
         ${t(liked ? "posts.unlike" : "posts.like")}${likes > 0 ? html` ♥ ${likes}` : nothing}

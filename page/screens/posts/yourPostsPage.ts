@@ -26,9 +26,7 @@ export interface YourPostsHost {
 export function yourPostsPage({ posts, signedIn, unread, follows, open, openPage }: YourPostsHost): MenuPage {
   const back = {
     back: () => void openPage(NAME),
-    get backFrom() {
-      return t("social.yourPosts.heading");
-    },
+    backFrom: () => t("social.yourPosts.heading"),
   };
   const template = () => {
     if (!signedIn()) return html`<p class="qm-line">${t("social.yourPosts.signIn")}</p>`;

@@ -75,7 +75,7 @@ export async function openReportDialog(chartFacts: () => ChartFacts): Promise<vo
   };
 
   const dialog = openDialog({
-    title: t("account.bug.title"),
+    title: () => t("account.bug.title"),
     className: "qm-report",
     content: () => html`
       <textarea

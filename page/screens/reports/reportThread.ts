@@ -54,8 +54,8 @@ export class ReportThread {
     this.id = id;
     this.status.clear();
     this.view.open();
-    const options = { surface: "sheet", back, backFrom: t("ops.issues.title") } as const;
-    tasks.open(TASK, t("ops.issues.report"), [this.view.root], options);
+    const options = { surface: "sheet", back, backFrom: () => t("ops.issues.title") } as const;
+    tasks.open(TASK, () => t("ops.issues.report"), [this.view.root], options);
   }
 
   private template(): TemplateResult {

@@ -31,7 +31,7 @@ export function openRouteHereForm(card: DestinationCard, start: LatLon, actions:
     `;
   });
   const end = card.openForm<((at: LatLon) => void) | null>({
-    title: t("plans.route"),
+    title: () => t("plans.route"),
     parts: [view.root],
     at,
     moved: (place) => {

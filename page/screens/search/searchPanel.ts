@@ -94,7 +94,7 @@ export class SearchPanel {
     }
     host.layout.holdTaskTall(true);
     this.isOpen = true;
-    host.tasks.open(TASK, t("chrome.search.title"), [this.list.root], { again: () => this.open(true) });
+    host.tasks.open(TASK, () => t("chrome.search.title"), [this.list.root], { again: () => this.open(true) });
     host.tasks.panel.setHeadField(this.head.root);
     this.lately = host.recent.items;
     this.run.open();

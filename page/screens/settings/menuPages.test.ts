@@ -1,6 +1,7 @@
 import "../../../test/made/pageGlobals.ts";
 import { html } from "lit-html";
 import { expect, test, vi } from "vitest";
+import { type Worded, worded } from "../../../src/i18n/index.ts";
 import { pressesIn } from "../../../test/made/said.ts";
 import type { TaskOptions, TaskPanel } from "../../layout/tasks.ts";
 import { type MenuPage, MenuPages } from "./menuPages.ts";
@@ -22,19 +23,19 @@ vi.mock("../../elements/view.ts", () => ({
 
 /** As far as the head of a page goes. */
 class Panel {
-  title = "";
-  backFrom: string | undefined;
+  private words: Worded = "";
+  private from: Worded = "";
   readonly pages = new Map<string, () => void>();
   addPage = (name: string, open: () => void) => this.pages.set(name, open);
   onClose() {}
-  open(_name: string, title: string, _parts: unknown, { backFrom }: TaskOptions) {
-    this.retitle(title, backFrom);
-  }
-  retitle(title: string, from: string | undefined) {
-    [this.title, this.backFrom] = [title, from];
+  open(_name: string, title: Worded, _parts: unknown, { backFrom = "" }: TaskOptions) {
+    [this.words, this.from] = [title, backFrom];
   }
   get wayHere() {
-    return { back() {}, backFrom: this.title };
+    return { back() {}, backFrom: this.words };
+  }
+  get head() {
+    return [worded(this.words), worded(this.from)];
   }
 }
 
@@ -53,19 +54,12 @@ test("the head of a page, and the way back to it, bear the name of whoever is si
   menu.add(profile);
   menu.add({ ...page, name: "friends", titleKey: "social.friends.heading" });
   panel.pages.get("profile")?.();
-  expect(panel).toMatchObject({ title: "Ann", backFrom: "Menu" });
+  expect(panel.head).toEqual(["Ann", "Menu"]);
   user = "Ben";
-  menu.retitle();
-  expect(panel).toMatchObject({ title: "Ben", backFrom: "Menu" });
+  expect(panel.head).toEqual(["Ben", "Menu"]);
 
   pressesIn(drawn)[0]?.();
-  expect(panel).toMatchObject({ title: "Friends", backFrom: "Ben" });
+  expect(panel.head).toEqual(["Friends", "Ben"]);
   user = "Cara";
-  menu.retitle();
-  expect(panel.backFrom).toBe("Cara");
-  // Opened from elsewhere, it leads back there.
-  panel.backFrom = "Social";
-  user = "Dan";
-  menu.retitle();
-  expect(panel.backFrom).toBe("Social");
+  expect(panel.head).toEqual(["Friends", "Cara"]);
 });

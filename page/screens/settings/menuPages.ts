@@ -1,6 +1,6 @@
 // The menu: a list of pages, each with what it holds in a line, and each opened in the list's place.
 import { html, type TemplateResult } from "lit-html";
-import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
+import { type MessageKey, t, type Worded, wordsOf } from "../../../src/i18n/index.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
 import { type Follow, View } from "../../elements/view.ts";
 import type { BarButton } from "../../layout/mainBar.ts";
@@ -34,16 +34,10 @@ export interface MenuPage {
 
 const ROOT = "menu";
 
-/** The title of a page, and the name of what its back button leads to. */
-type Head = readonly [title: string, backFrom: string | undefined];
-
 export class MenuPages {
   private readonly tasks: TaskPanel;
   private readonly pages: MenuPage[] = [];
   private shown: View | null = null;
-  private head: (() => Head) | null = null;
-  /** As it was worded last. */
-  private worded: Head = ["", undefined];
 
   constructor(tasks: TaskPanel) {
     this.tasks = tasks;
@@ -85,7 +79,7 @@ export class MenuPages {
   private openList(): void {
     const pages = this.pagesUnder(undefined);
     const follows = pages.flatMap((page) => page.follows);
-    this.show(ROOT, t("menu.title"), new View(() => this.list(pages), { follows }));
+    this.show(ROOT, () => t("menu.title"), new View(() => this.list(pages), { follows }));
   }
 
   /** `isLed`: a page that is not above it led here, and has it lead back. */
@@ -98,38 +92,19 @@ export class MenuPages {
     view.root.className = "qm-settings";
     const above = this.pages.find(({ name }) => name === page.under);
     const way = isLed ? this.tasks.wayHere : undefined;
-    const leading = isLed ? this.head : null;
     const back = way?.back ?? (above ? () => this.open(above) : () => this.openList());
-    const head = (): Head => [
-      page.title?.() ?? wordsOf(page.titleKey),
-      leading?.()[0] ??
-        way?.backFrom ??
-        (page.hasOwnButton ? undefined : above ? wordsOf(above.titleKey) : t("menu.title")),
-    ];
-    const worded = head();
-    const [title, backFrom] = worded;
+    const backFrom =
+      way?.backFrom ?? (page.hasOwnButton ? undefined : () => (above ? wordsOf(above.titleKey) : t("menu.title")));
+    const title = () => page.title?.() ?? wordsOf(page.titleKey);
     this.show(page.name, title, view, backFrom === undefined ? {} : { back, backFrom });
-    this.head = head;
-    this.worded = worded;
     page.opened?.();
-  }
-
-  /** A head is worded when its page opens. By now the language may be another one, or the user. */
-  retitle(): void {
-    if (!this.shown || !this.head) return;
-    const [, before] = this.worded;
-    const { backFrom } = this.tasks;
-    this.worded = this.head();
-    const [title, from] = this.worded;
-    // Whoever opened the page may have given it a way back of their own.
-    this.tasks.retitle(title, backFrom === before ? from : backFrom);
   }
 
   private pagesUnder(name: string | undefined): readonly MenuPage[] {
     return this.pages.filter(({ under, hasOwnButton }) => under === name && !hasOwnButton);
   }
 
-  private show(name: string, title: string, view: View, parts?: Pick<TaskOptions, "back" | "backFrom">): void {
+  private show(name: string, title: Worded, view: View, parts?: Pick<TaskOptions, "back" | "backFrom">): void {
     view.drawNow();
     this.tasks.open(name, title, [view.root], { surface: "sheet", ...parts });
     // Whatever was shown before has heard that it was left.
@@ -139,7 +114,6 @@ export class MenuPages {
   private leave(): void {
     this.shown?.close();
     this.shown = null;
-    this.head = null;
   }
 
   private list(pages: readonly MenuPage[], isLed = false): unknown {

@@ -79,7 +79,7 @@ export class PublicShareConfirm {
     const boatName = isNamed ? nothing : field("boat", t("sharing.confirm.boatName"), BOAT_NAME_MAX);
     return new Promise((resolve) => {
       dialog = openDialog({
-        title: t("sharing.confirm.title", words),
+        title: () => t("sharing.confirm.title", words),
         className: "qm-public-share",
         closed: () => {
           this.isOpen = false;

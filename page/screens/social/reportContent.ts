@@ -102,6 +102,6 @@ export function blockPersonDialog(userId: string, name: string, sharedBoat: stri
   `;
   let dialog: ReturnType<typeof openDialog>;
   return new Promise((resolve) => {
-    dialog = openDialog({ title: t("account.block.title", { name }), content, closed: () => resolve(isBlocked) });
+    dialog = openDialog({ title: () => t("account.block.title", { name }), content, closed: () => resolve(isBlocked) });
   });
 }

@@ -18,7 +18,7 @@ export function handOverDialog(name: string, handOver: (to: string) => Promise<O
     if (await runAction(status, words, () => handOver(to))) dialog.close();
   };
   const dialog: Dialog = openDialog({
-    title: t("menu.vessel.transferTitle", { name }),
+    title: () => t("menu.vessel.transferTitle", { name }),
     content: () => html`<p>${t("menu.vessel.transferLead")}</p>
       <form class="qm-vessel-form" @submit=${submit}>
         <label class="qm-field">

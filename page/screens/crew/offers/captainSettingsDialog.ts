@@ -61,7 +61,7 @@ export function captainSettingsDialog(
     </li>`;
   };
   const dialog = openDialog({
-    title: t(reason === "change" ? "crew.prompt.changed" : "crew.prompt.useTitle"),
+    title: () => t(reason === "change" ? "crew.prompt.changed" : "crew.prompt.useTitle"),
     content: () => html`
       <p class="qm-crew-eyebrow">${icon("boat")} ${t("crew.prompt.boatSettings")}</p>
       <ul class="qm-rows qm-crew-settings">${keys.map(row)}</ul>

@@ -13,7 +13,7 @@ export function joinAlarmsDialog(names: readonly string[], answer: (off: boolean
     dialog.close();
   };
   const dialog = openDialog({
-    title: t("crew.joinAlarms.title"),
+    title: () => t("crew.joinAlarms.title"),
     content: () => html`
       <p class="qm-crew-eyebrow">${icon("boat")} ${t("crew.joinAlarms.eyebrow")}</p>
       <ul class="qm-rows qm-crew-alarms">${names.map((name) => html`<li class="qm-row">${name}</li>`)}</ul>

@@ -124,8 +124,8 @@ export class CrewPanel implements PanelActions {
     this.shown.open();
     this.shown.drawNow();
     const isHome = step === "manifest" || step === "empty";
-    const back = isHome ? {} : { back: () => this.goHome(), backFrom: t("crew.title") };
-    this.tasks.open(TASK, wordsOf(title), [this.shown.root], { ...back, again: () => this.go(step) });
+    const back = isHome ? {} : { back: () => this.goHome(), backFrom: () => t("crew.title") };
+    this.tasks.open(TASK, () => wordsOf(title), [this.shown.root], { ...back, again: () => this.go(step) });
   }
 
   private endPairing(next: CrewStep | null): void {

@@ -74,7 +74,7 @@ function showEmergency(person: string, { name, relationship, phones }: Emergency
       ? t("crew.emergencyFor", { name, person })
       : t("crew.emergencyForRelation", { name, relationship, person });
   const dialog = openDialog({
-    title: t("crew.emergencyContact"),
+    title: () => t("crew.emergencyContact"),
     content: () => html`
       <p>${line}</p>
       ${phones.map(

@@ -26,7 +26,7 @@ export function showNameSheet(panel: PanelActions, next: () => void = () => {}):
     save();
   };
   const dialog = openDialog({
-    title: t(isSignedIn ? "crew.yourName" : "crew.yourNameOnDevice"),
+    title: () => t(isSignedIn ? "crew.yourName" : "crew.yourNameOnDevice"),
     content: () => html`<form class="qm-crew-form" @submit=${submit}>
       <p>${t(isSignedIn ? "crew.nameLeadAccount" : "crew.nameLead")}</p>
       <input

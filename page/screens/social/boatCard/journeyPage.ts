@@ -46,7 +46,7 @@ export class JourneyPage {
     const shown: Shown = { vessel: id, journey: null, spots: [] };
     this.shown = shown;
     this.view.open();
-    this.host.tasks.open(TASK, t("boatPage.journey"), [this.view.root], { back, backFrom: name });
+    this.host.tasks.open(TASK, () => t("boatPage.journey"), [this.view.root], { back, backFrom: name });
     void this.host.readSpots(id).then((spots) => {
       shown.spots = spots;
       if (this.shown === shown && shown.journey) this.host.draw(shown.journey, spots, false);

@@ -48,7 +48,7 @@ export class PastTripCard {
     this.view.open();
     this.view.drawNow();
     const again = () => this.open(id, trip, options);
-    this.host.tasks.open(TASK, trip.name ?? t("posts.person.boat"), [this.view.root], { ...options, again });
+    this.host.tasks.open(TASK, () => trip.name ?? t("posts.person.boat"), [this.view.root], { ...options, again });
     this.host.draw(trip);
   }
 
