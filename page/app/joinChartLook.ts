@@ -5,14 +5,20 @@ const SWITCHED = ["contours", "seamarks", "marks", "ais"] as const;
 
 export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
   theme.onChange(() => chart.setTheme(theme.theme));
-  const apply = () => {
-    const { units, basemap, landShade, layers, chartLook } = settings.prefs;
+  const paint = () => {
+    const { units, basemap, landShade, chartLook } = settings.prefs;
     chart.setLook(chartLook);
     chart.feet = units.length !== "m";
     chart.setBasemap(basemap);
     chart.setLandShade(landShade);
+  };
+  const apply = () => {
+    const { layers } = settings.prefs;
+    paint();
     for (const layer of SWITCHED) chart.setLayerVisible(layer, layers[layer] !== false);
   };
+  // The first depths would be painted twice.
+  paint();
   chart.onReady(apply);
   settings.onChange(apply);
 }

@@ -131,6 +131,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     const tide = previewedTide(preview, viewTide) ?? viewTide.state;
     chart.setChartWater(chartWaterOf(settings.params, settings.prefs, tide, preview?.at ?? null));
   };
+  showWater();
   shownTime.onChange(() => {
     queueFrameJob(showWater);
     requests.schedule(PREVIEW_MS);
