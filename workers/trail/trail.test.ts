@@ -67,6 +67,15 @@ test("a straight way is its ends, a corner stays, and a silence breaks the line"
   );
 });
 
+test("a part of a straight way begins and ends where the boat was then, though she lay still on it for an hour", async () => {
+  const { track, client } = madeTrail();
+  const still = Array.from({ length: 60 }, (_, i) => ({ ...fix(200), t: fix(201 + i).t }));
+  await track.putFixes([fix(199), fix(200), ...still, ...[261, 262].map((minute) => fix(minute))]);
+  const [from, to] = [START + 230 * MINUTE, START + 261.5 * MINUTE];
+  const { xyt } = await client.ask("draw", { ctx: {}, from, to, o: { now: NOW } });
+  expect([xyt[1], xyt.at(-2)]).toEqual([46.82, 46.82615].map((lat) => expect.closeTo(lat, 9)));
+});
+
 test("the crew's line is the boat's own receiver, filled in by those aboard her", async () => {
   const { history, client } = madeTrail();
   const hers = { vesselId: "skerry", aboard: true };

@@ -34,7 +34,7 @@ export class TrailAnswers {
       case "extend": {
         const { ctx, after, to, line } = request;
         const fresh = thinTrail(await this.pieces.fixes(ctx, line, after, to));
-        return withoutPoint(drawTrail([fresh], after, to), after);
+        return withoutPoint(drawTrail([fresh]), after);
       }
       case "open":
         this.lastStream += 1;
@@ -73,9 +73,9 @@ export class TrailAnswers {
     for (const start of starts.reverse()) {
       isCut = drawn.length > 0 && performance.now() - began > maxMs;
       if (isCut) break;
-      drawn.push(await this.pieces.thinned(ctx, line, start));
+      drawn.push(await this.pieces.thinned(ctx, line, start, from, to));
     }
-    const drawing = drawTrail(drawn.reverse(), from, to, isCut);
+    const drawing = drawTrail(drawn.reverse(), isCut);
     this.pieces.stats.pointsOut += drawing.xyt.length / 3;
     return drawing;
   }

@@ -11,7 +11,7 @@ const fixes = Array.from({ length: 86_400 }, (_, i) => ({
 
 describe("a day of positions", () => {
   bench("thinned and drawn", () => {
-    drawTrail([thinTrail(fixes)], 0, Number.POSITIVE_INFINITY);
+    drawTrail([thinTrail(fixes)]);
   });
   bench("every position as GeoJSON text", () => {
     JSON.stringify(fixes.map(({ lat, lon }) => [lon, lat]));

@@ -1,7 +1,8 @@
 // Recorded positions in pieces of some hours, read when a line needs them and kept thinned.
 
+import { deltaLon } from "../../src/geo.ts";
 import { sourceKey } from "../../src/track/sourceHistory.ts";
-import { type TrailPiece, thinTrail } from "../../src/track/thinTrail.ts";
+import { BREAK_MS, type TrailPiece, thinTrail } from "../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
 import { readHistoryBetween, type SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
 import type { TrackStore } from "../../storage/tracks/trackStore.ts";
@@ -66,18 +67,23 @@ export class TrailPieces {
     return fillSilences(boat, oneAtATime(aboard.filter(({ ref }) => ref.kind !== "boat")));
   }
 
-  /** To be asked for the newest piece first: one is finished when later positions stand, whatever a clock says. */
-  async thinned(ctx: TrailContext, line: string, start: number): Promise<TrailPiece> {
+  /**
+   * What of a piece lies between two times. To be asked for the newest piece first: one is finished when later positions
+   * stand, whatever a clock says.
+   */
+  async thinned(ctx: TrailContext, line: string, start: number, from: number, to: number): Promise<TrailPiece> {
     const lineKey = [line, ctx.vessel ?? "", ctx.version ?? 0].join("|");
     const key = `${lineKey}|${start}`;
-    const held = this.fine.get(key);
+    const end = start + PIECE_MS - 1;
+    const isWhole = from <= start && to >= end;
+    const held = isWhole && this.fine.get(key);
     if (held) return held;
-    const fixes = await this.fixes(ctx, line, start, start + PIECE_MS - 1);
+    const fixes = await this.fixes(ctx, line, start, end);
     const newest = Math.max(this.newest.get(lineKey) ?? Number.NEGATIVE_INFINITY, fixes.at(-1)?.t ?? 0);
     this.newest.set(lineKey, newest);
-    const piece = thinTrail(fixes);
+    const piece = thinTrail(isWhole ? fixes : partOf(fixes, from, to));
     this.stats.piecesDerived += 1;
-    if (start + PIECE_MS + SETTLED_MS < newest) this.keep(key, piece);
+    if (isWhole && start + PIECE_MS + SETTLED_MS < newest) this.keep(key, piece);
     return piece;
   }
 
@@ -104,6 +110,23 @@ export class TrailPieces {
     const last = fixes.findLast(({ vesselId, aboard }) => vesselId === vessel && aboard !== undefined);
     return last?.aboard === undefined ? null : { t: last.t, aboard: last.aboard };
   }
+}
+
+type Place = Pick<TrackFix, "t" | "lat" | "lon">;
+
+/**
+ * With where the way enters the time and where it leaves. Of a thinned way that could not be told: a straight one is its two
+ * ends, however long the boat lay still on it.
+ */
+function partOf(fixes: readonly Place[], from: number, to: number): readonly Place[] {
+  const at = (edge: number): readonly Place[] => {
+    const next = fixes.findIndex(({ t }) => t > edge);
+    const [a, b] = [fixes[next - 1], fixes[next]];
+    if (!a || !b || a.t === edge || b.t - a.t > BREAK_MS) return [];
+    const share = (edge - a.t) / (b.t - a.t);
+    return [{ t: edge, lat: a.lat + share * (b.lat - a.lat), lon: a.lon + share * deltaLon(a.lon, b.lon) }];
+  };
+  return [...at(from), ...fixes.filter(({ t }) => t >= from && t <= to), ...at(to)];
 }
 
 interface Source {

@@ -74,8 +74,8 @@ export class TrackReads {
   }
 
   /** As few points as look the same. */
-  async line(track: ListedTrack): Promise<TrackLine> {
-    return withoutGaps(track.remote ? await this.remoteLine(track) : await this.ownLine(track), track.gaps ?? []);
+  line(track: ListedTrack): Promise<TrackLine> {
+    return track.remote ? this.remoteLine(track) : this.ownLine(track);
   }
 
   private async ownLine(track: ListedTrack): Promise<TrackLine> {
@@ -134,17 +134,3 @@ export const endOf = (track: Pick<ListedTrack, "end" | "remote">): number => tra
 /** The vessel's positions; of an old track, which names none, what this device recorded. */
 const contextsOf = ({ vessel }: ListedTrack): readonly TrailContext[] =>
   vessel === undefined ? [{}] : [{ vessel }, {}];
-
-function withoutGaps(line: TrackLine, gaps: NonNullable<ListedTrack["gaps"]>): TrackLine {
-  if (gaps.length === 0) return line;
-  const isGap = (from: number, to: number) => gaps.some(([begin, end]) => from <= begin && to >= end);
-  return line.flatMap((stretch) => {
-    const parts: ReadPoint[][] = [];
-    for (const point of stretch) {
-      const before = parts.at(-1)?.at(-1);
-      if (!before || isGap(before.t, point.t)) parts.push([point]);
-      else parts.at(-1)?.push(point);
-    }
-    return parts;
-  });
-}
