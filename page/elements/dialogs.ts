@@ -128,6 +128,7 @@ export function confirmDialog(question: Question): Promise<boolean | null> {
     const takeBack = () => dialog.close();
     const dialog = openDialog({
       title,
+      className: "qm-question",
       closed: () => {
         signal?.removeEventListener("abort", takeBack);
         resolve(answer);

@@ -455,6 +455,20 @@ test("a question holds the focus, is unanswered when it is left, and gives the f
   await expect.poll(answers).toEqual([null, true, null]);
 });
 
+test("on a phone held sideways a long question is read whole under the readouts", async () => {
+  const page = await opened([740, 360]);
+  const hidden = await page.evaluate(async () => {
+    const { stage } = window;
+    stage.fill(3);
+    const lead = "All of your devices leave the boat, and an anchor alarm stops on them. ".repeat(8);
+    stage.ask({ lead, danger: true, also: { label: "Remove this device", run: () => {} } });
+    await stage.layout.settle();
+    const card = document.querySelector("[role=dialog]");
+    return card && card.scrollHeight - card.clientHeight;
+  });
+  expect(hidden).toBe(0);
+});
+
 test("a held key agrees to no danger, a third way may ask the next question, and a question can be taken back", async () => {
   const page = await opened([360, 740]);
   const answers = () => page.evaluate(() => window.stage.answers);
