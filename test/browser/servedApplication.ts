@@ -6,6 +6,9 @@ import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
+/** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
+const UNHURRIED = "--js-flags=--no-turbofan";
+
 export interface Served {
   readonly application: LocalApplication;
   readonly browser: Browser;
@@ -17,7 +20,7 @@ export function servedApplication(args: readonly string[] = []): Served {
   let browser: Browser | undefined;
   beforeAll(async () => {
     const application = await LocalApplication.start({ folder: madeFolder() });
-    browser = await readyBrowser(args);
+    browser = await readyBrowser([UNHURRIED, ...args]);
     served = { application, browser };
   }, 4 * SLOW_MS);
   afterAll(async () => {
