@@ -1,5 +1,5 @@
 // Reads what changed in an account's table, one page at a time.
-import { isRecord, listOf } from "../../src/json.ts";
+import { isRecord } from "../../src/json.ts";
 import type { SyncedRecord } from "../../src/sync/recordMerge.ts";
 
 export const PULL_PAGE = 500;
@@ -48,6 +48,13 @@ export class SyncError extends Error {
   }
 }
 
+/** What stands there, in a list. An answer without one tells nothing: taken for none, it would pass for a sync. */
+export function answeredRows({ data, error }: SyncAnswer, stage: string): readonly unknown[] {
+  if (error) throw new SyncError(stage, error.status, error.code);
+  if (!Array.isArray(data)) throw new SyncError(stage, 200, "no rows");
+  return data;
+}
+
 /** How far a table was read. With `afterId` only the rest of that time's rows count, with `beyond` only later ones. */
 export interface PullMark {
   readonly at: string;
@@ -75,9 +82,7 @@ export async function pullPage<Row extends SyncedRecord>(
   if (since) where.push(["server_updated_at", since.beyond ? "gt" : since.afterId ? "eq" : "gte", since.at]);
   if (since?.afterId) where.push(["id", "gt", since.afterId]);
   const order = [["server_updated_at", "asc"] as const, ["id", "asc"] as const];
-  const { data, error } = await client.select(table, { columns, where, order, limit });
-  if (error) throw new SyncError("pull", error.status, error.code);
-  const given = listOf(data);
+  const given = answeredRows(await client.select(table, { columns, where, order, limit }), "pull");
   const end = given.at(-1);
   const last = isRecord(end) && typeof end.server_updated_at === "string" ? end.server_updated_at : null;
   const lastId = isRecord(end) && typeof end.id === "string" ? end.id : undefined;

@@ -1,6 +1,5 @@
 // Keeps one kind of an account's records the same on all its devices: pushes what changed here, pulls what changed there.
 import { backoffMs } from "../../src/backoff.ts";
-import { listOf } from "../../src/json.ts";
 import {
   type Merged,
   type MergeRules,
@@ -8,7 +7,7 @@ import {
   mergePushedRows,
   type SyncedRecord,
 } from "../../src/sync/recordMerge.ts";
-import { type PullMark, pullPage, type RecordTable, type SyncBackend, SyncError } from "./recordPull.ts";
+import { answeredRows, type PullMark, pullPage, type RecordTable, type SyncBackend } from "./recordPull.ts";
 import type { SyncedRecordStore } from "./syncedRecordDb.ts";
 
 export type SyncStatus = "signedOut" | "offline" | "syncing" | "synced" | "failed";
@@ -164,12 +163,11 @@ export class RecordSync<Row extends SyncedRecord> {
       return { put, result: toPush };
     });
     for (const record of list) this.sent.add(versionOf(record));
-    const { data, error } = await client.insert(
+    const answer = await client.insert(
       kind.table,
       list.map((record) => kind.toRow(record, account)),
     );
-    if (error) throw new SyncError("push", error.status, error.code);
-    const held = listOf(data).flatMap((row: unknown) => kind.fromRow(row) ?? []);
+    const held = answeredRows(answer, "push").flatMap((row) => kind.fromRow(row) ?? []);
     await this.merge(held, account);
   }
 
@@ -178,9 +176,8 @@ export class RecordSync<Row extends SyncedRecord> {
     const { table, columns, fromRow } = this.kind;
     const ids = batch.map(({ id }) => id);
     const where = [["user_id", "eq", account] as const, ["id", "in", ids] as const];
-    const { data, error } = await this.options.client.select(table, { columns, where });
-    if (error) throw new SyncError("push", error.status, error.code);
-    const rows = listOf(data).flatMap((row: unknown) => fromRow(row) ?? []);
+    const answer = await this.options.client.select(table, { columns, where });
+    const rows = answeredRows(answer, "push").flatMap((row) => fromRow(row) ?? []);
     return new Map(rows.filter((row) => !this.sent.has(versionOf(row))).map((row) => [row.id, row]));
   }
 

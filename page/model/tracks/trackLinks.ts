@@ -27,6 +27,8 @@ function linkOf(row: unknown): TrackLink | null {
 async function readLinks(): Promise<readonly TrackLink[]> {
   const { data, error } = await callWithDeadline("track_links");
   if (error) throw error;
+  // Taken for none, it would say that no link is open.
+  if (!Array.isArray(data)) throw new Error("the answer holds no list of links");
   return recordsOf(data).flatMap((row) => linkOf(row) ?? []);
 }
 

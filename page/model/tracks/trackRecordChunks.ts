@@ -66,6 +66,7 @@ const ORDER = [
 
 function newRows({ data, error }: BackendAnswer, seen: Set<unknown>): readonly { start: number; bytes: Bytes }[] {
   if (error) throw new Error(`${TABLE}: ${error.code ?? error.status}`);
+  if (!Array.isArray(data)) throw new Error(`${TABLE}: no rows`);
   return recordsOf(data).flatMap(({ chunk_start: start, hash, bytes }) => {
     const key = `${start} ${hash}`;
     const read = typeof bytes === "string" ? bytesOf(bytes) : null;
