@@ -6,6 +6,7 @@ import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { command, crewOf, hearCore } from "./coreOfPage.ts";
+import { UNHURRIED } from "./servedApplication.ts";
 
 const VESSEL = "0b0a0000-0000-7000-8000-000000000001";
 
@@ -39,7 +40,7 @@ const shows = (page: Page, text: string) => page.getByText(text, { exact: true }
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
   // Messages need no chart, and drawing two of them takes a machine without a graphics card minutes.
-  browser = await readyBrowser(["--disable-3d-apis"]);
+  browser = await readyBrowser([UNHURRIED, "--disable-3d-apis"]);
 }, 4 * SLOW_MS);
 
 afterAll(async () => {

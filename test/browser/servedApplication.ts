@@ -7,7 +7,7 @@ import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
 /** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
-const UNHURRIED = "--js-flags=--no-turbofan";
+export const UNHURRIED = "--js-flags=--no-turbofan";
 
 export interface Served {
   readonly application: LocalApplication;

@@ -7,6 +7,7 @@ import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { UNHURRIED } from "./servedApplication.ts";
 
 /** Beside the sample boat. */
 const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
@@ -18,7 +19,7 @@ let context: BrowserContext;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
-  browser = await readyBrowser();
+  browser = await readyBrowser([UNHURRIED]);
 }, 4 * SLOW_MS);
 
 afterAll(async () => {
