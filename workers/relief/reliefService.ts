@@ -6,6 +6,7 @@ import type {
   GateMessage,
 } from "../../src/chart/chartMessages.ts";
 import { frameErrorAnswer } from "../chart/frameJobs.ts";
+import { LEVELS } from "../../src/chart/hachure/reliefGate.ts";
 import { GateHold } from "../chart/gateHold.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";
@@ -13,6 +14,9 @@ import type { Focus } from "./reliefPool.ts";
 import { answerRelief, type ReliefSources } from "./reliefRequest.ts";
 
 type Post = (answer: ChartWorkerAnswer, transfer?: Transferable[]) => void;
+
+/** So long strokes wait for the coverage that stands in for them. */
+const LEVEL_FIRST_MS = 300;
 
 interface ReliefServiceOptions {
   readonly post: Post;
@@ -40,6 +44,8 @@ export class ReliefService {
   private readonly options: ReliefServiceOptions;
   private sources: ReliefSources | undefined;
   private readonly running = new Map<number, AbortController>();
+  /** Coarse tiles that are being read. */
+  private readonly levels = new Set<Promise<void>>();
   private data: Promise<ReliefData>;
   private giveData: (data: ReliefData) => void = () => undefined;
   private focus: Focus | undefined;
@@ -62,7 +68,7 @@ export class ReliefService {
         this.followGates(message.port);
         break;
       case "chart-frame":
-        void this.run(message);
+        this.begin(message);
         break;
       case "chart-frame-cancel":
         this.running.get(message.id)?.abort();
@@ -98,6 +104,13 @@ export class ReliefService {
     };
   }
 
+  private begin(request: ChartFrameRequest): void {
+    const answered = this.run(request);
+    if (!isLevel(request)) return;
+    this.levels.add(answered);
+    void answered.finally(() => this.levels.delete(answered));
+  }
+
   private async run(request: ChartFrameRequest): Promise<void> {
     const { post } = this.options;
     const control = new AbortController();
@@ -106,6 +119,11 @@ export class ReliefService {
     try {
       if (request.want !== "relief") throw new Error("the relief host makes hachures alone");
       const { client, sources } = await this.data;
+      // One coarse tile shows the hills of a whole view, and takes a moment; plates keep this thread busy for seconds.
+      if (!isLevel(request) && this.levels.size > 0) {
+        const late = new Promise((resolve) => setTimeout(resolve, LEVEL_FIRST_MS));
+        await Promise.race([Promise.all(this.levels), late]);
+      }
       control.signal.throwIfAborted();
       await answerRelief(request, control.signal, client, post, sources);
     } catch (error) {
@@ -115,5 +133,7 @@ export class ReliefService {
     }
   }
 }
+
+const isLevel = ({ relief }: ChartFrameRequest): boolean => relief !== undefined && relief.zr <= LEVELS.top;
 
 const freeGates = () => ({ cores: new GateHold(() => undefined), link: new GateHold(() => undefined) });

@@ -28,20 +28,27 @@ export function splitLevelFile(bytes: Uint8Array): LevelFile {
 /** Pixels of a side where a CSS pixel has so many. No level is shown larger than it is. */
 export const levelSide = (dpr = 1): number => Math.max(1, Math.min(SIZE, Math.round(512 * dpr)));
 
-/** By source pixel, how many parts of a shown pixel's side it covers: all of them together are `SIZE`. */
-function sharesOf(side: number): { readonly first: Int32Array; readonly shares: readonly Int32Array[] } {
+interface Shares {
+  /** For each shown pixel where its source pixels begin among the `weights`, and among the source's own. */
+  readonly from: Int32Array;
+  readonly first: Int32Array;
+  /** How many parts of the shown pixel's side each covers: all of one together are `SIZE`. */
+  readonly weights: Int32Array;
+}
+
+function sharesOf(side: number): Shares {
+  const from = new Int32Array(side + 1);
   const first = new Int32Array(side);
-  const shares = Array.from({ length: side }, (_, i) => {
-    const from = i * SIZE;
-    const to = from + SIZE;
-    first[i] = Math.floor(from / side);
-    const count = Math.ceil(to / side) - (first[i] as number);
-    return Int32Array.from({ length: count }, (_, k) => {
-      const at = ((first[i] as number) + k) * side;
-      return Math.min(to, at + side) - Math.max(from, at);
-    });
-  });
-  return { first, shares };
+  const weights: number[] = [];
+  for (let i = 0; i < side; i += 1) {
+    const [start, end] = [i * SIZE, (i + 1) * SIZE];
+    first[i] = Math.floor(start / side);
+    for (let at = Math.floor(start / side) * side; at < end; at += side) {
+      weights.push(Math.min(end, at + side) - Math.max(start, at));
+    }
+    from[i + 1] = weights.length;
+  }
+  return { from, first, weights: Int32Array.from(weights) };
 }
 
 /** `coverage` has `LEVELS.size` a side, the answer `side`. `shown`: device pixels that it stands for. */
@@ -54,35 +61,41 @@ export function reduceLevel(
   if (!Number.isInteger(side) || side < 1 || side > SIZE) {
     throw new Error(`a level tile is shown at 1 to ${SIZE} px, not ${side}`);
   }
-  const { first, shares } = sharesOf(side);
+  const { from, first, weights } = sharesOf(side);
   const rows = new Float64Array(side * SIZE);
   for (let y = 0; y < SIZE; y += 1) {
     for (let i = 0; i < side; i += 1) {
-      const share = shares[i] as Int32Array;
-      const from = y * SIZE + (first[i] as number);
+      const begin = from[i] as number;
+      const source = y * SIZE + (first[i] as number) - begin;
       let sum = 0;
-      for (let k = 0; k < share.length; k += 1) sum += (share[k] as number) * (coverage[from + k] as number);
+      for (let k = begin; k < (from[i + 1] as number); k += 1) {
+        sum += (weights[k] as number) * (coverage[source + k] as number);
+      }
       rows[y * side + i] = sum;
     }
   }
   const reduced = new Uint8Array(side * side);
-  const gainAt = shown === SIZE ? undefined : gains(gain, side, shown);
+  const sums = new Float64Array(side);
+  const gainsOf = shown === SIZE ? undefined : gains(gain, side, shown);
   for (let j = 0; j < side; j += 1) {
-    const share = shares[j] as Int32Array;
+    sums.fill(0);
+    for (let k = from[j] as number; k < (from[j + 1] as number); k += 1) {
+      const weight = weights[k] as number;
+      const row = ((first[j] as number) + k - (from[j] as number)) * side;
+      for (let i = 0; i < side; i += 1) sums[i] = (sums[i] as number) + weight * (rows[row + i] as number);
+    }
+    const rowGains = gainsOf?.(j);
     for (let i = 0; i < side; i += 1) {
-      let sum = 0;
-      for (let k = 0; k < share.length; k += 1) {
-        sum += (share[k] as number) * (rows[((first[j] as number) + k) * side + i] as number);
-      }
-      const pixel = Math.floor(sum / (SIZE * SIZE) + 0.5);
-      if (pixel === 0) continue;
-      reduced[j * side + i] = gainAt ? Math.min(255, Math.floor((pixel * gainAt(i, j) + UNIT / 2) / UNIT)) : pixel;
+      const pixel = Math.floor((sums[i] as number) / (SIZE * SIZE) + 0.5);
+      const given = rowGains ? Math.floor((pixel * (rowGains[i] as number) + UNIT / 2) / UNIT) : pixel;
+      reduced[j * side + i] = Math.min(255, given);
     }
   }
   return reduced;
 }
 
-function gains(map: Uint8Array, side: number, shown: number): (i: number, j: number) => number {
+/** Of a whole row: the same array for each. */
+function gains(map: Uint8Array, side: number, shown: number): (j: number) => Int32Array {
   // The map's values lie in the middle of their squares.
   const before = new Int32Array(side);
   const share = new Int32Array(side);
@@ -91,13 +104,19 @@ function gains(map: Uint8Array, side: number, shown: number): (i: number, j: num
     before[i] = Math.min(GAIN_SIDE - 2, Math.floor(at));
     share[i] = Math.round((at - (before[i] as number)) * GAIN_FULL);
   }
-  return (i, j) => {
-    const at = (before[j] as number) * GAIN_SIDE + (before[i] as number);
-    const [east, south] = [share[i] as number, share[j] as number];
-    const above = (map[at] as number) * (GAIN_FULL - east) + (map[at + 1] as number) * east;
-    const below = (map[at + GAIN_SIDE] as number) * (GAIN_FULL - east) + (map[at + GAIN_SIDE + 1] as number) * east;
-    const weighed = above * (GAIN_FULL - south) + below * south;
-    return UNIT + Math.floor((weighed * (SIZE - shown) * UNIT) / (GAIN_FULL ** 3 * shown) + 0.5);
+  const row = new Int32Array(side);
+  const unit = ((SIZE - shown) * UNIT) / (GAIN_FULL ** 3 * shown);
+  return (j) => {
+    const south = share[j] as number;
+    const start = (before[j] as number) * GAIN_SIDE;
+    for (let i = 0; i < side; i += 1) {
+      const at = start + (before[i] as number);
+      const east = share[i] as number;
+      const above = (map[at] as number) * (GAIN_FULL - east) + (map[at + 1] as number) * east;
+      const below = (map[at + GAIN_SIDE] as number) * (GAIN_FULL - east) + (map[at + GAIN_SIDE + 1] as number) * east;
+      row[i] = UNIT + Math.floor((above * (GAIN_FULL - south) + below * south) * unit + 0.5);
+    }
+    return row;
   };
 }
 

@@ -1,0 +1,127 @@
+// How soon a new view of the engraved chart has its depths, its marks and names, and its hills: the whole application, with
+// the data of an earlier visit on the disk.
+import type { Map as MapRenderer } from "maplibre-gl";
+import type { Page } from "playwright-core";
+import { bench, describe } from "vitest";
+import type { ChartMap } from "../../page/chart/map/chartMap.ts";
+import type { HachureLayer } from "../../page/chart/relief/hachureLayer.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { readyBrowser } from "../../scripts/readyBrowser.ts";
+import { RELIEF_DOC } from "../../src/chart/hachure/reliefGate.ts";
+import { OBJECTS } from "../../standin/data/area.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+/** Milliseconds from the move on. */
+interface Arrival {
+  readonly depths: number;
+  readonly marks: number;
+  readonly hills: number;
+  readonly allHills: number;
+}
+
+const { ardvale, westBay } = OBJECTS;
+const MOUNTAINS = { center: [ardvale.lon + 0.03, ardvale.lat], zoom: 13 } as const;
+const AWAY = { center: [westBay.lon, westBay.lat], zoom: 14 } as const;
+const MOST_MS = 60_000;
+
+const application = await LocalApplication.start({ folder: madeFolder() });
+const browser = await readyBrowser();
+
+async function opened(): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+  context.setDefaultTimeout(4 * SLOW_MS);
+  // The loader of this file calls it in each function that has a name.
+  await context.addInitScript({ content: "globalThis.__name = (named) => named" });
+  const page = await context.newPage();
+  await page.goto(application.signedInAddress);
+  await page
+    .locator(".qm-hud-depth")
+    .filter({ hasText: /\d\.\d/ })
+    .waitFor();
+  return page;
+}
+
+const arrival = (page: Page, view: typeof MOUNTAINS | typeof AWAY): Promise<Arrival> =>
+  page.evaluate(
+    async ([to, most]) => {
+      const { map, chart } = Reflect.get(window, "__quillomarn") as { map: MapRenderer; chart: ChartMap };
+      const relief = (map.getLayer("relief") as unknown as { implementation: HachureLayer }).implementation;
+      // What it is drawn from, for the view that it is drawn for.
+      let hasHills = false;
+      const composite = Reflect.get(Reflect.get(relief, "drawing"), "composite");
+      const { draw } = Object.getPrototypeOf(composite);
+      composite.draw = (...args: unknown[]) => {
+        hasHills = (args[3] as unknown[]).length > 0;
+        draw.apply(composite, args);
+      };
+      const sources = ["feat-src", "feat-osm-src", "hazard-dot-src", "place-lettering", "mark-labels"];
+      const hasPictures = () =>
+        map.querySourceFeatures("place-lettering", { sourceLayer: "names" }).every(({ properties: { img } }) => {
+          const image = img && map.getImage(`lettering-${chart.look.theme}~${img}`);
+          return !img || (image && image.data.width > 1);
+        });
+      const tests: Record<keyof Arrival, () => boolean> = {
+        depths: () => chart.depth?.shownPending() === 0,
+        marks: () => sources.every((id) => map.isSourceLoaded(id)) && hasPictures(),
+        hills: () => hasHills,
+        allHills: () => relief.isSettled,
+      };
+      // So that the chart no longer follows the boat.
+      map.fire("dragstart");
+      const startMs = performance.now();
+      map.jumpTo(to as object);
+      const found = new Map<string, number>();
+      while (found.size < 4 && performance.now() - startMs < most) {
+        await new Promise((resolve) => setTimeout(resolve, 10));
+        const ms = Math.round(performance.now() - startMs);
+        for (const [name, isThere] of Object.entries(tests)) if (!found.has(name) && isThere()) found.set(name, ms);
+      }
+      return Object.fromEntries(found) as unknown as Arrival;
+    },
+    [view, MOST_MS] as const,
+  );
+
+const rows: Record<string, Arrival> = {};
+
+describe("a view of mountains", () => {
+  const options = { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 };
+  bench(
+    "out of archives, and once more",
+    async () => {
+      const page = await opened();
+      rows["first visit, hills out of archives"] = await arrival(page, MOUNTAINS);
+      await page.reload();
+      await page.waitForFunction(() => Reflect.get(window, "__quillomarn")?.map.getLayer("relief"));
+      await arrival(page, AWAY);
+      rows["data on the disk"] = await arrival(page, MOUNTAINS);
+      await arrival(page, AWAY);
+      rows["seen a moment ago"] = await arrival(page, MOUNTAINS);
+      await page.context().close();
+    },
+    options,
+  );
+  bench(
+    "traced by the page, and once more",
+    async () => {
+      Object.assign(application.data.service, { fault: "missing", faulty: new RegExp(RELIEF_DOC) });
+      const page = await opened();
+      await arrival(page, AWAY);
+      rows["hills traced anew"] = await arrival(page, MOUNTAINS);
+      await page.reload();
+      await page.waitForFunction(() => Reflect.get(window, "__quillomarn")?.map.getLayer("relief"));
+      await arrival(page, AWAY);
+      rows["hills kept from an earlier visit"] = await arrival(page, MOUNTAINS);
+    },
+    {
+      ...options,
+      async teardown(_task, mode) {
+        if (mode !== "run") return;
+        console.table(rows);
+        console.log("aims: marks 1000 after depths; hills 500, traced anew 3000, all of them 10000");
+        await browser.close();
+        await application.close();
+      },
+    },
+  );
+});
