@@ -24,12 +24,14 @@ const { ardvale, westBay } = OBJECTS;
 const MOUNTAINS = { center: [ardvale.lon + 0.03, ardvale.lat], zoom: 13 } as const;
 const AWAY = { center: [westBay.lon, westBay.lat], zoom: 14 } as const;
 const MOST_MS = 60_000;
+/** Where no graphics processor draws, frames take as long as they are large: the figures are not to be about that. */
+const SIZE = { width: 640, height: 400 };
 
 const application = await LocalApplication.start({ folder: madeFolder() });
 const browser = await readyBrowser();
 
 async function opened(): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+  const context = await browser.newContext({ viewport: SIZE });
   context.setDefaultTimeout(4 * SLOW_MS);
   // The loader of this file calls it in each function that has a name.
   await context.addInitScript({ content: "globalThis.__name = (named) => named" });

@@ -5,8 +5,8 @@ import type {
   ChartWorkerMessage,
   GateMessage,
 } from "../../src/chart/chartMessages.ts";
-import { frameErrorAnswer } from "../chart/frameJobs.ts";
 import { LEVELS } from "../../src/chart/hachure/reliefGate.ts";
+import { frameErrorAnswer } from "../chart/frameJobs.ts";
 import { GateHold } from "../chart/gateHold.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";

@@ -98,25 +98,31 @@ function rivalsOf(candidates: readonly LabelCandidate[], zoom: number): Label[] 
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
     return { candidate, x, y, state: "open", rivals: [] };
   });
-  const cellOf = ({ x, y }: Label) => [wrap(Math.floor(x / cell), columns), Math.floor(y / cell)] as const;
-  const cells = new Map<string, Label[]>();
+  const keyOf = (column: number, row: number) => row * columns + wrap(column, columns);
+  const cells = new Map<number, Label[]>();
   for (const label of labels) {
-    const key = cellOf(label).join();
+    const key = keyOf(Math.floor(label.x / cell), Math.floor(label.y / cell));
     const held = cells.get(key);
     if (held) held.push(label);
     else cells.set(key, [label]);
   }
-  const meets = (a: Label, b: Label) =>
-    xDistance(a.x, b.x, size) < (a.candidate.width + b.candidate.width) / 2 &&
-    Math.abs(a.y - b.y) < (a.candidate.height + b.candidate.height) / 2;
+  // Round a small world one would come by the same cells again.
+  const [west, east] = [columns > 2 ? -1 : 0, columns > 1 ? 1 : 0];
   for (const label of labels) {
-    const [column, row] = cellOf(label);
-    const around = new Set(
-      [-1, 0, 1].flatMap((down) => [-1, 0, 1].map((across) => `${wrap(column + across, columns)},${row + down}`)),
-    );
-    label.rivals = [...around]
-      .flatMap((key) => cells.get(key) ?? [])
-      .filter((other) => other !== label && meets(label, other));
+    const { width, height } = label.candidate;
+    const [column, row] = [Math.floor(label.x / cell), Math.floor(label.y / cell)];
+    const rivals: Label[] = [];
+    for (let down = row - 1; down <= row + 1; down += 1) {
+      for (let across = column + west; across <= column + east; across += 1) {
+        for (const other of cells.get(keyOf(across, down)) ?? []) {
+          const isApart =
+            Math.abs(label.y - other.y) >= (height + other.candidate.height) / 2 ||
+            xDistance(label.x, other.x, size) >= (width + other.candidate.width) / 2;
+          if (!isApart && other !== label) rivals.push(other);
+        }
+      }
+    }
+    label.rivals = rivals;
   }
   return labels;
 }

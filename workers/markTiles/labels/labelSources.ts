@@ -10,6 +10,7 @@ import { MARK_LAYERS } from "../../../src/data/features/featuresProduct.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { wrap } from "../../../src/geo.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
+import { oneByOne } from "../../run/pause.ts";
 import { eachOnce } from "../featureTile.ts";
 import type { MarkReaders } from "../markReaders.ts";
 import { tileRangeAt, tileRangesAround } from "../tileRanges.ts";
@@ -28,6 +29,8 @@ export const reachOf = (boxes: readonly PixelBox[], beyond: number): PixelBox[] 
 export class LabelSources {
   private readonly readers: MarkReaders;
   private readonly selected = new PromiseLru<SelectedSoundings>(KEPT_SOUNDING_TILES);
+  /** One tile is made from those about it: the map's messages are heard between them. */
+  readonly inTurn = oneByOne();
 
   constructor(readers: MarkReaders) {
     this.readers = readers;
@@ -78,7 +81,7 @@ export class LabelSources {
       const soundings = tiles[layer]
         .flat()
         .filter(({ properties }) => properties.k === "sounding" && (regions === null || regions.has(properties.r)));
-      return selectSoundings(soundings, { z, x, y });
+      return this.inTurn(async () => selectSoundings(soundings, { z, x, y }));
     });
   }
 

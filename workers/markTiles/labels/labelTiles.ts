@@ -151,7 +151,7 @@ export class LabelTiles {
       this.sources.shallowsAround(request, areas),
       this.markLabelBoxes(request, areas),
     ]);
-    return slowed(() => {
+    const placed = () => {
       const soft = [...markBoxes(marks, z), ...labels.boxes];
       const { features, counts } = placeNames(
         ground.candidates,
@@ -162,7 +162,8 @@ export class LabelTiles {
       const lettered = bank ? features.map((feature) => engraved(feature, ground.laneOf(feature))) : features;
       const isPartial = ![ground, shallows, labels].every(({ isWhole }) => isWhole);
       return { features: lettered, counts: { ...counts, before }, isPartial };
-    });
+    };
+    return this.sources.inTurn(async () => slowed(placed));
   }
 
   /** Where labels of marks stand, in the tiles that some areas touch. */
@@ -189,7 +190,7 @@ export class LabelTiles {
     if (wanted.length === 0) return NONE;
     const areas = wanted.map((candidate) => searchArea(candidate, z));
     const shallows = await this.sources.shallowsAround(request, areas);
-    return slowed(() => {
+    const placed = () => {
       const lines = structureBoxes(marks, areas, z);
       const obstacles = { fixed: shallows.boxes, soft: markBoxes(marks, z), lines, signs };
       const placed = displaceLabels(wanted, obstacles, z, BESIDE_MARKS);
@@ -197,7 +198,8 @@ export class LabelTiles {
       const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
         geometry.type === "Point" && inTile(request, geometry.coordinates);
       return { ...keepLabels(offset, request, isOwn), isPartial: !shallows.isWhole };
-    });
+    };
+    return this.sources.inTurn(async () => slowed(placed));
   }
 
   // Soundings
