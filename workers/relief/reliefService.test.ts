@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
-import type { ChartFrameRequest, ChartWorkerAnswer } from "../../src/chart/chartMessages.ts";
+import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
 import { emptyPlate, plateKey } from "../../src/chart/hachure/plate.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import type { ReliefSources } from "./reliefRequest.ts";
 import { ReliefService } from "./reliefService.ts";
 
 const ask = (id: number, zr: number) =>
-  ({ type: "chart-frame", want: "relief", id, relief: { zr, tx: 0, ty: 0 } }) as unknown as ChartFrameRequest;
+  ({ type: "chart-frame", want: "relief", id, relief: { zr, tx: 0, ty: 0 } }) as unknown as ChartWorkerMessage<MessagePort>;
 
 test("a coarse tile, which shows the hills of a whole view, is answered before plates of strokes", async () => {
   const told: ChartWorkerAnswer[] = [];
