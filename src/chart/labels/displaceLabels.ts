@@ -167,7 +167,8 @@ class PlaceSearch {
       const inked = this.boxAt(x, y, LABEL_AIR_PX);
       const full = this.boxAt(x, y);
       if (this.counters.fixed(full, 1) > 0 || this.counters.soft(inked, 1) > 0 || this.isOnSign(inked)) continue;
-      const covered = this.counters.soft(full, fewest) + this.counters.lines(full, fewest);
+      const { soft, lines, signs } = this.counters;
+      const covered = soft(full, fewest) + lines(full, fewest) + signs(inked, fewest);
       if (covered >= fewest || (stands && !stands(inked))) continue;
       best = { x, y, tier };
       fewest = covered;

@@ -7,6 +7,7 @@ import { letteringImageName, letteringKey, parseLetteringImage, parseSoundingIma
 import { layoutLettering, letteringBounds } from "./letteringLayout.ts";
 import { greekToLatin, letteringText } from "./letteringText.ts";
 import { layoutNameLettering } from "./nameStyles.ts";
+import { drawLettering } from "./paintLettering.ts";
 
 const bank = parseGlyphBank(
   JSON.parse(readFileSync(new URL("../../../storage/lettering/glyphs.json", import.meta.url), "utf8")),
@@ -78,4 +79,24 @@ it("a picture's name gives back what it was made from; any other name is none", 
     expect(parseLetteringImage(name) ?? parseSoundingImage(name)).toBeNull();
   }
   expect(parseSoundingImage("snd-day--0.6")).toEqual({ theme: "day", depth: "-0.6" });
+});
+
+it.each([
+  [0.15, 1],
+  [0.9, 2],
+])("words spaced by %d capitals stand in %i strips, through which no line of the chart runs", (track, count) => {
+  let [depth, strips] = [0, 0];
+  const nothing = () => {};
+  const context = {
+    ...{ fillStyle: "", strokeStyle: "", lineWidth: 0, lineJoin: "round" as const },
+    ...{ transform: nothing, beginPath: nothing, closePath: nothing, moveTo: nothing, lineTo: nothing },
+    ...{ quadraticCurveTo: nothing, stroke: nothing },
+    save: () => void (depth += 1),
+    restore: () => void (depth -= 1),
+    // Letters are drawn within their own transform.
+    fill: () => void (strips += depth === 0 ? 1 : 0),
+  };
+  const picture = { text: "CORRIE SEA", style: { face: "sloped", cap: 12, track }, ink: "ink", halo: "paper" } as const;
+  drawLettering(bank, picture, 1, () => context);
+  expect(strips).toBe(count);
 });

@@ -21,11 +21,50 @@ function traceContour(context: DrawingContext, contour: GlyphContour): void {
   context.closePath();
 }
 
+/** In capital heights. Letters and words that stand nearer than that share one strip: no line runs between them. */
+const SHARED_STRIP = 1.4;
+/** So much higher and lower than capitals is a strip. */
+const STRIP_AIR = 0.18;
+
+/** The strips that letters stand in. */
+function paintStrips(
+  context: DrawingContext,
+  bank: GlyphBank,
+  { glyphs, slant }: LetteringLayout,
+  { x: startX, y: startY, unitPx }: GlyphPlace,
+): void {
+  const strips: { from: number; to: number }[] = [];
+  for (const { glyph, x, scale } of glyphs) {
+    const [from, to] = [x + scale * glyph.ink.left, x + scale * glyph.ink.right];
+    const last = strips.at(-1);
+    if (last && from - last.to < SHARED_STRIP * bank.cap) last.to = Math.max(last.to, to);
+    else strips.push({ from, to });
+  }
+  const air = STRIP_AIR * bank.cap;
+  const [top, bottom] = [startY - (bank.cap + air) * unitPx, startY + air * unitPx];
+  const lean = slant * bank.cap;
+  for (const { from, to } of strips) {
+    context.beginPath();
+    context.moveTo(startX + from * unitPx, bottom);
+    context.lineTo(startX + (from + lean) * unitPx, top);
+    context.lineTo(startX + (to + lean) * unitPx, top);
+    context.lineTo(startX + to * unitPx, bottom);
+    context.closePath();
+    context.fill();
+  }
+}
+
+interface GlyphPlace {
+  readonly x: number;
+  readonly y: number;
+  readonly unitPx: number;
+}
+
 /** Draws each letter with its pen at `x`, `y`; `unitPx` pixels of the context are one unit of the bank. */
 function paintGlyphs(
   context: DrawingContext,
   { glyphs, slant }: LetteringLayout,
-  { x: startX, y: startY, unitPx }: { readonly x: number; readonly y: number; readonly unitPx: number },
+  { x: startX, y: startY, unitPx }: GlyphPlace,
   linePx: number,
 ): void {
   for (const { glyph, x, dy, scale } of glyphs) {
@@ -103,7 +142,10 @@ export function drawLettering<Context extends DrawingContext>(
     context.strokeStyle = colour;
     paintGlyphs(context, layout, at, linePx);
   };
-  if (halo !== undefined) paint(halo, (HALO.least + Math.min(HALO.gap, style.track)) * style.cap * pixelRatio);
+  if (halo !== undefined) {
+    paint(halo, (HALO.least + Math.min(HALO.gap, style.track)) * style.cap * pixelRatio);
+    paintStrips(context, bank, layout, at);
+  }
   paint(ink, INK_PX * pixelRatio);
   return { context, w: width / pixelRatio, h: height / pixelRatio };
 }
