@@ -6,7 +6,12 @@ import type { ReliefSources } from "./reliefRequest.ts";
 import { ReliefService } from "./reliefService.ts";
 
 const ask = (id: number, zr: number) =>
-  ({ type: "chart-frame", want: "relief", id, relief: { zr, tx: 0, ty: 0 } }) as unknown as ChartWorkerMessage<MessagePort>;
+  ({
+    type: "chart-frame",
+    want: "relief",
+    id,
+    relief: { zr, tx: 0, ty: 0 },
+  }) as unknown as ChartWorkerMessage<MessagePort>;
 
 test("a coarse tile, which shows the hills of a whole view, is answered before plates of strokes", async () => {
   const told: ChartWorkerAnswer[] = [];

@@ -7,19 +7,19 @@ const QUIET_MS = 500;
 /** A name that stands beside the view may reach into it. */
 const MARGIN = 0.5;
 
+const keyOf = ({ lon, lat, halfPx, radiusM = 0 }: StandingSign): string => `${lon},${lat},${halfPx},${radiusM}`;
+
 export function onNewSigns(chart: ChartMap, tell: (signs: readonly StandingSign[]) => void): void {
   let told: readonly StandingSign[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   const look = () => {
-    const isNear = chart.inView(MARGIN);
-    const near = (signs: readonly StandingSign[]) =>
-      signs
-        .filter(({ lon, lat }) => isNear(lon, lat))
-        .map((sign) => JSON.stringify(sign))
-        .sort()
-        .join();
     const { signs } = chart;
-    if (near(signs) === near(told)) return;
+    if (signs === told) return;
+    const isNear = chart.inView(MARGIN);
+    const near = (all: readonly StandingSign[]) =>
+      new Set(all.flatMap((sign) => (isNear(sign.lon, sign.lat) ? keyOf(sign) : [])));
+    const [now, before] = [near(signs), near(told)];
+    if (now.size === before.size && [...now].every((key) => before.has(key))) return;
     told = signs;
     tell(signs);
   };

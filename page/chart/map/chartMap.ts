@@ -94,6 +94,8 @@ export class ChartMap implements ChartHost {
   private isReady = false;
   private readonly groups: ChartGroup[] = [];
   private readonly standing = new Map<string, readonly StandingSign[]>();
+  /** Another list when anything of it is another. */
+  signs: readonly StandingSign[] = [];
   private readonly readyJobs: (() => void)[] = [];
   private readonly credited = new Listeners<readonly string[]>();
   private depthCredit: string | null = null;
@@ -170,11 +172,8 @@ export class ChartMap implements ChartHost {
 
   stand(group: string, signs: readonly StandingSign[]): void {
     this.standing.set(group, signs);
+    this.signs = [...this.standing.values()].flat();
     this.restood.tell();
-  }
-
-  get signs(): readonly StandingSign[] {
-    return [...this.standing.values()].flat();
   }
 
   // Data and visibility ----------------------------------------------------------------------------------------------

@@ -30,6 +30,8 @@ db.transact(() => {
 const browser = await readyBrowser();
 const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
 context.setDefaultTimeout(4 * SLOW_MS);
+// The loader of this file calls it in each function that has a name.
+await context.addInitScript({ content: "globalThis.__name = (named) => named" });
 const page = await context.newPage();
 await page.goto(application.signedInAddress);
 await page.waitForFunction((least) => {
