@@ -91,10 +91,16 @@ it.each([
     ...{ fillStyle: "", strokeStyle: "", lineWidth: 0, lineJoin: "round" as const },
     ...{ transform: nothing, beginPath: nothing, closePath: nothing, moveTo: nothing, lineTo: nothing },
     ...{ quadraticCurveTo: nothing, stroke: nothing },
-    save: () => void (depth += 1),
-    restore: () => void (depth -= 1),
+    save: () => {
+      depth += 1;
+    },
+    restore: () => {
+      depth -= 1;
+    },
     // Letters are drawn within their own transform.
-    fill: () => void (strips += depth === 0 ? 1 : 0),
+    fill: () => {
+      if (depth === 0) strips += 1;
+    },
   };
   const picture = { text: "CORRIE SEA", style: { face: "sloped", cap: 12, track }, ink: "ink", halo: "paper" } as const;
   drawLettering(bank, picture, 1, () => context);
