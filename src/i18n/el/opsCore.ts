@@ -19,7 +19,7 @@ export const elOps: Translation<"el", typeof opsCore> = {
   "opsCore.hazard.hulk": "Ακινητοποιημένο σκαρί",
   "opsCore.hazard.fishingStakes": "Πάσσαλοι αλιείας",
   "opsCore.hazard.fishTrap": "Παγίδα ψαριών",
-  "opsCore.hazard.fishWeir": "Ιχθυοφράγμα",
+  "opsCore.hazard.fishWeir": "Ιχθυόφραγμα",
   "opsCore.hazard.tunnyNet": "Δίχτυ τόνου",
   "opsCore.hazard.fishingFacility": "Αλιευτική εγκατάσταση",
   "opsCore.hazard.marineFarm": "Ιχθυοκαλλιέργεια",

@@ -2,7 +2,7 @@ import type { Translation } from "../catalogue.ts";
 import type { opsCore } from "../en/opsCore.ts";
 
 export const trOps: Translation<"tr", typeof opsCore> = {
-  "opsCore.hazard.isolatedDanger": "Ayrık tehlike şamandırası",
+  "opsCore.hazard.isolatedDanger": "Ayrık tehlike işareti",
   "opsCore.hazard.dangerousWreck": "Tehlikeli batık",
   "opsCore.hazard.wreck": "Batık",
   "opsCore.hazard.rockAwash": "Su seviyesinde kaya",
