@@ -1,4 +1,5 @@
 // The page's layout in a real browser, from a small phone to a wide screen.
+import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { LANGS } from "../../src/i18n/languages.ts";
@@ -81,6 +82,22 @@ test.each([
     );
     expect({ lang, cut }).toEqual({ lang, cut: [] });
   }
+});
+
+test("on a phone one reads to its end why the grounding alarm does not watch", async () => {
+  const page = await opened([360, 740]);
+  await page.addStyleTag({ path: fileURLToPath(new URL("../../page/chart/hud/hud.css", import.meta.url)) });
+  const isCut = await page.evaluate(() => {
+    window.stage.fill(0);
+    const foot = document.createElement("div");
+    foot.className = "qm-hud-foot";
+    foot.innerHTML = `<p class="qm-hud-strip">Συναγερμός προσάραξης: δεν επιτηρεί: χωρίς θέση</p>
+      <span class="qm-hud-path">όργανα εδώ</span>`;
+    document.querySelector(".qm-hud")?.append(foot);
+    const strip = foot.querySelector("p");
+    return strip === null || strip.scrollWidth > strip.clientWidth;
+  });
+  expect(isCut).toBe(false);
 });
 
 test("an alarm over a long warning leaves the bar at the bottom and the open task on a phone's screen", async () => {
