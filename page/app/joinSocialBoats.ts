@@ -75,7 +75,10 @@ export function joinSocialBoats(screen: ChartScreen): void {
   boats.subscribe((list) => void ways.take(list));
   for (const source of [boats, flotillas, publicBoats, publicTrack]) source.subscribe(drawSoon);
   settings.vessels.onListChange(drawSoon);
-  reworded.add(drawSoon);
+  reworded.add(() => {
+    boats.apply();
+    drawSoon();
+  });
   setInterval(draw, MARKS_EVERY_MS);
   chart.tapOrder.addThings("social-boat", {
     hitsAt: (point) =>

@@ -1,10 +1,11 @@
 import "../../../test/made/pageGlobals.ts";
 import { expect, test, vi } from "vitest";
+import { setLang } from "../../../src/i18n/index.ts";
 import { backendClient } from "../../backend/backendClient.ts";
 import { BoatRegistry, type BoatsHost } from "./boatRegistry.ts";
 import { SocialCache } from "./socialCache.ts";
 
-test("the ways of others' boats are read, not that of the boat that this device is aboard", async () => {
+test("the ways of others' boats are read, not that of the boat that this device is aboard; one without a name has the language's word", async () => {
   const row = (id: string) => ({ vessel_id: id, lon: -30, lat: 46.8, fixed_at: 1, track_at: 2 });
   const social = new SocialCache(async () => ({ data: { shared: [row("own"), row("tern")] }, problem: null }));
   vi.spyOn(backendClient, "rpc").mockResolvedValue({ data: null, error: null, status: 200 });
@@ -17,6 +18,9 @@ test("the ways of others' boats are read, not that of the boat that this device 
   social.start(() => "", "run");
   boats.start();
   await expect.poll(() => boats.list).toHaveLength(2);
+  setLang("de", { "social.boat.unnamed": "Boot" });
+  boats.apply();
+  expect(boats.list.map(({ name }) => name)).toEqual(["Boot", "Boot"]);
   boats.stop();
   expect(select.mock.calls.map(([, { where }]) => where)).toEqual([[["vessel_id", "in", ["tern"]]]]);
 });

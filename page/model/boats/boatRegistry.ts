@@ -215,7 +215,8 @@ export class BoatRegistry {
     this.apply();
   }
 
-  private apply(): void {
+  /** Lists the boats as they were read last; one without a name is called by a word of the language. */
+  apply(): void {
     const now = Date.now();
     this.boats = this.social
       .select("shared")
