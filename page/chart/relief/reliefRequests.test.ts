@@ -84,6 +84,19 @@ test("a failed tile is asked for again, but not at once", async () => {
   expect(asks).toHaveLength(2);
 });
 
+test("plates fetched ahead that had to make room for others are not fetched again and again", async () => {
+  const { requests, plates, asks, answer } = made();
+  requests.want([tile(10, 10, 2), tile(20, 10, 2)], [0, 0]);
+  for (let turn = 0; turn < 9; turn += 1) {
+    await vi.advanceTimersByTimeAsync(1);
+    const next = asks[turn];
+    if (!next) break;
+    plates.clear();
+    answer(next);
+  }
+  expect(asks).toHaveLength(2);
+});
+
 test("a view wants its own tiles first, those about it, and the zooms beside its own", () => {
   const view = { left: 0.5, right: 0.5 + 1.5 / 2 ** 13, top: 0.5, bottom: 0.5 + 0.5 / 2 ** 13 };
   const near = hachureTilePlan(view, 13.2);

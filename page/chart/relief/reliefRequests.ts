@@ -73,6 +73,9 @@ export class ReliefRequests {
   /** By plate, how many flights have asked for it. */
   private readonly asked = new Map<string, number>();
   private readonly failedAt = new Map<string, number>();
+  /** Plates that came since other tiles were wanted. Those that had to make room for others are not fetched ahead again. */
+  private readonly came = new Set<string>();
+  private cameFor = "";
   private isPumping = false;
 
   constructor(landing: Landing) {
@@ -88,6 +91,9 @@ export class ReliefRequests {
   want(tiles: readonly WantedTile[], focus: ReliefFocus): void {
     this.wanted = tiles;
     this.focus = focus;
+    const wantedKeys = tiles.map(({ key }) => key).join();
+    if (wantedKeys !== this.cameFor) this.came.clear();
+    this.cameFor = wantedKeys;
     this.pumpSoon();
   }
 
@@ -95,6 +101,7 @@ export class ReliefRequests {
   endAll(): void {
     for (const key of [...this.flying.keys()]) this.end(key);
     this.failedAt.clear();
+    this.came.clear();
   }
 
   private end(key: string): void {
@@ -136,9 +143,10 @@ export class ReliefRequests {
   }
 
   /** Nothing when all that the tile lacks is on its way to another one. */
-  private missingPlates({ spec }: WantedTile): string[] | undefined {
+  private missingPlates({ spec, prio }: WantedTile): string[] | undefined {
     if (spec.zr <= LEVELS.top) return [];
-    const missing = keysOf(spec).filter((key) => !this.landing.hasPlate(key) && !this.asked.has(key));
+    const isHere = (key: string) => this.landing.hasPlate(key) || (prio > 0 && this.came.has(key));
+    const missing = keysOf(spec).filter((key) => !isHere(key) && !this.asked.has(key));
     return missing.length > 0 ? missing : undefined;
   }
 
@@ -159,6 +167,8 @@ export class ReliefRequests {
       if (signal.aborted) return;
       timing.firstPlateAt ??= performance.now();
       landing.plate(plate);
+      const plateName = plateKey(plate.tx, plate.ty);
+      if (landing.hasPlate(plateName)) this.came.add(plateName);
       landing.repaint();
     };
     try {
