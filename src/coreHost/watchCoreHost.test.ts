@@ -111,6 +111,17 @@ test("outputs leave in order behind their writes, and the core hears of each fai
   expect(complaints).toEqual([]);
 });
 
+test("a core that writes in each step hears of a full disk once for each of its inputs, not for ever", async () => {
+  const { host, waits, say, heard } = madeHost();
+  let left = 20;
+  waits.shift = () => (left-- > 0 ? Promise.reject(new Error("disk full")) : undefined);
+  host.start();
+  await settled();
+  say("depth");
+  await settled();
+  expect(heard()).toEqual(["wake", "storage-failed", "depth", "storage-failed"]);
+});
+
 test("requests are performed when their output leaves, and an answer comes after the work in hand", async () => {
   const { host, outputs, performed, waits, say, heard } = madeHost();
   host.start();

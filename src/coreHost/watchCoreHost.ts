@@ -134,15 +134,16 @@ export class WatchCoreHost {
     return m >= this.turnEndsM;
   }
 
-  private finish({ out }: HostStepRecord, began: number): void {
+  private finish({ input, out }: HostStepRecord, began: number): void {
     const elapsedMs = Math.max(0, this.options.clock.mono() - began);
     const { rows, flush } = this.shell.takeLog();
     const output = rows.length + flush.length === 0 ? out : { ...out, log: [...out.log, ...rows, ...flush] };
-    this.release(output, out.persist === false ? undefined : this.options.core.snapshot());
+    const snapshot = out.persist === false ? undefined : this.options.core.snapshot();
+    this.release(output, snapshot, input.event === "storage-failed");
     this.shell.settle(elapsedMs);
   }
 
-  private release(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+  private release(output: CoreOutput, snapshot: CoreSnapshot | undefined, heardOfFailure: boolean): void {
     const writes = this.options.durable?.();
     if (writes === undefined && this.outputsQueued === 0) {
       this.emit(output, snapshot);
@@ -158,7 +159,7 @@ export class WatchCoreHost {
       .then(async () => {
         const outcome = await kept;
         try {
-          if (outcome !== undefined) this.heedWrites(outcome);
+          if (outcome !== undefined) this.heedWrites(outcome, heardOfFailure);
         } finally {
           this.emit(output, snapshot);
         }
@@ -169,11 +170,14 @@ export class WatchCoreHost {
       });
   }
 
-  /** `outcome`: true, or why they failed. */
-  private heedWrites(outcome: true | string): void {
+  /**
+   * `outcome`: true, or why they failed. A core that writes in each step would, on a full disk, step for ever on the
+   * failures of those steps, and hear neither instruments nor the user.
+   */
+  private heedWrites(outcome: true | string, heardOfFailure: boolean): void {
     if (outcome !== true) {
       this.kvFailing = true;
-      this.feed({ kind: "host", event: "storage-failed", store: "kv", message: outcome });
+      if (!heardOfFailure) this.feed({ kind: "host", event: "storage-failed", store: "kv", message: outcome });
     } else if (this.kvFailing) {
       this.kvFailing = false;
       this.feed({ kind: "host", event: "storage-kept", store: "kv" });

@@ -156,7 +156,6 @@ export class ChatEngine implements ChatPart {
     chat.acks.clear();
     chat.became.clear();
     chat.nameWaits.clear();
-    this.device.touched = true;
     this.dueM = c.m + STORE_RETRY_MS;
     return false;
   }
