@@ -63,8 +63,8 @@ it("what is written comes back: the way followed, what is known of its legs, and
   const { points, legs: ways } = activePath(back.plans[0] as Plan);
   expect(points.map(({ name }) => name)).toEqual(["Fish & <chips>", "", ""]);
   expect(ways).toEqual([
-    { ...legs[0], from: "n0", to: "n1" },
-    { ...legs[1], from: "n1", to: "n2" },
+    { ...legs[0], from: points[0]?.id, to: points[1]?.id },
+    { ...legs[1], from: points[1]?.id, to: points[2]?.id },
   ]);
   expect(back.marks).toMatchObject([{ name: "Rock", note: "dries", icon: "rockDanger" }]);
   expect(back.members).toEqual([{ planId: back.plans[0]?.id, markId: back.marks[0]?.id }]);

@@ -100,20 +100,8 @@ function positionOf({ attrs }: XmlNode): LatLon | undefined {
   return lat?.trim() && lon?.trim() ? { lat: Number(lat), lon: Number(lon) } : undefined;
 }
 
-/** In the order of the document; tracks are somebody else's. Without recursion: a file may be deep. */
-function topElements(root: XmlNode): { readonly routes: readonly XmlNode[]; readonly waypoints: readonly XmlNode[] } {
-  const routes: XmlNode[] = [];
-  const waypoints: XmlNode[] = [];
-  const open = [root];
-  for (let node = open.pop(); node; node = open.pop()) {
-    if (node.name === "rte") routes.push(node);
-    else if (node.name === "wpt") waypoints.push(node);
-    else if (node.name !== "trk" && node.name !== "extensions") {
-      for (let i = node.children.length - 1; i >= 0; i--) open.push(node.children[i] as XmlNode);
-    }
-  }
-  return { routes, waypoints };
-}
+/** Tracks are somebody else's, and so is what programs add of their own. */
+const isOthers = ({ name }: XmlNode): boolean => name === "trk" || name === "extensions";
 
 /** Nothing where any of it is broken: half a route leads somewhere else. */
 function readRoute(route: XmlNode, newId: () => string): Plan["graph"] | undefined {
@@ -154,15 +142,6 @@ export function readGpx(
   defaultName: string,
   existing: readonly Mark[],
 ): GpxImport {
-  const { routes, waypoints } = topElements(parseXml(text));
-  const plans: Plan[] = [];
-  for (const [i, route] of routes.entries()) {
-    const graph = readRoute(route, newId);
-    const name = childText(route, "name") || (routes.length === 1 ? defaultName : `${defaultName} ${i + 1}`);
-    const time = now + plans.length;
-    const plan = graph && parsePlan(newPlan(newId(), name, graph, time));
-    if (plan) plans.push(plan);
-  }
   const marks: Mark[] = [];
   const taken = new Set<string>();
   // Thousands may have the same name, or none: only those about as far north are compared.
@@ -184,20 +163,34 @@ export function readGpx(
     return near.find((mark) => distanceM(mark, at) <= MARK_MATCH_M);
   };
   for (const mark of existing) remember(mark);
-  for (const node of waypoints) {
+  const takeMark = (node: XmlNode): void => {
     const at = positionOf(node);
-    if (!at) continue;
+    if (!at) return;
     const name = cutText(childText(node, "name"), MARK_NAME_MAX);
     const same = knownAt(name, at);
     const time = now + marks.length;
     const note = cutText(childText(node, "desc"), MARK_NOTE_MAX);
     const icon = childText(node, "sym");
     const mark = same ?? parseMark({ id: newId(), name, note, icon, ...at, createdAt: time, updatedAt: time });
-    if (!mark) continue;
+    if (!mark) return;
     taken.add(mark.id);
-    if (same) continue;
+    if (same) return;
     marks.push(mark);
     remember(mark);
+  };
+  const routes: { readonly name: string; readonly graph: Plan["graph"] | undefined }[] = [];
+  parseXml(text, (node, around) => {
+    if (node.name === "trkpt") return true;
+    if ((node.name !== "rte" && node.name !== "wpt") || around.some(isOthers)) return false;
+    if (node.name === "wpt") takeMark(node);
+    else routes.push({ name: childText(node, "name"), graph: readRoute(node, newId) });
+    return true;
+  });
+  const plans: Plan[] = [];
+  for (const [i, { name, graph }] of routes.entries()) {
+    const given = name || (routes.length === 1 ? defaultName : `${defaultName} ${i + 1}`);
+    const plan = graph && parsePlan(newPlan(newId(), given, graph, now + plans.length));
+    if (plan) plans.push(plan);
   }
   const refused = routes.length - plans.length;
   if (routes.length === 0 && taken.size > 0) plans.push(newPlan(newId(), defaultName, emptyGraph(), now));

@@ -44,8 +44,14 @@ function decode(text: string): string {
 
 const unreadable = (reason: string): Error => new Error(`not a readable GPX file (${reason})`);
 
-/** The root is named "#root" and holds the file's top elements. Throws for what is no XML. */
-export function parseXml(text: string): XmlNode {
+/** Hears of each element when it ends, with those around it, the root first. Answers whether it is done with. */
+export type TakeElement = (node: XmlNode, around: readonly XmlNode[]) => boolean;
+
+/**
+ * The root is named "#root" and holds the file's top elements, but for those that `take` is done with: a large file's
+ * elements cost more to keep than to read. Throws for what is no XML.
+ */
+export function parseXml(text: string, take: TakeElement = () => false): XmlNode {
   const make = (name: string): OpenNode => ({ name, attrs: NO_ATTRS, children: NO_CHILDREN, text: "" });
   const root = make("#root");
   const open: OpenNode[] = [root];
@@ -67,7 +73,7 @@ export function parseXml(text: string): XmlNode {
       at = after(">", tag, "end tag");
       const name = text.slice(tag + 2, at - 1).trim();
       if (open.length === 1 || name !== names[names.length - 1]) throw unreadable(`unexpected </${name}>`);
-      open.pop();
+      close(open.pop() as OpenNode);
       names.pop();
     } else if (kind === "?") at = after("?>", tag + 2, "declaration");
     else if (kind !== "!") at = startTag(tag);
@@ -80,6 +86,13 @@ export function parseXml(text: string): XmlNode {
   if (open.length > 1) throw unreadable(`<${names[names.length - 1]}> not closed`);
   return root;
 
+  function close(node: OpenNode): void {
+    if (take(node, open)) return;
+    const parent = inside();
+    if (parent.children === NO_CHILDREN) parent.children = [node];
+    else parent.children.push(node);
+  }
+
   function startTag(tag: number): number {
     const name = text.slice(tag + 1, matchEnd(NAME, text, tag + 1));
     if (name === "" || name.length > NAME_CHARS) throw unreadable("tag");
@@ -89,10 +102,10 @@ export function parseXml(text: string): XmlNode {
       i = matchEnd(SPACE, text, i);
       const isEmpty = text[i] === "/" && text[i + 1] === ">";
       if (isEmpty || text[i] === ">") {
-        const parent = inside();
-        if (parent.children === NO_CHILDREN) parent.children = [node];
-        else parent.children.push(node);
-        if (isEmpty) return i + 2;
+        if (isEmpty) {
+          close(node);
+          return i + 2;
+        }
         if (open.length > DEPTH_MAX) throw unreadable(`more than ${DEPTH_MAX} elements inside each other`);
         open.push(node);
         names.push(name);
