@@ -125,8 +125,11 @@ it.each([1, 2, 3])(
     ids.forEach((me, who) => {
       ask(me, "claim_boat", { ...seat(who), p_name: `Boat ${who}`, p_proof: "1".repeat(64), p_captain: true });
     });
+    const flotilla = ask(ann.id, "flotilla_create", { p_name: "Summer" });
+    const ashore = new Set<number>();
     const sail = () =>
       ids.forEach((me, who) => {
+        if (ashore.has(who)) return;
         const fixed_at = new Date(network.nowMs).toISOString();
         const p_publish = { tier: 2, lon: -30 + who / 10, lat: 46.8, heading: null, speed: 0, fixed_at };
         ask(me, "boat_live_save", { ...seat(who), p_publish, p_meta: null });
@@ -143,6 +146,8 @@ it.each([1, 2, 3])(
       (me) => ask(me, "map_post_add", { p_id: randomUUID(), p_kind: "question", p_title: randomUUID(), ...SPOT }),
       (me) => ask(me, "log_entry_add", { p_id: randomUUID(), p_aboard: null, p_title: "Day", p_photos: [], ...SPOT }),
       (me) => ask(me, "profile_shown", { p_all: random.chance(0.5) }),
+      (me) => ask(me, random.chance(0.7) ? "flotilla_join" : "flotilla_leave", { p_code: flotilla, p_id: flotilla }),
+      (_, __, who) => ashore.delete(who) || ashore.add(who),
     ];
     const tick = () => {
       for (const page of pages) page.tick();
