@@ -57,8 +57,8 @@ export class OwnFixBackfill {
   private readonly cell: TextCell;
   private readonly ledger: BackfillLedger;
   private running = false;
-  /** Tracks that ended and were found whole since the page began. */
-  private readonly done = new Set<string>();
+  /** Tracks that were found whole since the page began, with their ends: one may go on after all. */
+  private readonly done = new Map<string, number>();
 
   constructor(host: OwnFixBackfillHost, cell: TextCell) {
     this.host = host;
@@ -103,12 +103,13 @@ export class OwnFixBackfill {
     const { ledger, host, done } = this;
     const entry = ledger.rows[id] ?? {};
     const isSettled = end !== null && entry.all !== undefined;
-    if (to < start || done.has(id) || (isSettled && end < this.now() - LOOK_BACK_MS)) return [];
+    const isDone = end !== null && done.get(id) === end;
+    if (to < start || isDone || (isSettled && end < this.now() - LOOK_BACK_MS)) return [];
     const counts = await host.counts(start, to);
     const all = [...counts.values()].reduce((sum, count) => sum + count, 0);
     const news = isSettled && entry.all === all ? [] : [...counts].filter(([at, n]) => entry.chunks?.[at] !== n);
     if (news.length === 0 && end !== null) {
-      done.add(id);
+      done.set(id, end);
       ledger.rows[id] = { all };
       this.save();
     }

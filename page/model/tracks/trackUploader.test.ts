@@ -216,4 +216,9 @@ test("what only the track recorder has reaches the history, an hour at a time, a
   const append = vi.spyOn(history, "append");
   await open().backfill.step();
   expect(append).not.toHaveBeenCalled();
+  // The track goes on after all.
+  await store.putFixes([fix(135)]);
+  facts.rows = [{ ...track("a", 0, 140), vessel }];
+  while ((await backfill.step()) === BACKFILL_SOON_MS);
+  expect(append).toHaveBeenCalledOnce();
 });
