@@ -11,8 +11,9 @@ import { nativeFetch } from "../../../backend/nativeFetch.ts";
 const BUCKET = "chat";
 /** The backend takes no larger piece. */
 const PART_BYTES = 8 * 1024 * 1024;
-/** A slow connection is given the time that a part takes. */
-const PART_MS = 600_000;
+/** A server that stalls is given up while somebody still waits for it; a slow connection is given the time that it needs. */
+const uploadMs = ({ size }: Blob): number => Math.min(600_000, 60_000 + size / SLOW_BYTES_PER_MS);
+const SLOW_BYTES_PER_MS = 4;
 const SIGNED_S = 3600;
 /** Larger ones are not opened here: they would take the memory of the watch. */
 export const OPEN_MAX_BYTES = 200 * 1024 * 1024;
@@ -57,7 +58,7 @@ export class ChatFileStore {
         const { problem } = await labelledCall(
           "message file",
           (signal) => this.parts.client.upload(BUCKET, path, bytes, signal),
-          { deadlineMs: PART_MS },
+          { deadlineMs: uploadMs(bytes) },
         );
         if (problem && problem.status !== 409) return uploadWords(problem);
       }
