@@ -18,6 +18,7 @@ import { LETTERING_SOURCE, namesOnScreen } from "../lettering/nameLayers.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { type ChartTitle, chartTitle, type LandGrid, titleText } from "./chartTitle.ts";
 import type { OrnamentLook } from "./engravedSvg.ts";
+import { isInTheWay, isKeptClear, isLine } from "./keptClear.ts";
 import type { OrnamentLayers } from "./ornamentLayers.ts";
 import { rosePicture, type Size, titlePicture } from "./ornamentPictures.ts";
 import { depthUnitWords, type Variation, variationAt } from "./sheetWords.ts";
@@ -57,11 +58,6 @@ const SOON_MS = 250;
 const BOAT_PX = 48;
 const VESSEL_PX = 20;
 const MARK_PX = 12;
-/** Layers whose things nothing is put on. */
-const DRAWN =
-  /^(names-|lettering$|feat-.*(-pt|-mark-label|-lane)$|limit-.*-symbol$|hazard-|destination-|posts$|route-)/;
-/** Leading lines, cables, limits, and what is built into the water. */
-const LINES = /^(feat-.*(area-line|struct-(edge|line))|limit-.*-(line|danger))$/;
 const LINE_STEP_PX = 24;
 const MOST_STEPS = 400;
 
@@ -275,10 +271,11 @@ export class Engraving {
   }
 
   private drawn(map: MapRenderer): ScreenBox[] {
-    const layers = map.getLayersOrder().filter((id) => DRAWN.test(id) || LINES.test(id));
+    const { shallowM } = this.parts.chart.water;
+    const layers = map.getLayersOrder().filter((id) => isKeptClear(id) || isLine(id));
     return map.queryRenderedFeatures({ layers }).flatMap(({ geometry, properties, layer }) => {
-      if (LINES.test(layer.id)) return alongLine(map, geometry);
-      if (geometry.type !== "Point") return [];
+      if (isLine(layer.id)) return alongLine(map, geometry);
+      if (geometry.type !== "Point" || !isInTheWay(layer.id, properties, shallowM)) return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
       const at = map.project([lon, lat]);
       const [w, h] = [Number(properties.w), Number(properties.h)];

@@ -1,5 +1,6 @@
 // Which of the charted soundings stand on the map: as many as it can bear, the shoalest first.
 import type { ChartObject } from "../../data/charts/officialCharts.ts";
+import type { Properties } from "../../data/features/feature.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { SelectionCounts } from "../markTiles/markTileMessage.ts";
 import { type PixelBox, toWorldPixels } from "../shapes/worldPixels.ts";
@@ -26,8 +27,8 @@ export function selectSoundings(
   return { soundings: features as readonly ChartObject[], counts };
 }
 
-/** What no name may cover. */
-export const isShallowSounding = ({ properties }: ChartObject, shallowM: number): boolean =>
+/** What no name or ornament may cover. */
+export const isShallowSounding = ({ properties }: { readonly properties: Properties }, shallowM: number): boolean =>
   isFiniteNumber(properties.d) && properties.d <= shallowM;
 
 const MOST_DIGITS = 5;

@@ -46,6 +46,23 @@ test("they give way to the boat, and to a name", () => {
   expect(placed(request({ drawn: [{ x0, y0, x1: x0 + 5, y1: y0 + 5 }] })).at?.box).not.toEqual(at.box);
 });
 
+test.each([
+  ["an islet", 0],
+  ["a shoal", 300],
+])("they never hide %s, however small, nor stay on one", (_, code) => {
+  const first = placed(request());
+  const { x0 = 0, y0 = 0 } = first.at?.box ?? {};
+  const column = Math.floor(x0 / STEP) + 8;
+  const row = Math.floor(y0 / STEP) + 8;
+  const depths = { columns: W / STEP, rows: H / STEP, stepPx: STEP, codes: codes.slice() };
+  depths.codes[row * depths.columns + column] = code;
+  for (const current of [null, first]) {
+    const { box } = placed(request({ depths, current })).at ?? {};
+    const [x, y] = [(column + 0.5) * STEP, (row + 0.5) * STEP];
+    expect(box && x > box.x0 && x < box.x1 && y > box.y0 && y < box.y1).toBe(false);
+  }
+});
+
 test("where there is only land nothing stands, and in little room the small ones do", () => {
   expect(placed(request({ depths: { columns: 1, rows: 1, stepPx: W, codes: Int32Array.of(0) } })).at).toBeNull();
   const low = { area: { x0: 500, y0: 0, x1: W, y1: 210 }, blocks: [], info: null };

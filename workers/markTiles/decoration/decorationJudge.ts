@@ -3,9 +3,6 @@ import type { DecorationDepths, DecorationRequest, ScreenBox } from "../../../sr
 import type { PlaceJudge } from "./placeDecorations.ts";
 
 const CM = 100;
-/** Of a box: as much land, shallows or unknown water at the shore of one do no harm. */
-const CLEAR_SHARE = 0.01;
-const KEEP_SHARE = 0.04;
 const IN_LINE_PX = 1;
 
 /** Counts cells of a kind in any box at once. */
@@ -48,6 +45,8 @@ export function decorationJudge({ room, depths, shallowM, avoid, drawn }: Decora
   const land = new Counted(depths, (code) => code <= 0);
   const shallow = new Counted(depths, (code) => code > 0 && code < shallowM * CM);
   const isLive = (box: ScreenBox) => avoid.some((one) => meets(box, one));
+  /** Both hide what is under them: not even a rock awash may lie there. */
+  const isOpen = (box: ScreenBox) => land.share(box, area) === 0 && shallow.share(box, area) === 0;
   const isDrawnOn = (box: ScreenBox) => drawn.some((one) => meets(box, one));
   /** How many edges of the room or of panels it shares a line with. */
   const linesOf = (box: ScreenBox): number =>
@@ -67,8 +66,8 @@ export function decorationJudge({ room, depths, shallowM, avoid, drawn }: Decora
       const under = drawn.filter((one) => meets(whole, one)).length;
       return away + 400 * open - 100 * under + 40 * Math.min(2, linesOf(whole)) - 1000 * landShare;
     },
-    clear: (box) => !isDrawnOn(box) && land.share(box, area) + shallow.share(box, area) <= CLEAR_SHARE,
-    keep: (box) => !isLive(box) && !isDrawnOn(box) && land.share(box, area) + shallow.share(box, area) <= KEEP_SHARE,
+    clear: (box) => !isDrawnOn(box) && isOpen(box),
+    keep: (box) => !isLive(box) && !isDrawnOn(box) && isOpen(box),
   };
 }
 
