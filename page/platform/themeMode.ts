@@ -58,9 +58,10 @@ export class ThemeMode {
   /** Whose daylight the automatic mode follows. */
   setFix(lat: number, lon: number): void {
     const { at } = this.record;
-    if (at && Math.abs(at.lat - lat) < MOVED_DEG && Math.abs(at.lon - lon) < MOVED_DEG) return;
-    this.keep({ ...this.record, at: { lat, lon } });
-    this.follow();
+    const isNear = at && Math.abs(at.lat - lat) < MOVED_DEG && Math.abs(at.lon - lon) < MOVED_DEG;
+    if (!isNear) this.keep({ ...this.record, at: { lat, lon } });
+    // Also where the device slept through a sunset with the page in view: its timer did too.
+    if (themeNow(this.record) !== this.shown) this.follow();
   }
 
   setLook(look: ChartLookName): void {

@@ -61,6 +61,12 @@ export class PagePositions implements PositionSources {
       { name: "theme", run: ({ lat, lon }) => theme.setFix(lat, lon) },
       { name: "core", run: (fix) => this.tellCore(fix) },
     );
+    this.boat.steps.push({
+      name: "theme",
+      run: ({ lat, lon }) => {
+        if (!this.intake.last) theme.setFix(lat, lon);
+      },
+    });
     settings.onChange(() => this.sendSettings());
     core.onWatchState((state) => {
       this.boat.take(state);

@@ -140,8 +140,8 @@ test("a user of positions that throws does not keep the others from them", () =>
   expect(error).toHaveBeenCalledWith("own fix, one:", expect.any(Error));
 });
 
-test("the core hears the speed of a boat at rest, which has no heading", () => {
-  const input = vi.fn();
+function madePositions() {
+  const [input, setFix] = [vi.fn(), vi.fn()];
   const unheard = {
     onWatchState: () => undefined,
     onStanding: () => undefined,
@@ -150,7 +150,23 @@ test("the core hears the speed of a boat at rest, which has no heading", () => {
   };
   const core = { ...unheard, input, watchState: undefined } as unknown as CoreHandle;
   const settings = { ...unheard, params: { loa: 12 } } as unknown as PageSettings;
-  const positions = new PagePositions({ core, settings, theme: { setFix: vi.fn() }, track: { record: vi.fn() } });
+  const positions = new PagePositions({ core, settings, theme: { setFix }, track: { record: vi.fn() } });
+  return { positions, input, setFix };
+}
+
+test("night falls where this device is, and where the boat is on one without a GPS", () => {
+  const { positions, setFix } = madePositions();
+  positions.boat.take(gps(T) as unknown as WatchState, T);
+  positions.intake.take(own({ lat: 44 }), "web");
+  positions.boat.take(gps(T + 1000) as unknown as WatchState, T + 1000);
+  expect(setFix.mock.calls).toEqual([
+    [AT.lat, AT.lon],
+    [44, AT.lon],
+  ]);
+});
+
+test("the core hears the speed of a boat at rest, which has no heading", () => {
+  const { positions, input } = madePositions();
   positions.intake.take(own({ speed: 0 }), "web");
   positions.intake.take(own({ speed: 2, heading: 90 }), "web");
   positions.intake.take(own(), "web");
