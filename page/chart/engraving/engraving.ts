@@ -18,7 +18,7 @@ import { LETTERING_SOURCE, namesOnScreen } from "../lettering/nameLayers.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { type ChartTitle, chartTitle, type LandGrid, titleText } from "./chartTitle.ts";
 import type { OrnamentLook } from "./engravedSvg.ts";
-import { isInTheWay, isKeptClear, isLine } from "./keptClear.ts";
+import { hidesMore, isInTheWay, isKeptClear, isLine } from "./keptClear.ts";
 import type { OrnamentLayers } from "./ornamentLayers.ts";
 import { rosePicture, type Size, titlePicture } from "./ornamentPictures.ts";
 import { depthUnitWords, type Variation, variationAt } from "./sheetWords.ts";
@@ -77,7 +77,7 @@ export class Engraving {
   private isOn = false;
   private answer: DecorationAnswer | null = null;
   /** Both together on the chart, in pixels. */
-  private stands: ({ readonly at: LatLon } & Size) | null = null;
+  private stands: ({ readonly at: LatLon; readonly zoom: number } & Size) | null = null;
   private generation = 0;
   private islands: { readonly view: string; readonly reading: Promise<Islands> } | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -115,15 +115,18 @@ export class Engraving {
     layers.setOrigin(null);
   }
 
-  /** They give way at once to a boat or a pin that comes under them, and find another place when the chart rests. */
+  /**
+   * They give way at once to a boat or a pin that comes under them, and to a shore when the chart is zoomed out. They find
+   * another place when it rests.
+   */
   makeRoom(): void {
     const { chart, layers } = this.parts;
     if (!this.isOn || !this.stands) return;
-    const { at, w, h } = this.stands;
+    const { at, zoom, w, h } = this.stands;
     const box = around(chart.map.project([at.lon, at.lat]), w / 2, h / 2);
-    const isCovered = this.live().some((one) => meets(one, box));
-    layers.setFaded(isCovered);
-    if (isCovered) this.soon();
+    const isInTheWayNow = hidesMore(zoom, chart.map.getZoom()) || this.live().some((one) => meets(one, box));
+    layers.setFaded(isInTheWayNow);
+    if (isInTheWayNow) this.soon();
   }
 
   /** New depths, a move or another layout: they may stand better elsewhere. */
@@ -180,13 +183,18 @@ export class Engraving {
     this.answer = answer;
     await this.draw(answer);
     if (generation !== this.generation) return;
+    // Moved while the pictures were drawn: their places are others now.
+    if (view !== viewKey(map)) {
+      this.soon();
+      return;
+    }
     layers.setFaded(false);
     const centre = (box: ScreenBox): LatLon => {
       const { lng: lon, lat } = map.unproject([(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2]);
       return { lat, lon };
     };
     const { box } = answer.at ?? {};
-    this.stands = box ? { at: centre(box), w: box.x1 - box.x0, h: box.y1 - box.y0 } : null;
+    this.stands = box ? { at: centre(box), zoom: map.getZoom(), w: box.x1 - box.x0, h: box.y1 - box.y0 } : null;
     const roseAt = answer.rose && centre(answer.rose.box);
     layers.setPlace("rose", roseAt);
     layers.setPlace("cartouche", answer.cart && centre(answer.cart.box));

@@ -14,3 +14,8 @@ export const isLine = (layerId: string): boolean => LINES.test(layerId);
 /** Deep soundings stand all over open water. A shallow one may be all that tells of a rock. */
 export const isInTheWay = (layerId: string, properties: Properties, shallowM: number): boolean =>
   !SOUNDINGS.test(layerId) || isShallowSounding({ properties }, shallowM);
+
+const SAME_ZOOM = 0.1;
+
+/** Zoomed out, the same paper lies over more than was looked at when it was put there. */
+export const hidesMore = (placedZoom: number, zoom: number): boolean => zoom < placedZoom - SAME_ZOOM;
