@@ -50,21 +50,22 @@ test("a tile that is no longer wanted is called off, and one never wanted is not
   expect(workers[0]?.told.map(({ type }) => type)).toEqual(["i18n", "tile", "cancel"]);
 });
 
-test("a worker that hangs is replaced: who waited hears of it, and the next one is told the words and signs first", async () => {
+test("a worker that hangs is replaced: the next one is told the words and signs, and asked for the tiles, once", async () => {
   client.makeRoomFor([{ lon: 1, lat: 2, halfPx: 14 }]);
   const tile = client.tile(URL_OF_ONE, new AbortController().signal);
   const image = client.lettering("x", 1);
-  const failed = expect(tile).rejects.toThrow("mark tile worker: it does not answer");
   await vi.advanceTimersByTimeAsync(30_000);
-  await failed;
   expect([await image, workers[0]?.isEnded]).toEqual([null, true]);
-
-  const again = client.tile(URL_OF_ONE, new AbortController().signal);
-  expect(workers[1]?.told.slice(0, 2).map(({ type }) => type)).toEqual(["i18n", "signs"]);
+  expect(workers[1]?.told.slice(0, 3).map(({ type }) => type)).toEqual(["i18n", "signs", "tile"]);
   const asked = workers[1]?.told.find((message) => message.type === "tile");
   const data = new ArrayBuffer(3);
   workers[1]?.answer({ type: "tile", id: asked?.id ?? 0, ok: true, data, url: URL_OF_ONE, incomplete: true });
-  expect([(await again).byteLength, client.takeUnread(), client.takeUnread()]).toEqual([3, true, false]);
+  expect([(await tile).byteLength, client.takeUnread(), client.takeUnread()]).toEqual([3, true, false]);
+
+  const deadly = client.tile(URL_OF_ONE, new AbortController().signal);
+  const failed = expect(deadly).rejects.toThrow("mark tile worker: it does not answer");
+  await vi.advanceTimersByTimeAsync(60_000);
+  await failed;
 });
 
 test("a worker that is slow but still says something is left at its work", async () => {

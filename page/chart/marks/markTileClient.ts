@@ -22,7 +22,9 @@ const KEPT_KEYS = 512;
 const PING_MS = 5000;
 
 interface PendingTile {
-  readonly key: string;
+  readonly url: string;
+  /** By an earlier worker too, which failed. */
+  isAskedAgain: boolean;
   resolve(data: ArrayBuffer): void;
   reject(error: unknown): void;
 }
@@ -92,7 +94,7 @@ export class MarkTileClient {
           signal.removeEventListener("abort", cancel);
           settle(value);
         };
-      this.tiles.set(id, { key: tileKey(url), resolve: settled(resolve), reject: settled(reject) });
+      this.tiles.set(id, { url, isAskedAgain: false, resolve: settled(resolve), reject: settled(reject) });
       signal.addEventListener("abort", cancel, { once: true });
       this.post({ type: "tile", id, url });
     });
@@ -208,26 +210,35 @@ export class MarkTileClient {
     const pending = this.tiles.get(answer.id);
     if (!pending) return;
     this.tiles.delete(answer.id);
-    this.unread.delete(pending.key);
+    const key = tileKey(pending.url);
+    this.unread.delete(key);
     if (!answer.ok) {
       pending.reject(new Error(answer.message));
       return;
     }
-    if (answer.incomplete) this.unread.add(pending.key);
+    if (answer.incomplete) this.unread.add(key);
     if (answer.counts) this.selectionCounts.set(answer.url, answer.counts);
     dropOldest(this.unread);
     dropOldest(this.selectionCounts);
     pending.resolve(answer.data);
   }
 
+  /** The map asks for failed tiles again when it is online: at sea rocks would be missing until then. */
   private failed(reason: string): void {
     this.worker?.terminate();
     this.worker = null;
-    const tiles = [...this.tiles.values()];
+    const tiles = [...this.tiles];
     const answers = [...this.answers.values()];
-    this.tiles.clear();
     this.answers.clear();
-    for (const { reject } of tiles) reject(new Error(`mark tile worker: ${reason}`));
+    for (const [id, tile] of tiles) {
+      if (tile.isAskedAgain) {
+        this.tiles.delete(id);
+        tile.reject(new Error(`mark tile worker: ${reason}`));
+      } else {
+        tile.isAskedAgain = true;
+        this.post({ type: "tile", id, url: tile.url });
+      }
+    }
     for (const answer of answers) answer(null);
   }
 }
