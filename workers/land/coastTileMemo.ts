@@ -139,23 +139,27 @@ export function squaresOver({ zs, x0, y0, w, h }: TexelBox): SquareGrid {
   };
 }
 
-/** The squares in which some marked texel lies; nothing where none is marked. */
+/** The squares in which some marked texel lies that is meant; nothing where there is none. */
 export function markedSquares(
   box: TexelBox,
-  marks: (at: number) => boolean,
-  { side, column0, row0, columns, rows } = squaresOver(box),
+  marks: Uint8Array,
+  isMeant: (at: number) => boolean = () => true,
 ): Uint8Array | undefined {
+  const { side, column0, row0, columns, rows } = squaresOver(box);
   const wanted = new Uint8Array(columns * rows);
-  let some = false;
-  for (let j = 0; j < box.h; j += 1) {
-    const squares = (Math.floor((box.y0 + j) / side) - row0) * columns - column0;
-    for (let i = 0; i < box.w; i += 1) {
-      if (!marks(j * box.w + i)) continue;
-      wanted[squares + Math.floor((box.x0 + i) / side)] = 1;
-      some = true;
+  // Marks are mostly few among millions of texels.
+  for (let at = marks.indexOf(1); at >= 0; ) {
+    const row = Math.floor(at / box.w);
+    const column = Math.floor((box.x0 + at - row * box.w) / side);
+    const square = (Math.floor((box.y0 + row) / side) - row0) * columns + column - column0;
+    const end = row * box.w + Math.min(box.w, (column + 1) * side - box.x0);
+    while (at < end && wanted[square] === 0) {
+      if (marks[at] === 1 && isMeant(at)) wanted[square] = 1;
+      at += 1;
     }
+    at = marks.indexOf(1, end);
   }
-  return some ? wanted : undefined;
+  return wanted.includes(1) ? wanted : undefined;
 }
 
 /** Missing squares are worked out together where they lie together: one margin instead of many. */
@@ -213,17 +217,24 @@ export function squareBox(zs: number, grid: SquareGrid, { column, row, columns, 
   };
 }
 
+/** Rows of texels that two boxes share: where each begins in either, and how long it is. */
+export function sharedRows(
+  one: TexelBox,
+  other: TexelBox,
+  take: (inOne: number, inOther: number, length: number) => void,
+): void {
+  const left = Math.max(one.x0, other.x0);
+  const right = Math.min(one.x0 + one.w, other.x0 + other.w);
+  const bottom = Math.min(one.y0 + one.h, other.y0 + other.h);
+  if (left >= right) return;
+  for (let y = Math.max(one.y0, other.y0); y < bottom; y += 1) {
+    take((y - one.y0) * one.w + left - one.x0, (y - other.y0) * other.w + left - other.x0, right - left);
+  }
+}
+
 /** Copies the part that two boxes share. */
 export function copyTexels<Values extends Planes>(from: Values, source: TexelBox, to: Values, target: TexelBox): void {
-  const left = Math.max(source.x0, target.x0);
-  const right = Math.min(source.x0 + source.w, target.x0 + target.w);
-  const top = Math.max(source.y0, target.y0);
-  const bottom = Math.min(source.y0 + source.h, target.y0 + target.h);
-  if (left >= right) return;
-  for (let y = top; y < bottom; y += 1) {
-    const start = (y - source.y0) * source.w + left - source.x0;
-    to.set(from.subarray(start, start + right - left), (y - target.y0) * target.w + left - target.x0);
-  }
+  sharedRows(source, target, (start, at, length) => to.set(from.subarray(start, start + length), at));
 }
 
 // Classes

@@ -13,9 +13,12 @@ import {
 import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
 import type { Mosaic, MosaicLayout } from "../../src/chart/frame/plannedFrame.ts";
 import {
+  type CoastValues,
   coastClassTiles,
+  eachCoastSquare,
   markedSquares,
   type SquareRect,
+  sharedRows,
   squareBox,
   squaresOver,
   type WorkedLand,
@@ -24,7 +27,7 @@ import { DROPPED_LAND, freeWaterField } from "./freeWaterField.ts";
 import { failedCoastMask, missingLandMask } from "./landQueries.ts";
 import { LAND_CLASS, WATER_CLASS } from "./landRaster.ts";
 import { LAND_GATE_Z } from "./landTiles.ts";
-import { mosaicBox } from "./texelBox.ts";
+import { mosaicBox, type TexelBox } from "./texelBox.ts";
 
 /** Water this deep is open ocean. */
 const OCEAN_CM = -20_000;
@@ -39,7 +42,7 @@ export const frameScale = ({ z }: Pick<PlannedFrame, "z">, { zs }: Pick<MosaicLa
 export function freeGateWant(d: PlannedFrame, k: number, mask: TexelMask, gate: boolean): FreeGateWant | null {
   const m = d.mosaics[k];
   if (!m || (!gate && d.z < LAND_GATE_Z)) return null;
-  const want = markedSquares(mosaicBox(d, m), (at) => mask[at] === 1);
+  const want = markedSquares(mosaicBox(d, m), mask);
   return want ? { d, m, want, gate } : null;
 }
 
@@ -54,7 +57,7 @@ export function freeGate(
   const [m, values] = [d.mosaics[k], mosaics[k]];
   if (!m || !values) return;
   const box = mosaicBox(d, m);
-  const wanted = markedSquares(box, (at) => marks[at] === 1);
+  const wanted = markedSquares(box, marks);
   if (!wanted) return;
   const { classes } = coastClassTiles(land, d.z, box, wanted);
   const isWater = classes.some((code, at) => code === WATER_CLASS && marks[at] === 1);
@@ -89,16 +92,34 @@ export function freeLand(
   const [m, values] = [d.mosaics[k], mosaics[k]];
   if (!m || !values || d.z < LAND_GATE_Z) return;
   const box = mosaicBox(d, m);
-  const isOpen = (at: number) => noDepth[at] === 1 && values[at] === UNKNOWN;
-  const wanted = markedSquares(box, isOpen);
+  const wanted = markedSquares(box, noDepth, (at) => values[at] === UNKNOWN);
   if (!wanted) return;
-  const { classes, held } = coastClassTiles(land, d.z, box, wanted);
-  const water = markedSquares(box, (at) => isOpen(at) && held[at] === 1 && classes[at] === WATER_CLASS);
-  const field = water && freeWaterField(land, d.z, box, water, frameScale(d, m), false);
-  for (let at = 0; at < noDepth.length; at += 1) {
-    if (!isOpen(at) || held[at] !== 1) continue;
-    values[at] = classes[at] === LAND_CLASS ? FREE_LAND : FREE_E0 - FREE_CLEAR_Q - (field?.[at] ?? 0);
-  }
+  /** Water waits for its distances to land. Answers whether there is any. */
+  const fill = (coast: CoastValues, square: TexelBox, field?: Uint16Array): boolean => {
+    const size = square.w * square.h;
+    const isWhole = coast.length === 2 * size;
+    let isWet = false;
+    sharedRows(square, box, (start, to, length) => {
+      for (let i = 0; i < length; i += 1) {
+        const [of, at] = [start + i, to + i];
+        if (noDepth[at] !== 1 || values[at] !== UNKNOWN || !(isWhole || coast[2 * size + of] === 1)) continue;
+        if (coast[of] === LAND_CLASS) values[at] = FREE_LAND;
+        else if (field) values[at] = FREE_E0 - FREE_CLEAR_Q - (field[at] as number);
+        else isWet = true;
+      }
+    });
+    return isWet;
+  };
+  const wet: (readonly [CoastValues, TexelBox])[] = [];
+  eachCoastSquare(land, d.z, box, wanted, (coast, square) => {
+    if (fill(coast, square)) wet.push([coast, square]);
+  });
+  if (wet.length === 0) return;
+  const { side, column0, row0, columns } = squaresOver(box);
+  const wetSquares = new Uint8Array(wanted.length);
+  for (const [, { x0, y0 }] of wet) wetSquares[(y0 / side - row0) * columns + x0 / side - column0] = 1;
+  const field = freeWaterField(land, d.z, box, wetSquares, frameScale(d, m), false);
+  for (const [coast, square] of wet) fill(coast, square, field);
 }
 
 /** Works out distances that a build is about to need, the middle first. It ends when `goOn` answers false. */
