@@ -58,7 +58,11 @@ test(
         async () => {
           const box = await caption.boundingBox();
           if (box) await other.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
-          return profile.isVisible();
+          // A second tap would lead back from the profile.
+          return profile.waitFor({ timeout: 3000 }).then(
+            () => true,
+            () => false,
+          );
         },
         { timeout: 2 * SLOW_MS, interval: 1000 },
       )
