@@ -226,3 +226,11 @@ it("names requests that the phone does not know or cannot perform, and tells the
   expect(said("watch-core-request-unknown")[0]).toMatchObject({ request: "speak" });
   expect(said("watch-core-request-failed")[0]).toMatchObject({ request: "ring", error: "no player" });
 });
+
+it("tells a core that writes in each step of a full store once for each input, and comes to rest", () => {
+  const loop = open();
+  durable = "disk full";
+  let turns = 0;
+  for (let flags = TURN_START; turns < 20 && loop.drain("[]", flags) === 1; flags = 0) turns += 1;
+  expect(kinds()).toEqual(["wake", "storage-failed"]);
+});

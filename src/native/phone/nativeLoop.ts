@@ -143,7 +143,7 @@ class Loop implements NativeLoop {
       const { watchdog } = recordOf(parseJson(checked));
       isInTime = !isRecord(watchdog);
       if (isRecord(watchdog)) this.logWatchdog(watchdog, elapsedMs);
-      else this.handOn(stepped, output);
+      else this.handOn(stepped, input, output);
     } catch (thrown) {
       error = String(thrown);
       this.logWatchdog({ reason: "throw", error }, elapsedMs);
@@ -153,15 +153,25 @@ class Loop implements NativeLoop {
     return isInTime && error === null;
   }
 
-  private handOn({ news, present }: JsonRecord, output: string): void {
+  private handOn({ news, present }: JsonRecord, input: string, output: string): void {
     const { io } = this;
-    const durable = io.durable();
-    if (durable) this.holdBack({ kind: "storage", store: "kv", ok: durable === "1", message: durable });
+    this.heedWrites(io.durable(), input);
     const { state, log, requests } = recordOf(parseJson(output));
     if (state) io.state(this.turns.accept());
     io.output(output, news === true, present === true);
     this.logRows(log, false);
     this.performAll(requests);
+  }
+
+  /**
+   * `durable`: as `NativeLoopIo` has it. A core that writes in each step would, on a full phone, step for ever on the
+   * failures of those steps, and drain the battery.
+   */
+  private heedWrites(durable: ReturnType<NativeLoopIo["durable"]>, input: string): void {
+    if (!durable) return;
+    const ok = durable === "1";
+    if (!ok && recordOf(parseJson(input)).event === "storage-failed") return;
+    this.holdBack({ kind: "storage", store: "kv", ok, message: durable });
   }
 
   /** For the next turn. */
