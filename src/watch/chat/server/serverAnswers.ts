@@ -162,7 +162,11 @@ const READS: { readonly [Rpc in ServerAsk["rpc"]]: Reads<Rpc> } = {
     }
     const list = listOf(messages);
     const from = isFeedQuiet(chat) ? "quiet-server" : "server";
-    for (const row of list) takeRow(chat, c, row, from);
+    const isAnswer = messages !== undefined;
+    if (!isAnswer || !takeRows(chat, c, list, from)) {
+      chat.fetchWanted = true;
+      return false;
+    }
     const last = recordOf(list.at(-1));
     if (list.length >= rows && typeof last.created_at === "string" && isUuid(last.id)) {
       goOnAfter(chat, last.created_at, last.id);
@@ -180,9 +184,10 @@ const READS: { readonly [Rpc in ServerAsk["rpc"]]: Reads<Rpc> } = {
       return true;
     }
     const startMs = feedStartMs(chat, c.t);
-    for (const row of answer) {
-      const created = serverMs(recordOf(row).created_at);
-      if (created !== null && created < startMs) takeRow(chat, c, row, "history");
+    const old = answer.filter((row) => (serverMs(recordOf(row).created_at) ?? startMs) < startMs);
+    if (!takeRows(chat, c, old, "history")) {
+      chat.device.threadsNextM = c.m + THREADS_RETRY_MS;
+      return true;
     }
     const { sent_at, id } = recordOf(answer.at(-1));
     const isFull = answer.length >= rows && typeof sent_at === "string" && typeof id === "string";
@@ -193,7 +198,7 @@ const READS: { readonly [Rpc in ServerAsk["rpc"]]: Reads<Rpc> } = {
 
   chat_history: (chat, c, answer, { older }) => {
     chat.older = chat.older.filter((ask) => ask !== older);
-    for (const row of listOf(answer)) takeRow(chat, c, row, "history");
+    takeRows(chat, c, listOf(answer), "history");
     growPage(chat);
     return true;
   },
@@ -256,15 +261,22 @@ function tellStored({ outbox }: ChatState, lines: readonly ChatEntry[]): void {
   }
 }
 
-function takeRow(chat: ChatState, c: CrewStepContext, row: unknown, from: "server" | "quiet-server" | "history"): void {
+type RowsFrom = "server" | "quiet-server" | "history";
+
+/** False: the store refused one. Whoever went on behind it would never get it again. */
+function takeRows(chat: ChatState, c: CrewStepContext, rows: readonly unknown[], from: RowsFrom): boolean {
+  return rows.map((row) => takeRow(chat, c, row, from)).every(Boolean);
+}
+
+function takeRow(chat: ChatState, c: CrewStepContext, row: unknown, from: RowsFrom): boolean {
   const { id, thread, sender, body, sent_at, created_at } = recordOf(row) as JsonRecord;
   const [sent, created] = [serverMs(sent_at), serverMs(created_at)];
-  if (!isUuid(id) || typeof thread !== "string" || sent === null || created === null) return;
+  if (!isUuid(id) || typeof thread !== "string" || sent === null || created === null) return true;
   if (chat.store.ids.has(id)) {
     const entry = chat.store.live.get(id);
     if (entry && (entry.u || entry.c !== created || entry.s !== sent)) adoptTimes(chat, c, entry, sent, created);
-    return;
+    return true;
   }
-  if (typeof body !== "string" || !(sender === null || isUuid(sender))) return;
-  keepMessage(chat, c, { id, thread, sender, body, sent, created, from });
+  if (typeof body !== "string" || !(sender === null || isUuid(sender))) return true;
+  return keepMessage(chat, c, { id, thread, sender, body, sent, created, from });
 }

@@ -129,6 +129,21 @@ test("after a full disk a notification waits for a name as before, and the engin
   expect(ada.notified()).toEqual(["Ben | New message"]);
 });
 
+test.each([
+  ["on a full disk", "full"],
+  ["after an answer that is none", "nonsense"],
+])("a message of the server that could not be taken %s comes again", (_, fault) => {
+  fetchAll();
+  ada.command("pushed");
+  const feed = { reads: [], messages: [row(1)] };
+  ada.c.storing = fault !== "full";
+  ada.answer(one().id, fault === "full" ? feed : { message: "Welcome to the marina" });
+  ada.c.storing = true;
+  crew.pass(31_000, 1000);
+  ada.answer(one().id, feed);
+  expect(ada.lines(CREW)).toEqual(["Row 1"]);
+});
+
 test("a server that never answers is asked again", () => {
   ada.asked();
   crew.pass(31_000, 1000);

@@ -153,6 +153,8 @@ export class ChatStore {
       this.dirtyShards.delete(n);
       if (shard && n !== this.last && !shard.hasFull) this.shards.delete(n);
     }
+    // The small values fit where a shard does not, and say how far the server's messages are kept.
+    if (!isKept) return false;
     for (const name of [...this.dirtySmall]) {
       const value = this.small.get(name);
       if (io.kvPut(valueKey(name), value === undefined ? null : JSON.stringify(value))) this.dirtySmall.delete(name);
