@@ -262,8 +262,9 @@ it("watches an anchor after a restart that came before its page had asked for it
 it("says what stopped when it may not watch by itself, and its tape holds every step", {
   timeout: 120_000,
 }, () => {
-  phone.command("battery 12");
-  seconds(600);
+  phone.command("battery 12 charging");
+  seconds(620);
+  phone.command("battery 80");
   phone.command("location open");
   phone.command("update");
   expect(heard(/notice/)).toEqual([
@@ -289,6 +290,11 @@ it("says what stopped when it may not watch by itself, and its tape holds every 
   const [rows = ""] = readdirSync(join(folder, "logs/alarm-log"));
   const text = readFileSync(join(folder, "logs/alarm-log", rows), "utf8");
   expect(text).toMatch(/"alarm":\[1,"self"\].*"gps":\[2,0,\d+.*"pct":12,.*"kind":"power-ledger"/);
+  const power = text.split("\n").filter((row) => row.includes('"kind":"power-ledger"'));
+  expect(power.map((row) => /"why":"([^"]*)"/.exec(row)?.[1]).slice(0, 6)).toEqual([
+    ...["start", "charge-start", "tick", "charge-stop"],
+    ...["stop", "start"],
+  ]);
   expect(text).toMatch(/"js":\[.*\["fix",\d+,.*"kind":"core-cost"/);
 });
 

@@ -51,7 +51,7 @@ export const PHONE_COMMANDS = [
   "hang, throw, kill   the next step fails so, or the engine is gone",
   "reboot, update      and start again from what was stored",
   "location always|open|refused  when it may use its location: at any time, while the application is open, never",
-  "battery PERCENT",
+  "battery PERCENT [charging]",
   "logs send|keep      its logs go to the upload service, ten minutes after the page was closed; or they stay",
   "full, free          its store refuses, and takes writes again",
   "wifi on|offline|off with internet, without, or none at all",
@@ -112,7 +112,7 @@ export class Phone {
   private isFront = false;
   /** The page was open since the last start. */
   private wasOpened = false;
-  private battery: { readonly pct: number; readonly charging: boolean } | undefined;
+  private battery = { pct: 100, charging: false };
   /** As the core last told of its connection to a server. */
   private serverState: unknown;
   private powerNumber = 0;
@@ -277,7 +277,7 @@ export class Phone {
 
   /** Does what a typed line says. Answers what to print. */
   command(line: string): string | null {
-    const [word, detail = ""] = line.trim().split(/\s+/);
+    const [word, detail = "", more] = line.trim().split(/\s+/);
     switch (word) {
       case "gps":
         if (!isGpsState(detail)) return null;
@@ -307,9 +307,10 @@ export class Phone {
         this.allowLocation(detail);
         break;
       case "battery":
-        if (!/^\d+$/.test(detail)) return null;
-        this.battery = { pct: Number(detail), charging: false };
+        if (!/^\d+$/.test(detail) || (more !== undefined && more !== "charging")) return null;
+        this.battery = { pct: Number(detail), charging: more === "charging" };
         this.tell({ kind: "battery", ...this.battery });
+        this.logPower("battery");
         break;
       case "logs":
         if (detail !== "send" && detail !== "keep") return null;
@@ -332,6 +333,7 @@ export class Phone {
 
   close(): void {
     this.isClosed = true;
+    this.logPower("stop");
     this.host.close();
     this.networks.close();
     this.requests.close();
@@ -453,7 +455,10 @@ export class Phone {
     const { instruments } = recordOf(parseJson(this.kept(RUNNING_KEY)));
     this.source = isRecord(instruments) ? instruments : null;
     this.alarm.hold({ ...this.held }, !this.held.alarmOff);
+    this.logPower("start");
+    this.logHolds();
     this.host.start();
+    this.tell({ kind: "battery", ...this.battery });
     this.networks.wifi("on");
     this.tellNetwork(true);
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
@@ -477,6 +482,7 @@ export class Phone {
   private reboot(event: "boot" | "update"): void {
     const { programs } = this.options;
     this.onRestart();
+    this.logPower("stop");
     this.host.close();
     this.requests.close();
     this.facts.clear();
@@ -532,10 +538,14 @@ export class Phone {
   }
 
   private tellPower(): void {
-    const { isUp } = this;
-    this.logs.holds({ screen: Number(this.isFront), cpu: Number(isUp), gps: isUp && this.gps !== "off" ? 2 : 0 });
+    this.logHolds();
     this.host.receive(this.power());
     this.host.receive(this.gpsFacts());
+  }
+
+  private logHolds(): void {
+    const { isUp } = this;
+    this.logs.holds({ screen: Number(this.isFront), cpu: Number(isUp), gps: isUp && this.gps !== "off" ? 2 : 0 });
   }
 
   private tellInstruments({ state, message }: JsonRecord): void {
@@ -644,12 +654,14 @@ export class Phone {
   private everyPoll(): void {
     if (this.isClosed) return;
     this.options.timers.set(() => this.everyPoll(), GUARDS.pollMs);
-    this.logs.power("tick", {
-      ...(this.battery && { battery: this.battery, pct: this.battery.pct }),
-      drag: this.last?.state.drag,
-      sourceKey: this.held.sourceKey,
-      sound: this.sounds || "off",
-    });
+    this.logPower("tick");
     this.alarm.render();
+  }
+
+  private logPower(why: Parameters<PhoneLogs["power"]>[0]): void {
+    const { battery, last, held, sounds } = this;
+    // At a start the core has not spoken yet.
+    const watch = { drag: last?.state.drag ?? held, sourceKey: held.sourceKey, sound: sounds || "off" };
+    this.logs.power(why, { battery, pct: battery.pct, ...watch });
   }
 }

@@ -52,9 +52,7 @@ export class PhoneLogs {
       this.ask({ op: "open", id: log, kind: log });
       this.most.set(log, Number(this.ask({ op: "segmentBytes", id: log })));
     }
-    const { m } = this.now();
-    this.ask({ op: "power.start", m });
-    this.costDueM = Number(this.ask({ op: "cost.begin", id: "alarm", m, cpu: cpuNs() }));
+    this.costDueM = Number(this.ask({ op: "cost.begin", id: "alarm", m: this.now().m, cpu: cpuNs() }));
   }
 
   /** A log row of the core, its loop, the page or the phone itself. `t`: when it was, where that is not now. */
@@ -104,9 +102,11 @@ export class PhoneLogs {
     for (const [key, mode] of Object.entries(modes)) this.ask({ op: "power.hold", key, mode, m: this.now().m });
   }
 
-  /** Asked often: a row comes every ten minutes. */
-  power(why: "tick" | "stop", facts: JsonRecord): void {
-    const { row } = recordOf(this.ask({ op: "power.sample", why, m: this.now().m, facts }));
+  /** "tick" may be asked often: a row comes every ten minutes. "battery" has one where the charger came or went. */
+  power(why: "start" | "tick" | "battery" | "stop", facts: JsonRecord): void {
+    const { m } = this.now();
+    if (why === "start") this.ask({ op: "power.start", m });
+    const { row } = recordOf(this.ask({ op: "power.sample", why, m, facts }));
     if (isRecord(row)) this.event("power-ledger", row);
   }
 
