@@ -79,3 +79,12 @@ test("nobody finds the messages of an account that left", async () => {
   await left?.();
   expect(start().threads).toEqual([]);
 });
+
+test("a message is not handed to a core that has no sign-in yet: it would be lost", () => {
+  const store = start();
+  const message = { type: "chat.send", thread: CREW, body: "Hello" } as const;
+  tell({}, "");
+  expect([store.send(message), said]).toEqual([false, []]);
+  tell({});
+  expect([store.send(message), said]).toEqual([true, [message]]);
+});

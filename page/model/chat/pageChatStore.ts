@@ -89,10 +89,11 @@ export class PageChatStore {
     return this.isOwn ? this.thread.messages : [];
   }
 
-  /** False: no core takes it. */
+  /** False: no core takes it. One that has no sign-in, or another one's, would drop a message without a word. */
   send(command: ChatCommand): boolean {
     const { state } = this.parts.core.standing;
     if (state !== "running" && state !== "starting") return false;
+    if (command.type === "chat.send" && !this.isCoreOwn) return false;
     this.parts.core.command(command);
     return true;
   }
@@ -112,6 +113,11 @@ export class PageChatStore {
 
   private get isOwn(): boolean {
     return this.owner !== null && this.owner === this.account;
+  }
+
+  /** After a change of account the core may still speak of the one before. */
+  private get isCoreOwn(): boolean {
+    return this.account !== null && this.state?.crew?.self.account === this.account;
   }
 
   private hear(state: WatchState): void {
@@ -134,10 +140,9 @@ export class PageChatStore {
 
   /** A batch is kept whole or not at all, and only then the core hears that it was. */
   private async take(): Promise<void> {
-    const { chat, state, account } = this;
+    const { chat, account } = this;
     const { batch, stamps } = chat;
-    // After a change of account the core may still speak of the one before.
-    if (account === null || state?.crew?.self.account !== account) return;
+    if (account === null || !this.isCoreOwn) return;
     const moved = Object.entries(stamps).filter(([id, sentAt]) => this.stamped.get(id) !== sentAt);
     const last = batch.at(-1);
     if (!last && moved.length === 0) return;

@@ -7,12 +7,13 @@ import { labelledCall } from "../../../backend/backendCall.ts";
 import { type BackendClient, backendClient } from "../../../backend/backendClient.ts";
 import type { BackendError } from "../../../backend/backendError.ts";
 import { nativeFetch } from "../../../backend/nativeFetch.ts";
+import { runWithDeadline } from "../../../backend/pageRequests.ts";
 
 const BUCKET = "chat";
 /** The backend takes no larger piece. */
 const PART_BYTES = 8 * 1024 * 1024;
 /** A server that stalls is given up while somebody still waits for it; a slow connection is given the time that it needs. */
-const uploadMs = ({ size }: Blob): number => Math.min(600_000, 60_000 + size / SLOW_BYTES_PER_MS);
+const passMs = (bytes: number): number => Math.min(600_000, 60_000 + bytes / SLOW_BYTES_PER_MS);
 const SLOW_BYTES_PER_MS = 4;
 const SIGNED_S = 3600;
 /** Larger ones are not opened here: they would take the memory of the watch. */
@@ -32,7 +33,7 @@ export type OpenedFile = Blob | "loading" | "failed" | "large";
 
 export interface ChatFileParts {
   readonly client: Pick<BackendClient, "upload" | "signedUrls">;
-  readonly fetch: (url: string) => Promise<Response>;
+  readonly fetch: (url: string, signal: AbortSignal) => Promise<Response>;
 }
 
 export class ChatFileStore {
@@ -58,7 +59,7 @@ export class ChatFileStore {
         const { problem } = await labelledCall(
           "message file",
           (signal) => this.parts.client.upload(BUCKET, path, bytes, signal),
-          { deadlineMs: uploadMs(bytes) },
+          { deadlineMs: passMs(bytes.size) },
         );
         if (problem && problem.status !== 409) return uploadWords(problem);
       }
@@ -107,15 +108,21 @@ export class ChatFileStore {
     const paths = filePaths(file);
     const { urls, error } = await this.parts.client.signedUrls(BUCKET, paths, SIGNED_S);
     if (error) throw error;
+    const deadlineMs = passMs(Math.min(file.size, PART_BYTES));
     const pieces: Blob[] = [];
     for (const path of paths) {
       const url = urls.get(path);
-      const answer = url === undefined ? null : await this.parts.fetch(url);
-      if (!answer?.ok || Number(answer.headers.get("content-length") ?? 0) > PART_BYTES)
-        throw new Error("No such file");
-      pieces.push(new Blob([await answer.arrayBuffer()]));
+      if (url === undefined) throw new Error("No such file");
+      pieces.push(await runWithDeadline(deadlineMs, null, (signal) => this.piece(url, signal)));
     }
     return new Blob(pieces, { type: chatFileType(file.ext) ?? "" });
+  }
+
+  private async piece(url: string, signal: AbortSignal): Promise<Blob> {
+    const answer = await this.parts.fetch(url, signal);
+    const size = Number(answer.headers.get("content-length") ?? 0);
+    if (!answer.ok || size > PART_BYTES) throw new Error("No such file");
+    return new Blob([await answer.arrayBuffer()]);
   }
 }
 
@@ -128,5 +135,5 @@ function uploadWords(problem: BackendError): string {
 
 export const chatFileStore = new ChatFileStore({
   client: backendClient,
-  fetch: (url) => nativeFetch(url, {}, { binary: true }),
+  fetch: (url, signal) => nativeFetch(url, { signal }, { binary: true }),
 });
