@@ -2,6 +2,7 @@
 import { html } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
+import { signInFirst } from "../elements/signInFirst.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { NewsPage } from "../notices/newsPage.ts";
 import { NotifyPage } from "../notices/notifyPage.ts";
@@ -15,17 +16,12 @@ export function joinNotices({ menu, tasks, notices, watch }: PageParts): void {
   // Who is asked something reads it while the page is open.
   onChangedRecords(watch.core, ["notices"], () => void reader.refresh());
   let news: NewsPage | null = null;
-  const signIn = () => tasks.openPage("account");
+  const signIn = () => void tasks.openPage("account");
   menu.add({
     ...{ name: "news", icon: "news", titleKey: "social.news.title" },
     summary: () => (reader.unseen() > 0 ? t("social.news.unseen", { n: reader.unseen() }) : ""),
     template: () => {
-      if (!accountStore.snapshot.user) {
-        return html`<p>${t("account.error.signInFirst")}</p>
-          <div class="qm-actions">
-            <button type="button" class="qm-button primary" @click=${signIn}>${t("account.signIn")}</button>
-          </div>`;
-      }
+      if (!accountStore.snapshot.user) return signInFirst(signIn);
       news ??= new NewsPage({ reader, answers, targets });
       return html`${news.root}`;
     },

@@ -4,6 +4,7 @@ import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { parseBody } from "../../../src/watch/chat/chatBody.ts";
 import { face } from "../../elements/photos/face.ts";
+import { signInFirst } from "../../elements/signInFirst.ts";
 import { View } from "../../elements/view.ts";
 import type { KeptMessage, PageChatStore } from "../../model/chat/pageChatStore.ts";
 import { sharedBoat } from "../../model/crew/sharedBoat.ts";
@@ -40,6 +41,7 @@ export interface ChatViewParts {
   /** Asks about notifications, after one's own last message. */
   readonly question: () => unknown;
   readonly titled: (title: string) => void;
+  readonly signIn: () => void;
 }
 
 export class ChatView {
@@ -170,9 +172,11 @@ export class ChatView {
   }
 
   private template(): unknown {
-    const { facts, openPerson, store, question } = this.parts;
+    const { facts, openPerson, store, question, signIn } = this.parts;
     const { head, messages } = this;
     const known = facts();
+    // The sign-in ended while it was read.
+    if (known.account === null) return signInFirst(signIn);
     const { peer } = head;
     const states = new Map(store.view.out.map((sent) => [sent.id, sent]));
     return html`
@@ -218,9 +222,11 @@ export class ChatView {
   private drawComposer(): void {
     const { isWritable, peer, title: name } = this.head;
     const mustWait = peer !== null && this.parts.store.view.left[this.thread] === 0;
-    const why = isWritable ? (mustWait ? t("messages.waitReply", { name }) : "") : t("messages.readOnly");
+    const isSignedIn = this.parts.facts().account !== null;
+    const closed = isWritable ? (mustWait ? t("messages.waitReply", { name }) : "") : t("messages.readOnly");
+    const why = isSignedIn ? closed : "";
     this.composer.draw();
-    this.composer.root.hidden = why !== "";
+    this.composer.root.hidden = why !== "" || !isSignedIn;
     const line = this.root.querySelector<HTMLElement>(":scope > .qm-chat-start");
     if (why === "") line?.remove();
     else if (line) line.textContent = why;

@@ -3,6 +3,7 @@ import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { flotillaThread } from "../../../src/watch/chat/chatThreads.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
+import { signInFirst } from "../../elements/signInFirst.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import type { ProfileCards } from "../../model/account/profileCards.ts";
 import type { PageChatStore } from "../../model/chat/pageChatStore.ts";
@@ -53,12 +54,7 @@ export class MessagesPage {
       badge: () => (store.unread > 0 ? String(store.unread) : null),
       summary: () => (store.unread > 0 ? t("crewCore.chat.newMessages", { n: store.unread }) : ""),
       template: () => {
-        if (facts().account === null) {
-          return html`<p>${t("account.error.signInFirst")}</p>
-            <div class="qm-actions">
-              <button type="button" class="qm-button primary" @click=${signIn}>${t("account.signIn")}</button>
-            </div>`;
-        }
+        if (facts().account === null) return signInFirst(signIn);
         const flotillas = () => this.parts.flotillas().map(({ id }) => flotillaThread(id));
         return html`${messageList({ store, facts, flotillas, open: (thread) => this.open(thread) })}`;
       },
@@ -75,7 +71,7 @@ export class MessagesPage {
     thread: string,
     way: WayBack = { back: () => void this.parts.tasks.openPage(LIST), backFrom: () => t("messages.title") },
   ): void {
-    const { tasks, store, facts, openPerson, question } = this.parts;
+    const { tasks, store, facts, openPerson, question, signIn } = this.parts;
     if (this.shown?.thread === thread && tasks.current === THREAD) return;
     this.leave();
     const view = document.createElement("div");
@@ -83,7 +79,7 @@ export class MessagesPage {
     const again = () => this.open(thread, way);
     tasks.open(THREAD, () => t("messages.title"), [view], { surface: "sheet", tall: true, ...way, again });
     this.shown = new ChatView(thread, {
-      ...{ store, facts, openPerson, question, root: view, scroller: tasks.panel.body },
+      ...{ store, facts, openPerson, question, signIn, root: view, scroller: tasks.panel.body },
       titled: (title) => tasks.panel.show(title),
     });
   }

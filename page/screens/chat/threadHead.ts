@@ -60,7 +60,8 @@ export function threadHead(facts: ThreadFacts, thread: string): ThreadHead {
   const peer = account === null ? null : peerOf(thread, account);
   const name = personName(facts, peer);
   return {
-    ...{ title: name, peer, photo: (peer && cards.card(peer)?.photos[0]) ?? null },
+    title: account === null ? t("messages.title") : name,
+    ...{ peer, photo: (peer && cards.card(peer)?.photos[0]) ?? null },
     ...{ isWritable: peer !== null, takesFiles: true, isGroup: false, isPost: false },
     placeholder: t("messages.toPerson", { name }),
   };
