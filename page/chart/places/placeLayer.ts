@@ -2,7 +2,6 @@
 import type { LatLon } from "../../../src/geo.ts";
 import { PLACE_KINDS, type PlaceKind } from "../../../src/places/placeKinds.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
-import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
@@ -28,7 +27,6 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private byId = new Map<string, ShownPlace>();
   private hidden: ReadonlySet<PlaceKind> = new Set();
   private ringed: LatLon | null = null;
-  private readonly drawJob = () => this.draw();
 
   readonly photos: PlacePhotos;
 
@@ -36,7 +34,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     this.select = select;
     this.photos = new PlacePhotos(readPhoto, (photo) => {
       this.dropImages(photo);
-      queueFrameJob(this.drawJob);
+      this.host?.art.soon("photos of places", () => this.draw());
     });
   }
 
@@ -99,10 +97,12 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     this.places = places;
     this.byId = new Map(places.map((place) => [place.id, place]));
     this.draw();
+    this.stand();
     this.wantPhotos();
   }
 
   hideKinds(hidden: readonly PlaceKind[]): void {
+    if (hidden.length === this.hidden.size && hidden.every((kind) => this.hidden.has(kind))) return;
     this.hidden = new Set(hidden);
     this.showKinds();
   }
@@ -159,16 +159,14 @@ export class PlaceLayer implements ChartGroup, TappableThings {
 
   private draw(): void {
     // The best known lie on top, and the user's own over all.
-    const rank = ({ pending = false, review_n }: ShownPlace) => (pending ? 1e6 : review_n);
-    const sorted = [...this.places].sort((a, b) => rank(a) - rank(b));
-    const features = sorted.map((place, i) =>
+    const sorted = [...this.places].sort((a, b) => knownBy(a) - knownBy(b));
+    const features = sorted.map((place) =>
       pointFeature(place, {
-        ...{ id: place.id, name: place.name, type: place.kind, rank: i },
+        ...{ id: place.id, name: place.name, type: place.kind, rank: rankOf(place) },
         ...{ icon: this.iconOf(place), faded: place.flag_state !== null },
       }),
     );
     this.host?.put(SOURCE, { type: "FeatureCollection", features });
-    this.stand();
   }
 
   private iconOf(place: ShownPlace): string {
@@ -176,6 +174,11 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     return imageId(place.kind, styleOf(place), photo !== undefined && this.photos.get(photo) ? photo : "");
   }
 }
+
+const knownBy = ({ pending = false, review_n }: ShownPlace): number => (pending ? 1e6 : review_n);
+
+/** In few steps: the renderer draws each by itself, in every frame, and keeps the source's order within it. */
+const rankOf = (place: ShownPlace): number => Math.ceil(Math.log2(1 + knownBy(place)));
 
 function styleOf({ pending, facts }: ShownPlace): DiscStyle {
   if (pending) return "own";

@@ -10,6 +10,7 @@ export const POSTS_LAYER = "posts";
 const MOST_RATIO = 3;
 /** A finger's reach around the pin. */
 const REACH_PX = 6;
+const DAY_MS = 86_400_000;
 
 export interface PostLayerHost {
   readonly select: (id: string) => void;
@@ -106,8 +107,8 @@ export class PostLayer implements ChartGroup, TappableThings {
     const sorted = [...this.posts].sort(
       (a, b) => Number(a.pending !== null) - Number(b.pending !== null) || a.createdAt - b.createdAt,
     );
-    const features = sorted.map((post, rank) =>
-      pointFeature(post, { id: post.id, icon: pinId(post.kind), badge: this.badgeOf(post), rank }),
+    const features = sorted.map((post) =>
+      pointFeature(post, { id: post.id, icon: pinId(post.kind), badge: this.badgeOf(post), rank: rankOf(post) }),
     );
     this.host?.put(SOURCE, { type: "FeatureCollection", features });
     this.stand();
@@ -118,3 +119,6 @@ export class PostLayer implements ChartGroup, TappableThings {
     return seen && this.owner.unread(id) === 0 ? "" : "-unread";
   }
 }
+
+/** In few steps: the renderer draws each by itself, in every frame, and keeps the source's order within it. */
+const rankOf = ({ pending, createdAt }: MapPost): number => (pending ? 1e6 : Math.floor(createdAt / DAY_MS));

@@ -1,0 +1,30 @@
+import type { FeatureCollection } from "geojson";
+import { expect, test } from "vitest";
+import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import type { ChartHost } from "../map/chartHost.ts";
+import { PlaceLayer } from "./placeLayer.ts";
+
+test("thousands of places are drawn in few steps, the best known above the others and the own one over all", () => {
+  const place = (i: number): ShownPlace => ({
+    ...{ id: `${i}`, kind: "anchorage", name: "", lon: 0, lat: 0, photos: [], facts: {}, flag_state: null },
+    ...({ review_n: i % 500, pending: i === 7 } as ShownPlace),
+  });
+  let drawn: FeatureCollection | undefined;
+  const map = { on: () => {}, getZoom: () => 0 };
+  const host = { map, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {} };
+  const put = (source: string, data: FeatureCollection) => {
+    if (source === "destination-src") drawn = data;
+  };
+  const layer = new PlaceLayer(
+    () => {},
+    async () => null,
+  );
+  layer.addLayers({ ...host, put } as unknown as ChartHost);
+  layer.show(Array.from({ length: 5000 }, (_, i) => place(i)));
+  const properties = drawn?.features.map((feature) => feature.properties ?? {}) ?? [];
+  const ranks = properties.map(({ rank }) => Number(rank));
+  expect(ranks).toEqual([...ranks].sort((a, b) => a - b));
+  expect([properties.length, properties.at(-1)?.id]).toEqual([5000, "7"]);
+  // The renderer draws each by itself.
+  expect(new Set(ranks).size).toBeLessThan(16);
+});
