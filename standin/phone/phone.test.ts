@@ -116,6 +116,13 @@ it("sounds on through a killed engine though its store is full", { timeout: 120_
   phone.command("kill");
   seconds(10);
   expect(heard(/♪/)).toEqual(["♪ siren"]);
+  phone.command("silence");
+  seconds(20);
+  heard(/♪/);
+  // Of the silence nothing was stored.
+  phone.command("reboot");
+  seconds(10);
+  expect(heard(/♪/)).toEqual(["♪ siren"]);
 });
 
 it("has a silent GPS renewed, and goes on after a restart", { timeout: 120_000 }, () => {
@@ -151,7 +158,7 @@ it.each([
   expect(rows() > before).toBe(told === 0);
 });
 
-it("tells the core of its networks, also after a restart", { timeout: 120_000 }, () => {
+it("tells the core of its networks, its battery and its GPS, also after a restart", { timeout: 120_000 }, () => {
   const told = () => {
     const [tape = ""] = readdirSync(join(folder, "logs/tape"));
     const reader = new WatchTapeReader();
@@ -159,16 +166,19 @@ it("tells the core of its networks, also after a restart", { timeout: 120_000 },
       .trimEnd()
       .split("\n");
     const inputs = lines.map((line) => recordOf(reader.read(JSON.parse(line)).input));
-    return inputs.filter(({ kind }) => kind === "net").map(({ internetPath }) => internetPath);
+    return inputs.flatMap(({ kind, internetPath, pct, state }) => {
+      if (kind === "net") return internetPath;
+      return kind === "battery" ? pct : kind === "gps" ? `GPS ${state}` : [];
+    });
   };
   phone.command("wifi offline");
   seconds(2);
   phone.command("wifi on");
   seconds(2);
-  expect(told()).toEqual(["none", "wifi", "none", "wifi"]);
+  expect(told()).toEqual(["none", 100, "GPS on", "wifi", "none", "wifi"]);
   phone.command("reboot");
   seconds(2);
-  expect(told().slice(4).at(-1)).toBe("wifi");
+  expect(told().slice(6)).toEqual(["none", 100, "GPS on", "wifi"]);
 });
 
 it("warns of a GPS without sky, asks for it ever more seldom, and logs the gap", { timeout: 120_000 }, () => {

@@ -459,6 +459,7 @@ export class Phone {
     this.logHolds();
     this.host.start();
     this.tell({ kind: "battery", ...this.battery });
+    this.tellGps();
     this.networks.wifi("on");
     this.tellNetwork(true);
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
@@ -485,6 +486,7 @@ export class Phone {
     this.logPower("stop");
     this.host.close();
     this.requests.close();
+    this.store.restart();
     this.facts.clear();
     this.last = undefined;
     this.held = NOTHING_HELD;
@@ -568,8 +570,12 @@ export class Phone {
   private switchGps(gps: GpsState): void {
     const wasOff = this.gps === "off";
     this.gps = gps;
-    if (wasOff !== (gps === "off")) this.tell({ kind: "gps", state: gps === "off" ? "off" : "on" });
+    if (wasOff !== (gps === "off")) this.tellGps();
     this.tellPower();
+  }
+
+  private tellGps(): void {
+    this.tell({ kind: "gps", state: this.gps === "off" ? "off" : "on" });
   }
 
   /** A button of the notification. */

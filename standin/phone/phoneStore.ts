@@ -48,6 +48,12 @@ export class PhoneStore {
     return written;
   }
 
+  /** The phone restarts at once: what is not written yet is lost. */
+  restart(): void {
+    this.later.clear();
+    this.written = null;
+  }
+
   close(): void {
     this.writeLater();
     if (this.timer !== undefined) this.timers.clear(this.timer);
