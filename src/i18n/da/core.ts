@@ -47,7 +47,7 @@ export const da: Translation<"da", typeof core> = {
   "core.coreLagTitle": "BAGGRUNDSPROCES BAGUD",
   "core.storageFailureLine": "Baggrundsprocessen kunne ikke gemme sin tilstand.",
   "core.noGpsFullTracking":
-    "Hvis en app, der tester GPS, viser satellitter, men intet signal, så aktivér Indstillinger for udviklere > Gennemtving fulde GNSS-målinger.",
+    "Hvis en app, der tester GPS, viser satellitter, men intet signal, så aktivér Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff": "Placering er slået fra, så ankervagten kan ikke se båden. Slå placering til igen.",
   "core.stall.anchor.noGps":
     "Ingen GPS-position i over to minutter, så ankervagten kan ikke se båden. Flyt enheden, så den får frit udsyn til himlen.",

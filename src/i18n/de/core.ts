@@ -50,7 +50,7 @@ export const de: Translation<"de", typeof core> = {
   "core.coreLagTitle": "HINTERGRUNDPROZESS HINKT HINTERHER",
   "core.storageFailureLine": "Der Hintergrundprozess konnte seinen Zustand nicht speichern.",
   "core.noGpsFullTracking":
-    "Wenn eine GPS-Test-App Satelliten, aber kein Signal zeigt, schalte in den Entwickleroptionen „Vollständige GNSS-Messungen erzwingen“ ein.",
+    "Wenn eine GPS-Test-App Satelliten, aber kein Signal zeigt, schalte in den Entwickleroptionen „Force full GNSS measurements“ ein.",
   "core.stall.anchor.gpsOff":
     "Der Standort ist ausgeschaltet, die Ankerwache sieht das Boot nicht. Schalte den Standort wieder ein.",
   "core.stall.anchor.noGps":

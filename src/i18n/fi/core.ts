@@ -49,7 +49,7 @@ export const fi: Translation<"fi", typeof core> = {
   "core.coreLagTitle": "TAUSTAPROSESSI JÄLJESSÄ",
   "core.storageFailureLine": "Taustaprosessi ei voinut tallentaa tilaansa.",
   "core.noGpsFullTracking":
-    "Jos GPS-testisovellus näyttää satelliitteja mutta ei signaalia, kytke päälle Kehittäjäasetukset > Pakota täydet GNSS-mittaukset.",
+    "Jos GPS-testisovellus näyttää satelliitteja mutta ei signaalia, kytke päälle Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff":
     "Sijainti on pois päältä, joten ankkurivahti ei näe venettä. Kytke sijainti takaisin päälle.",
   "core.stall.anchor.noGps":

@@ -48,7 +48,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.coreLagTitle": "PROCESSUS D’ARRIÈRE-PLAN EN RETARD",
   "core.storageFailureLine": "Le processus d’arrière-plan n’a pas pu enregistrer son état.",
   "core.noGpsFullTracking":
-    "Si une appli de test GPS montre des satellites mais aucun signal, activez Options pour les développeurs > Forcer les mesures GNSS complètes.",
+    "Si une appli de test GPS montre des satellites mais aucun signal, activez Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff":
     "La localisation est désactivée : la surveillance du mouillage ne voit plus le bateau. Réactivez la localisation.",
   "core.stall.anchor.noGps":

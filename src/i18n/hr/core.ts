@@ -48,7 +48,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.coreLagTitle": "POZADINSKI PROCES KASNI",
   "core.storageFailureLine": "Pozadinski proces nije mogao spremiti svoje stanje.",
   "core.noGpsFullTracking":
-    "Ako aplikacija za testiranje GPS-a prikazuje satelite, ali nema signala, uključite Opcije za razvojne programere > Prisilno izvrši potpuna GNSS mjerenja.",
+    "Ako aplikacija za testiranje GPS-a prikazuje satelite, ali nema signala, uključite Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff": "Lokacija je isključena pa nadzor sidra ne vidi brod. Ponovno uključite lokaciju.",
   "core.stall.anchor.noGps":
     "Nema GPS položaja dulje od dvije minute pa nadzor sidra ne vidi brod. Premjestite uređaj tako da vidi nebo.",

@@ -49,7 +49,7 @@ export const it: Translation<"it", typeof core> = {
   "core.coreLagTitle": "PROCESSO IN BACKGROUND IN RITARDO",
   "core.storageFailureLine": "Il processo in background non ha potuto salvare il suo stato.",
   "core.noGpsFullTracking":
-    "Se un’app di prova del GPS mostra i satelliti ma nessun segnale, attiva Opzioni sviluppatore > Forza misurazioni GNSS complete.",
+    "Se un’app di prova del GPS mostra i satelliti ma nessun segnale, attiva Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff":
     "La posizione è disattivata, quindi la sorveglianza dell’ancora non può vedere la barca. Riattiva la posizione.",
   "core.stall.anchor.noGps":

@@ -47,7 +47,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.coreLagTitle": "BAKGRUNNSPROSESSEN LIGGER ETTER",
   "core.storageFailureLine": "Bakgrunnsprosessen kunne ikke lagre tilstanden sin.",
   "core.noGpsFullTracking":
-    "Hvis en app som tester GPS viser satellitter, men ikke noe signal, slå på Utvikleralternativer > Tving gjennom fullstendige GNSS-målinger.",
+    "Hvis en app som tester GPS viser satellitter, men ikke noe signal, slå på Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff":
     "Posisjonstjenesten er slått av, så ankervakten kan ikke se båten. Slå på posisjonstjenesten igjen.",
   "core.stall.anchor.noGps":

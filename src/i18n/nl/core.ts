@@ -49,7 +49,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.coreLagTitle": "ACHTERGRONDPROCES LOOPT ACHTER",
   "core.storageFailureLine": "Het achtergrondproces kon zijn toestand niet opslaan.",
   "core.noGpsFullTracking":
-    "Als een GPS-testapp satellieten maar geen signaal toont, zet dan bij Ontwikkelaarsopties “Volledige GNSS-metingen afdwingen” aan.",
+    "Als een GPS-testapp satellieten maar geen signaal toont, zet dan bij Ontwikkelaarsopties “Force full GNSS measurements” aan.",
   "core.stall.anchor.gpsOff": "Locatie staat uit, dus de ankerwacht kan de boot niet zien. Zet locatie weer aan.",
   "core.stall.anchor.noGps":
     "Al meer dan twee minuten geen GPS-positie, dus de ankerwacht kan de boot niet zien. Leg het apparaat waar het vrij zicht op de hemel heeft.",

@@ -46,7 +46,7 @@ export const sv: Translation<"sv", typeof core> = {
   "core.coreLagTitle": "BAKGRUNDSPROCESSEN LIGGER EFTER",
   "core.storageFailureLine": "Bakgrundsprocessen kunde inte spara sin status.",
   "core.noGpsFullTracking":
-    "Om en app som testar GPS visar satelliter men ingen signal, slå på Utvecklaralternativ > Tvinga fram fullständiga GNSS-mätningar.",
+    "Om en app som testar GPS visar satelliter men ingen signal, slå på Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff": "Platstjänsten är avstängd, så ankarvakten kan inte se båten. Slå på platstjänsten igen.",
   "core.stall.anchor.noGps":
     "Ingen GPS-position på över två minuter, så ankarvakten kan inte se båten. Flytta enheten så att den får fri sikt mot himlen.",
