@@ -77,13 +77,10 @@ class PlaceChange {
     this.why.className = "qm-input";
     this.why.rows = 2;
     this.why.maxLength = PLACE_LIMITS.whyLength;
-    this.why.placeholder = t("placeEdits.whyOptional");
-    this.why.setAttribute("aria-label", t("placeEdits.why"));
     this.why.addEventListener("input", () => this.changed());
     this.foot.root.className = "qm-compose-foot";
-    const lead = document.createElement("p");
-    lead.className = "qm-hint";
-    lead.textContent = leadOf(mode, place);
+    const lead = new View(() => leadOf(mode, place), { root: document.createElement("p") });
+    lead.root.className = "qm-hint";
     const isSuggestion = mode.kind === "suggest";
     const title = () =>
       isSuggestion
@@ -91,7 +88,7 @@ class PlaceChange {
         : t("placeEdits.form.changeTitle", { name: name || t("placeEdits.thisPlace") });
     this.end = host.form.openForm<string | null>({
       title,
-      parts: [lead, this.editor.root, isSuggestion ? this.why : null, this.foot.root],
+      parts: [lead.root, this.editor.root, isSuggestion ? this.why : null, this.foot.root],
       at: { lat, lon },
       moved: (at) => {
         this.editor.moveTo(at);
@@ -103,6 +100,7 @@ class PlaceChange {
       },
       dismissed: null,
       done: (next) => {
+        lead.close();
         this.editor.close();
         this.foot.close();
         if (next !== null) host.showPlace(next);
@@ -184,7 +182,9 @@ class PlaceChange {
   }
 
   private footTemplate(): unknown {
-    const { mode, editor, problem, status } = this;
+    const { mode, editor, problem, status, why } = this;
+    why.placeholder = t("placeEdits.whyOptional");
+    why.setAttribute("aria-label", t("placeEdits.why"));
     const isOff = !editor.ready || problem !== null || status.busy;
     return html`
       ${problem ? html`<p class="qm-status" role="status" data-error>${problem}</p>` : nothing} ${status.line()}

@@ -10,8 +10,6 @@ import { sendSuggestionAnswer } from "../../model/places/placeCalls.ts";
 function askDeclineReason(by: string | null): Promise<string | null> {
   const field = document.createElement("textarea");
   Object.assign(field, { className: "qm-input", rows: 2, maxLength: PLACE_LIMITS.noteLength });
-  field.placeholder = t("placeEdits.whyOptional");
-  field.setAttribute("aria-label", t("placeEdits.whyOptional"));
   let answer: string | null = null;
   return new Promise((resolve) => {
     const decline = () => {
@@ -21,14 +19,18 @@ function askDeclineReason(by: string | null): Promise<string | null> {
     const dialog = openDialog({
       title: () => t("placeEdits.declineTitle"),
       closed: () => resolve(answer),
-      content: () => html`
-        <p>${by ? t("placeEdits.declineSees", { name: by }) : t("placeEdits.declineSeesSailor")}</p>
-        ${field}
-        <div class="qm-actions">
-          <button type="button" class="qm-button" @click=${() => dialog.close()}>${t("placeEdits.cancel")}</button>
-          <button type="button" class="qm-button primary" @click=${decline}>${t("placeEdits.decline")}</button>
-        </div>
-      `,
+      content: () => {
+        field.placeholder = t("placeEdits.whyOptional");
+        field.setAttribute("aria-label", t("placeEdits.whyOptional"));
+        return html`
+          <p>${by ? t("placeEdits.declineSees", { name: by }) : t("placeEdits.declineSeesSailor")}</p>
+          ${field}
+          <div class="qm-actions">
+            <button type="button" class="qm-button" @click=${() => dialog.close()}>${t("placeEdits.cancel")}</button>
+            <button type="button" class="qm-button primary" @click=${decline}>${t("placeEdits.decline")}</button>
+          </div>
+        `;
+      },
     });
   });
 }

@@ -94,8 +94,6 @@ class ReviewForm {
     words.rows = 4;
     words.maxLength = PLACE_LIMITS.reviewLength;
     words.value = draft.body;
-    words.placeholder = t("places.form.words");
-    words.setAttribute("aria-label", t("places.form.words"));
     words.addEventListener("input", () => this.say(""));
     Object.assign(month, {
       type: "month",
@@ -204,6 +202,8 @@ class ReviewForm {
 
   private template(): unknown {
     const { rating, topics, words, month, picker } = this;
+    words.placeholder = t("places.form.words");
+    words.setAttribute("aria-label", t("places.form.words"));
     const star = (n: number) => html`<button
       type="button"
       class="qm-star"

@@ -12,8 +12,6 @@ export function openSaveToList(lists: PlaceLists, { id, name }: ShownPlace): voi
   const field = document.createElement("input");
   field.className = "qm-input";
   field.maxLength = PLACE_LIMITS.listNameLength;
-  field.placeholder = t("placeEdits.newList");
-  field.setAttribute("aria-label", t("placeEdits.newList"));
   const status = new StatusLine(() => dialog.view.draw());
   let savedTo: string | null = null;
 
@@ -58,6 +56,8 @@ export function openSaveToList(lists: PlaceLists, { id, name }: ShownPlace): voi
           <button type="button" class="qm-button primary" @click=${close}>${t("placeEdits.done")}</button>
         </div>`;
     }
+    field.placeholder = t("placeEdits.newList");
+    field.setAttribute("aria-label", t("placeEdits.newList"));
     const own = lists.current.filter(({ role }) => role !== "view");
     return html`
       ${own.length > 0 ? html`<ul class="qm-rows qm-dialog-list">${own.map(choice)}</ul>` : nothing}
