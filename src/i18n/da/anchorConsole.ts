@@ -29,7 +29,7 @@ export const daAnchorConsole: Translation<"da", typeof anchorConsole> = {
   "anchorConsole.reanchorSub": "Samme anker og cirkel som før du lettede",
   "anchorConsole.reanchor": "Ankr igen",
   "anchorConsole.startAnchor": "Ankr",
-  "anchorConsole.startAnchorSub": "Kast, bak fast, færdig",
+  "anchorConsole.startAnchorSub": "Kast, bak fast, sidder",
   "anchorConsole.placeOnChart": "Placér det på kortet",
   "anchorConsole.sternTo": "Hæk mod kaj",
   "anchorConsole.sternToSub": "Hækken fast med en line, ankeret forude",

@@ -46,7 +46,7 @@ export const deAnchorConsole: Translation<"de", typeof anchorConsole> = {
   "anchorConsole.joinInviteSub": "Code scannen oder einfügen",
   "anchorConsole.noBoatLine":
     "Nicht an Bord eines Schiffs: Es wird kein Track aufgezeichnet, und bei geschlossener App läuft nichts.",
-  "anchorConsole.board": "An Bord der {name} gehen",
+  "anchorConsole.board": "An Bord gehen: {name}",
   "anchorConsole.boardSub": "Dein Track läuft, solange du an Bord bist",
   "anchorConsole.ashore": "An Land",
   "anchorConsole.notAboard": "Nicht an Bord",

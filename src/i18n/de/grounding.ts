@@ -32,8 +32,7 @@ export const deGrounding: Translation<"de", typeof grounding> = {
   "grounding.mutedShort": "Ton aus {time}",
   "grounding.mutedFull": "Noch {time} stumm.",
   "grounding.standDown": "verstummt",
-  "grounding.standDownFull":
-    "Er hat seine ganze Zeit geläutet und ist verstummt. In tieferem Wasser wird er wieder scharf.",
+  "grounding.standDownFull": "Er ertönte seine volle Zeit und verstummte. In tieferem Wasser wird er wieder scharf.",
   "grounding.shallowShort": "{depth} unter dem Kiel",
   "grounding.shallowQuiet": "Flachwasser, schon gemeldet. Der Alarm ertönt wieder, wenn es flacher wird.",
   "grounding.notWatching": "wacht nicht: {why}",

@@ -116,7 +116,7 @@ export const deSettings: Translation<"de", typeof settings> = {
   "settings.nmea.mode": "Verbinden mit",
   "settings.nmea.tcp": "Plotter oder Wi-Fi-Gateway",
   "settings.nmea.udp": "UDP-Broadcasts",
-  "settings.nmea.n2k-raw": "NMEA-2000-Gateway",
+  "settings.nmea.n2k-raw": "NMEA 2000-Gateway",
   "settings.nmea.signalk": "Signal K-Server",
   "settings.nmea.usb": "USB-Adapter",
   "settings.nmea.bluetooth-spp": "Bluetooth-Adapter",

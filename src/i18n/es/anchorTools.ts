@@ -24,7 +24,7 @@ export const esAnchorTools: Translation<"es", typeof anchorTools> = {
   "anchorTools.beyondRode": "⚠ Fuera del alcance de tu línea de fondeo ({rode}) — comprueba la longitud",
   "anchorTools.warnLine": "⚠ {text}",
   "anchorTools.setItThere": "Fijarla ahí",
-  "anchorTools.back": "Atrás",
+  "anchorTools.back": "Volver",
   "anchorTools.fromLead": "Desde {from} hasta el ancla, medido ahora.",
   "anchorTools.thisDevice": "este dispositivo",
   "anchorTools.bearing": "Demora",

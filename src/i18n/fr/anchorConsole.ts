@@ -90,7 +90,7 @@ export const frAnchorConsole: Translation<"fr", typeof anchorConsole> = {
   "anchorConsole.armLateTitle": "Alarme de mouillage pas encore active",
   "anchorConsole.armLateText": "La surveillance n’a pas répondu : rien ne vous réveille encore.",
   "anchorConsole.tryAgain": "Réessayer",
-  "anchorConsole.armingTitle": "Fixation de l’ancre…",
+  "anchorConsole.armingTitle": "Activation de l’alarme…",
   "anchorConsole.dragAlarm": "Alarme d’ancre",
   "anchorConsole.distStale": "{distance} (périmée)",
   "anchorConsole.lineFrom": " {from}",

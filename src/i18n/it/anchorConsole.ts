@@ -11,7 +11,7 @@ export const itAnchorConsole: Translation<"it", typeof anchorConsole> = {
   "anchorConsole.modeAnchoring": "Cala",
   "anchorConsole.modeSetting": "Tiene",
   "anchorConsole.modeAnchored": "Salpa",
-  "anchorConsole.back": "Indietro",
+  "anchorConsole.back": "Torna",
   "anchorConsole.alreadyDown": "L’ancora è già giù",
   "anchorConsole.moveCircle": "Sposta cerchio",
   "anchorConsole.anchorButton": "Àncora",

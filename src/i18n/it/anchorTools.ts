@@ -23,7 +23,7 @@ export const itAnchorTools: Translation<"it", typeof anchorTools> = {
   "anchorTools.beyondRode": "⚠ Oltre la tua catena e cima ({rode}): controlla la lunghezza",
   "anchorTools.warnLine": "⚠ {text}",
   "anchorTools.setItThere": "Mettila lì",
-  "anchorTools.back": "Indietro",
+  "anchorTools.back": "Torna",
   "anchorTools.fromLead": "{from} → ancora, misurato ora.",
   "anchorTools.thisDevice": "questo dispositivo",
   "anchorTools.bearing": "Rilevamento",

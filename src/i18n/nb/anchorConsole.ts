@@ -29,7 +29,7 @@ export const nbAnchorConsole: Translation<"nb", typeof anchorConsole> = {
   "anchorConsole.reanchorSub": "Samme anker og sirkel som før du lettet",
   "anchorConsole.reanchor": "Ankre på nytt",
   "anchorConsole.startAnchor": "Ankre",
-  "anchorConsole.startAnchorSub": "Kast, bakk fast, ferdig",
+  "anchorConsole.startAnchorSub": "Kast, bakk fast, sitter",
   "anchorConsole.placeOnChart": "Plasser det i kartet",
   "anchorConsole.sternTo": "Hekk mot kai",
   "anchorConsole.sternToSub": "Hekken fast med en line, ankeret forut",

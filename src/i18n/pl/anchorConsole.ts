@@ -11,7 +11,7 @@ export const plAnchorConsole: Translation<"pl", typeof anchorConsole> = {
   "anchorConsole.modeAnchoring": "Rzuć",
   "anchorConsole.modeSetting": "Trzyma",
   "anchorConsole.modeAnchored": "Podnieś",
-  "anchorConsole.back": "Wstecz",
+  "anchorConsole.back": "Wróć",
   "anchorConsole.alreadyDown": "Kotwica już na dnie",
   "anchorConsole.moveCircle": "Przesuń krąg",
   "anchorConsole.anchorButton": "Kotwicz",

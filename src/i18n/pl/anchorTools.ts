@@ -23,7 +23,7 @@ export const plAnchorTools: Translation<"pl", typeof anchorTools> = {
   "anchorTools.beyondRode": "⚠ Dalej, niż sięga łańcuch z liną ({rode}) — sprawdź długość",
   "anchorTools.warnLine": "⚠ {text}",
   "anchorTools.setItThere": "Ustaw tam",
-  "anchorTools.back": "Wstecz",
+  "anchorTools.back": "Wróć",
   "anchorTools.fromLead": "Do kotwicy, mierzone teraz. Punkt wyjścia: {from}.",
   "anchorTools.thisDevice": "to urządzenie",
   "anchorTools.bearing": "Namiar",

@@ -90,7 +90,7 @@ export const ptAnchorConsole: Translation<"pt", typeof anchorConsole> = {
   "anchorConsole.armLateTitle": "Alarme da âncora por ativar",
   "anchorConsole.armLateText": "A vigilância não respondeu: ainda nada o acorda.",
   "anchorConsole.tryAgain": "Tentar de novo",
-  "anchorConsole.armingTitle": "A fixar a âncora…",
+  "anchorConsole.armingTitle": "A ativar o alarme…",
   "anchorConsole.dragAlarm": "Alarme de garrar",
   "anchorConsole.distStale": "{distance} (desatualizada)",
   "anchorConsole.lineFrom": " {from}",

@@ -29,7 +29,7 @@ export const svAnchorConsole: Translation<"sv", typeof anchorConsole> = {
   "anchorConsole.reanchorSub": "Samma ankare och cirkel som innan du lättade",
   "anchorConsole.reanchor": "Ankra om",
   "anchorConsole.startAnchor": "Ankra",
-  "anchorConsole.startAnchorSub": "Fäll, backa fast, klart",
+  "anchorConsole.startAnchorSub": "Fäll, backa fast, sitter",
   "anchorConsole.placeOnChart": "Placera det i sjökortet",
   "anchorConsole.sternTo": "Akter mot kaj",
   "anchorConsole.sternToSub": "Aktern fast med lina, ankaret förut",
