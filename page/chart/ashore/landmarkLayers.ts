@@ -94,7 +94,8 @@ export class LandmarkLayers implements ChartGroup {
     const shown = depth?.shownCamera();
     if (!host || !depth || !shown || !host.look.traditional || host.look.cover !== "none") return;
     if (host.map.getZoom() < MARK_ZOOMS.landmarks) return;
-    const key = `${shown.version}|${shown.style.shiftM}`;
+    // Far out the shore is coarser, and a chapel by the water stands in it.
+    const key = `${shown.version}|${shown.cam.zoom}|${shown.style.shiftM}`;
     if (key !== this.judgedFor) judged.clear();
     this.judgedFor = key;
     const before = [...wet].join();
