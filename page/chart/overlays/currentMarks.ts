@@ -5,12 +5,21 @@ import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { CURRENT_COLOURS, currentArrowId, currentArrowImage } from "./currentArrow.ts";
 import { IMAGE_RATIO } from "./drawnImage.ts";
+import { barbedArrowImage } from "./markerImages.ts";
 
 const ARROW_SOURCE = "current-src";
 const LABEL_SOURCE = "current-label-src";
 export const CURRENTS_LAYER = "current-arrow";
 const LABEL_LAYER = "current-label";
 const LABEL_FROM_ZOOM = 7;
+
+const BARBED = "current-barbed";
+
+/** A printed chart tells the flood by its feathers, and needs no second colour. */
+export const currentIcon = ({ theme, traditional }: Pick<ChartLook, "theme" | "traditional">): unknown => {
+  const own = ["concat", "current-", ["get", "kind"], `-${theme}`];
+  return traditional ? ["match", ["get", "kind"], "flood", `${BARBED}-${theme}`, own] : own;
+};
 
 export class CurrentMarks implements ChartGroup {
   readonly name = "tidal currents";
@@ -25,6 +34,10 @@ export class CurrentMarks implements ChartGroup {
         const id = currentArrowId(kind, theme);
         if (!map.hasImage(id)) map.addImage(id, currentArrowImage(kind, theme), { pixelRatio: IMAGE_RATIO });
       }
+      const { flood, halo } = CURRENT_COLOURS[theme];
+      const barbed = `${BARBED}-${theme}`;
+      if (map.hasImage(barbed)) continue;
+      map.addImage(barbed, barbedArrowImage(flood, halo, IMAGE_RATIO), { pixelRatio: IMAGE_RATIO });
     }
     for (const source of [ARROW_SOURCE, LABEL_SOURCE]) host.addSource(source);
     host.addLayer({
@@ -63,11 +76,11 @@ export class CurrentMarks implements ChartGroup {
     this.setCurrents(this.data);
   }
 
-  recolour({ theme }: ChartLook): void {
+  recolour(look: ChartLook): void {
     const map = this.host?.map;
     if (!map?.getLayer(CURRENTS_LAYER)) return;
-    const { flood, ebb, slack, halo } = CURRENT_COLOURS[theme];
-    map.setLayoutProperty(CURRENTS_LAYER, "icon-image", ["concat", "current-", ["get", "kind"], `-${theme}`]);
+    const { flood, ebb, slack, halo } = CURRENT_COLOURS[look.theme];
+    map.setLayoutProperty(CURRENTS_LAYER, "icon-image", currentIcon(look));
     setPaint(map, LABEL_LAYER, {
       "text-color": ["match", ["get", "kind"], "flood", flood, "ebb", ebb, slack],
       "text-halo-color": halo,
