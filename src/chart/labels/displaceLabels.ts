@@ -4,7 +4,7 @@ import type { Position } from "../../data/geojson.ts";
 import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
 import { fromWorldPixels, type PixelBox, toWorldPixels } from "../shapes/worldPixels.ts";
 import { boxCounter, type CountBoxes } from "./boxCounter.ts";
-import { LABEL_AIR_PX, MOST_MOVED_PX, WIDEST_PX } from "./labelRoom.ts";
+import { LABEL_AIR_PX, MOST_MOVED_PX, MOST_YIELDED_PX, WIDEST_PX } from "./labelRoom.ts";
 
 /** In widths and heights of the label. */
 export type LabelShift = readonly [across: number, down: number];
@@ -151,7 +151,7 @@ class PlaceSearch {
   private isNear([across, down]: LabelShift): boolean {
     const gapX = Math.max(0, Math.abs(across) * this.width - this.width / 2 + LABEL_AIR_PX);
     const gapY = Math.max(0, Math.abs(down) * this.height - this.height / 2 + LABEL_AIR_PX);
-    return Math.hypot(gapX, gapY) <= MOST_MOVED_PX;
+    return Math.hypot(gapX, gapY) <= (this.isYielding ? MOST_YIELDED_PX : MOST_MOVED_PX);
   }
 
   private boxAt(x: number, y: number, less = 0): PixelBox {
