@@ -15,10 +15,11 @@ import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
 import type { Box } from "../../layout/box.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import { LETTERING_SOURCE, namesOnScreen } from "../lettering/nameLayers.ts";
+import type { ScreenPoint } from "../map/chartHost.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { type ChartTitle, chartTitle, type LandGrid, titleText } from "./chartTitle.ts";
 import type { OrnamentLook } from "./engravedSvg.ts";
-import { hidesMore, isInTheWay, isKeptClear, isLine } from "./keptClear.ts";
+import { isInTheWay, isKeptClear, isLine, isOfOtherView } from "./keptClear.ts";
 import type { OrnamentLayers } from "./ornamentLayers.ts";
 import { rosePicture, type Size, titlePicture } from "./ornamentPictures.ts";
 import { depthUnitWords, type Variation, variationAt } from "./sheetWords.ts";
@@ -58,6 +59,7 @@ const SOON_MS = 250;
 const BOAT_PX = 48;
 const VESSEL_PX = 20;
 const MARK_PX = 12;
+const COURSE_PX = 12;
 const LINE_STEP_PX = 24;
 const MOST_STEPS = 400;
 
@@ -116,15 +118,15 @@ export class Engraving {
   }
 
   /**
-   * They give way at once to a boat or a pin that comes under them, and to a shore when the chart is zoomed out. They find
-   * another place when it rests.
+   * They give way at once to a boat, her course or a pin that comes under them, and to another view. They find another
+   * place when it rests.
    */
   makeRoom(): void {
     const { chart, layers } = this.parts;
     if (!this.isOn || !this.stands) return;
     const { at, zoom, w, h } = this.stands;
     const box = around(chart.map.project([at.lon, at.lat]), w / 2, h / 2);
-    const isInTheWayNow = hidesMore(zoom, chart.map.getZoom()) || this.live().some((one) => meets(one, box));
+    const isInTheWayNow = isOfOtherView(zoom, chart.map.getZoom()) || this.live().some((one) => meets(one, box));
     layers.setFaded(isInTheWayNow);
     if (isInTheWayNow) this.soon();
   }
@@ -263,7 +265,7 @@ export class Engraving {
     }
   }
 
-  /** What nothing may cover: boats, this device, and pins. */
+  /** What nothing may cover: boats, this device, where they are heading, and pins. */
   private live(): ScreenBox[] {
     const { chart } = this.parts;
     const container = chart.map.getContainer();
@@ -272,6 +274,7 @@ export class Engraving {
     return [
       ...chart.labelObstacles().map((at) => around(at, BOAT_PX)),
       ...chart.vesselPoints().map((at) => around(at, VESSEL_PX)),
+      ...chart.courseLines().flatMap(([from, to]) => alongWay(from, to, COURSE_PX)),
       ...pins
         .filter(({ width, height }) => width > 0 && height > 0)
         .map((pin) => ({ x0: pin.left - left, y0: pin.top - top, x1: pin.right - left, y1: pin.bottom - top })),
@@ -308,25 +311,22 @@ function linesOf(geometry: Geometry): Position[][] {
 
 /** A string of boxes, as far as the line runs through the view. */
 function alongLine(map: MapRenderer, geometry: Geometry): ScreenBox[] {
-  const lines = linesOf(geometry);
   const { clientWidth, clientHeight } = map.getCanvas();
   const view = { x0: 0, y0: 0, x1: clientWidth, y1: clientHeight };
-  const boxes: ScreenBox[] = [];
-  for (const line of lines) {
+  return linesOf(geometry).flatMap((line) => {
     const points = line.map(([lon = 0, lat = 0]) => map.project([lon, lat]));
-    for (const [i, to] of points.entries()) {
-      const from = points[i - 1];
-      if (!from) continue;
-      const steps = Math.min(MOST_STEPS, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / LINE_STEP_PX));
-      for (let step = 0; step <= steps; step += 1) {
-        const part = step / Math.max(1, steps);
-        const at = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
-        const box = around(at, LINE_STEP_PX / 4);
-        if (meets(box, view)) boxes.push(box);
-      }
-    }
-  }
-  return boxes;
+    return points
+      .flatMap((to, i) => alongWay(points[i - 1] ?? to, to, LINE_STEP_PX / 4))
+      .filter((box) => meets(box, view));
+  });
+}
+
+function alongWay(from: ScreenPoint, to: ScreenPoint, halfPx: number): ScreenBox[] {
+  const steps = Math.min(MOST_STEPS, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / LINE_STEP_PX));
+  return Array.from({ length: steps + 1 }, (_, step) => {
+    const part = step / Math.max(1, steps);
+    return around({ x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part }, halfPx);
+  });
 }
 
 const isLandCode = (code: number): boolean => code <= 0 && code > SENTINEL;

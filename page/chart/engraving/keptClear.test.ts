@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hidesMore, isInTheWay, isKeptClear } from "./keptClear.ts";
+import { isInTheWay, isKeptClear, isOfOtherView } from "./keptClear.ts";
 
 test.each([
   ["official-sounding-engraved", { d: 1.8 }, true],
@@ -11,6 +11,7 @@ test.each([
   expect(isKeptClear(layer) && isInTheWay(layer, properties, 5)).toBe(isClear);
 });
 
-test("they are put away when the chart is zoomed out under them, until another place is found", () => {
-  expect([12, 11.95, 13, 11].map((zoom) => hidesMore(12, zoom))).toEqual([false, false, false, true]);
+test("they are put away when the chart is zoomed out under them or a level in, until another place is found", () => {
+  const zooms = [12, 11.95, 12.9, 11, 13];
+  expect(zooms.map((zoom) => isOfOtherView(12, zoom))).toEqual([false, false, false, true, true]);
 });

@@ -17,5 +17,9 @@ export const isInTheWay = (layerId: string, properties: Properties, shallowM: nu
 
 const SAME_ZOOM = 0.1;
 
-/** Zoomed out, the same paper lies over more than was looked at when it was put there. */
-export const hidesMore = (placedZoom: number, zoom: number): boolean => zoom < placedZoom - SAME_ZOOM;
+/**
+ * Zoomed out, the same paper lies over more than was looked at when it was put there. A level nearer, the title names
+ * another chart.
+ */
+export const isOfOtherView = (placedZoom: number, zoom: number): boolean =>
+  zoom < placedZoom - SAME_ZOOM || Math.floor(zoom) > Math.floor(placedZoom);

@@ -95,6 +95,8 @@ export interface ChartGroup {
   obstacles?(): readonly ScreenPoint[];
   /** Other vessels that it shows: nothing ornamental stands on them. */
   vesselPoints?(): readonly ScreenPoint[];
+  /** Where those aboard are heading, from one end to the other. */
+  courseLines?(): readonly (readonly [ScreenPoint, ScreenPoint])[];
   /** Takes away all that it draws, keeping its layers. */
   clear?(): void;
 }

@@ -220,6 +220,10 @@ export class ChartMap implements ChartHost {
     return this.groups.flatMap((group) => group.vesselPoints?.() ?? []);
   }
 
+  courseLines(): readonly (readonly [ScreenPoint, ScreenPoint])[] {
+    return this.groups.flatMap((group) => group.courseLines?.() ?? []);
+  }
+
   /** Hides the chart's markings. Answers how to bring them back. */
   hideMarkings(): () => void {
     return this.visibility.hideMarkings();

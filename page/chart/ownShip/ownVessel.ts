@@ -239,6 +239,13 @@ export class OwnVessel implements ChartGroup {
     return [drawn?.vessel, phone?.at].flatMap((at) => (at && host ? [project(host.map, at.lon, at.lat)] : []));
   }
 
+  courseLines(): readonly (readonly [ScreenPoint, ScreenPoint])[] {
+    return [this.course, this.phoneCourse].flatMap(({ line }) => {
+      const [way] = line.projected();
+      return way ? [[pointOf(way[0]), pointOf(way[1])] as const] : [];
+    });
+  }
+
   /** A tap here means the boat, whatever lies under her. */
   isAt(point: ScreenPoint): boolean {
     const { outline } = this.boat;
@@ -258,6 +265,8 @@ export class OwnVessel implements ChartGroup {
     return { line, ticks, phoneLine, boatCenter, ownDot, phoneDot, msPerRender: lineMs + dotMs };
   }
 }
+
+const pointOf = ([x, y]: readonly [x: number, y: number]): ScreenPoint => ({ x, y });
 
 const linesOf = (stretches: readonly (readonly Position[])[]): FeatureCollection => ({
   type: "FeatureCollection",
