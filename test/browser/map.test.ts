@@ -38,6 +38,26 @@ test("every adjustment of the renderer is in force, and the own ship lies in the
   expect(await colourAt(200, 100)).toEqual(WATER);
 });
 
+test("the minutes at her course are written in the letters of the look", async () => {
+  const minutes = page.locator(".qm-cog-label:not([hidden])").first();
+  const look = (isEngraved: boolean) =>
+    page.evaluate((on) => document.documentElement.classList.toggle("qm-traditional", on), isEngraved);
+  await look(true);
+  await page.evaluate(() => {
+    const { ship, boat } = window.chartStage;
+    ship.setVessel({ ...boat, headingDeg: 0, cogDeg: 90, sogMps: 3, awaDeg: null });
+  });
+  await minutes.locator("canvas").waitFor();
+  // Rose and title keep off it.
+  expect(await page.evaluate(() => window.chartStage.chart.courseLines().length)).toBe(1);
+  await look(false);
+  await expect.poll(() => minutes.textContent()).toMatch(/^\d+ min$/);
+  await page.evaluate(() => {
+    const { ship, boat } = window.chartStage;
+    ship.setVessel({ ...boat, headingDeg: 0, cogDeg: null, sogMps: 0, awaDeg: null });
+  });
+});
+
 test("layers beneath a covering one draw only where it leaves gaps", async () => {
   await page.evaluate(() => window.chartStage.coverBut([]));
   expect(await colourAt(200, 100)).toEqual([0, 0, 0, 0]);

@@ -31,5 +31,5 @@ export interface LimitSymbol {
 export function limitSymbol(form: LimitForm): LimitSymbol | null {
   const size = LIMIT_SYMBOLS[form]?.size;
   const path = size === undefined ? undefined : PATHS[form]?.(size);
-  return size === undefined || path === undefined ? null : { size, drawing: [{ path, stroke: "Ma", width: 1.3 }] };
+  return size === undefined || path === undefined ? null : { size, drawing: [{ path, stroke: "Ma", width: 1.5 }] };
 }

@@ -4,7 +4,7 @@ import "./courseLabels.css";
 import { type MinuteTicks, minutesText } from "./courseLine.ts";
 import type { CourseSegment } from "./courseLineLayer.ts";
 import { project } from "./glOverlayLayer.ts";
-import { type LabelPainter, plainPainter } from "./labelPainter.ts";
+import { LabelPainter } from "./labelPainter.ts";
 
 /** Pairs of minutes, each for boats that move more slowly on the screen than those of the one before. */
 const PAIRS = [
@@ -49,7 +49,7 @@ export function pickPair(pxPerMinute: number, before: number): number {
 
 export class CourseLabels implements MinuteTicks {
   private readonly map: MapRenderer;
-  private readonly painter: LabelPainter;
+  private readonly painter = new LabelPainter();
   private readonly own: boolean;
   private labels: readonly Label[] = [];
   private readonly sizes = new Map<string, { readonly width: number; readonly height: number }>();
@@ -57,9 +57,8 @@ export class CourseLabels implements MinuteTicks {
   private hidden = false;
 
   /** `own`: the own vessel's, which stay when the chart's other markings are hidden. */
-  constructor(map: MapRenderer, own = false, painter: LabelPainter = plainPainter) {
+  constructor(map: MapRenderer, own = false) {
     this.map = map;
-    this.painter = painter;
     this.own = own;
   }
 

@@ -1,63 +1,51 @@
-// How the words of a label are drawn: as plain text, or lettered as an engraver would.
+// How the minutes at a course are written: in plain letters, or in the engraved look as an engraver cuts them.
+import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
+import { isEngravedAsWritten } from "../../../src/chart/lettering/letteringLayout.ts";
+import type { LetteringStyle } from "../../../src/chart/lettering/letteringStyle.ts";
+import { drawLettering } from "../../../src/chart/lettering/paintLettering.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
+import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
+import { inkOf, paperOf } from "../engraving/engravedSvg.ts";
 
-/** Writes a text into a label. Painting what stands there already changes nothing. */
-export interface LabelPainter {
-  paint(element: HTMLElement, text: string): void;
-  /** What it still has to load before it paints as it should; null: nothing. */
-  load(): Promise<void> | null;
-}
-
-export const plainPainter: LabelPainter = {
-  paint(element, text) {
-    if (element.dataset.key === `${text}|`) return;
-    element.dataset.key = `${text}|`;
-    element.dataset.text = text;
-    element.replaceChildren(text);
-  },
-  load: () => null,
-};
-
-interface EngravedLabel {
-  readonly img: HTMLCanvasElement;
-  readonly w: number;
-  readonly h: number;
-}
-
-/** The lettering of the engraved look, where it is on. */
-interface Engraver {
-  isOn(): boolean;
-  load(): Promise<void> | null;
-  letter(
-    text: string,
-    style: { readonly face: "italic"; readonly cap: number; readonly track: number },
-    theme: "day" | "night",
-    ratio: number,
-  ): EngravedLabel;
-}
-
-const ENGRAVED = { face: "italic", cap: 8, track: 0.04 } as const;
+const STYLE: LetteringStyle = { face: "italic", cap: 8, track: 0.04 };
 const MAX_RATIO = 3;
 
-export function engravedLabelPainter(engraver: Engraver): LabelPainter {
-  const isEngraved = () => document.documentElement.classList.contains("qm-traditional") && engraver.isOn();
-  return {
-    paint(element, text) {
-      if (!isEngraved()) {
-        plainPainter.paint(element, text);
-        return;
-      }
-      const theme = document.documentElement.dataset.theme === "night" ? "night" : "day";
-      const key = `${text}|${theme === "night" ? "n" : "d"}`;
-      if (element.dataset.key === key) return;
-      const { img, w, h } = engraver.letter(text, ENGRAVED, theme, Math.min(devicePixelRatio, MAX_RATIO));
-      img.style.width = `${w}px`;
-      img.style.height = `${h}px`;
-      img.setAttribute("role", "img");
-      img.setAttribute("aria-label", text);
-      element.dataset.key = key;
-      element.dataset.text = text;
-      element.replaceChildren(img);
-    },
-    load: () => (isEngraved() ? engraver.load() : null),
-  };
+export class LabelPainter {
+  /** Null until the engraved look needs its letters, and they are there. */
+  private bank: GlyphBank | null = null;
+
+  /** Painting what stands there already changes nothing. */
+  paint(element: HTMLElement, text: string): void {
+    const { bank } = this;
+    const theme = document.documentElement.dataset.theme === "night" ? "night" : "day";
+    const isLettered = bank !== null && isEngravedLook() && isEngravedAsWritten(bank, text);
+    const key = `${text}|${isLettered ? theme : ""}`;
+    if (element.dataset.key === key) return;
+    element.dataset.key = key;
+    element.dataset.text = text;
+    element.replaceChildren(isLettered ? lettered(bank, text, theme) : text);
+  }
+
+  /** What it still has to load before it paints as it should; null: nothing. */
+  load(): Promise<void> | null {
+    if (this.bank || !isEngravedLook()) return null;
+    return loadBank().then((bank) => {
+      this.bank = bank;
+    });
+  }
+}
+
+const isEngravedLook = (): boolean => document.documentElement.classList.contains("qm-traditional");
+
+function lettered(bank: GlyphBank, text: string, theme: Theme): HTMLCanvasElement {
+  const picture = { text, style: STYLE, ink: inkOf(theme), halo: paperOf(theme) };
+  const canvas = document.createElement("canvas");
+  const { w, h } = drawLettering(bank, picture, Math.min(devicePixelRatio, MAX_RATIO), (width, height) => {
+    Object.assign(canvas, { width, height });
+    const context = canvas.getContext("2d");
+    if (!context) throw new Error("no canvas to draw letters in");
+    return context;
+  });
+  Object.assign(canvas.style, { display: "block", width: `${w}px`, height: `${h}px` });
+  return canvas;
 }

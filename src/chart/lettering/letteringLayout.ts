@@ -1,7 +1,7 @@
 // Where each letter of an engraved text stands, and how much room the text takes.
 import type { BankFace, GlyphBank, LetterGlyph } from "./glyphBank.ts";
 import type { LetteringStyle } from "./letteringStyle.ts";
-import { greekToLatin } from "./letteringText.ts";
+import { greekToLatin, isGreek } from "./letteringText.ts";
 
 export interface PlacedGlyph {
   readonly glyph: LetterGlyph;
@@ -48,6 +48,10 @@ const faceOf = ({ face, bold }: LetteringStyle): BankFace => (face === "italic" 
 /** Whether the bank has all of a text's letters: it would be another word without some. */
 export const isEngravable = (bank: GlyphBank, text: string): boolean =>
   [...greekToLatin(text)].every((letter) => letter === " " || bank.faces.roman.glyphs.has(letter));
+
+/** Names of places are put into Latin letters, the page's own words never. */
+export const isEngravedAsWritten = (bank: GlyphBank, text: string): boolean =>
+  !isGreek(text) && isEngravable(bank, text);
 
 export function layoutLettering(bank: GlyphBank, text: string, style: LetteringStyle): LetteringLayout {
   const face = bank.faces[faceOf(style)];

@@ -92,7 +92,7 @@ function coverBut(strips: readonly Strip[] | null): void {
   if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
 }
 
-const chartStage = { chart, map, anchor, boat: BOAT, colourAt, pixels, screen, coverBut };
+const chartStage = { chart, map, ship, anchor, boat: BOAT, colourAt, pixels, screen, coverBut };
 
 declare global {
   interface Window {
