@@ -142,7 +142,8 @@ export function landPossible(
     const dz = data.z - layout.zs;
     const [i0, i1] = [texelBefore(left, dz) - x0, texelBefore(right, dz) + 1 - x0];
     const [j0, j1] = [texelBefore(y0, dz) - layout.y0, texelBefore(y1, dz) + 1 - layout.y0];
-    let found: "lacks" | "water" = i0 < 0 || j0 < 0 || i1 >= w || j1 >= h ? "lacks" : "water";
+    // Of the tiles that it serves it has every texel.
+    let found: "lacks" | "water" = "water";
     const [first, last] = [clamp(i0 - SHORE_REACH, 0, w), clamp(i1 + SHORE_REACH, -1, w - 1)];
     for (let j = Math.max(0, j0 - SHORE_REACH); j <= Math.min(h - 1, j1 + SHORE_REACH); j += 1) {
       for (let at = j * w + first; at <= j * w + last; at += 1) {

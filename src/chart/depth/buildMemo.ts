@@ -90,15 +90,18 @@ export class BuildMemo {
     this.built = {
       of: JSON.stringify([frame.version, frame.z, frame.encFrame ?? null]),
       mosaics: frame.mosaics.map((mosaic) => {
-        const { zs } = mosaic;
+        const { zs, w } = mosaic;
+        const { gx0, gy0 } = mosaicOrigin(frame, mosaic);
         const madeOf = new Map<string, string>();
         const add = (tx: number, ty: number, ...parts: readonly string[]) => {
           const place = `${tx}/${ty}`;
           madeOf.set(place, [madeOf.get(place), ...parts].join(" "));
         };
         walkMosaicTiles(frame, mosaic, (tx, _, ty) => {
+          const { i0, i1, j0, j1 } = tilePart(frame, mosaic, tx, ty);
+          const part = [gx0 + i0, gx0 + i1, gy0 + j0, gy0 + j1].join();
           // A chart clears its ground, but not while it lies beyond the frame.
-          add(tx, ty, landKey(frame, mosaic, tx, ty), chartsOver(tileRange(frame, zs, tx, ty)));
+          add(tx, ty, part, landKey(frame, mosaic, tx, ty), chartsOver(tileRange(frame, zs, tx, ty)));
         });
         forEachMosaicTile(registry, frame, mosaic, "depth", (route, tx, ty) => add(tx, ty, read(route, zs)));
         forEachEncMosaicTile(registry, frame, mosaic, ({ row, coverage, depth, contour }, tx, ty) => {
@@ -106,7 +109,7 @@ export class BuildMemo {
           this.#hasOfficial ||= covered !== "" || charted !== "";
           add(tx, ty, row.id, covered, charted, read(contour, zs));
         });
-        return { zs, w: mosaic.w, ...mosaicOrigin(frame, mosaic), madeOf };
+        return { zs, w, gx0, gy0, madeOf };
       }),
     };
     this.#from = from?.current() && from.built.of === this.built.of ? from : null;

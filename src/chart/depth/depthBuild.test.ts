@@ -7,6 +7,7 @@ import {
   officialRow,
   surveyRow,
 } from "../../../test/made/madeChart.ts";
+import { madeCamera, madeStyle } from "../../../test/made/madeFrame.ts";
 import { type GridPlan, gridElevations, planGrid } from "../../compute/depthWindow/gridPlan.ts";
 import { BATHY_API } from "../../data/bathymetry/dataRoots.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
@@ -16,9 +17,12 @@ import { tileBoundsAt } from "../../geo.ts";
 import type { Ring } from "../../rings.ts";
 import { FREE_E0, FREE_LAND, UNKNOWN } from "../depthCodes.ts";
 import { mosaicOrigin } from "../depthSample.ts";
+import { referenceField } from "../field/depthField.ts";
+import { cameraGeometry, planCamera } from "../frame/cameraPlan.ts";
 import { type EncFrame, type GeometryAt, type PlannedFrame, planOver } from "../frame/framePlan.ts";
 import { chartReads } from "../frame/frameReads.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
+import { paintRecord } from "../style/paintRecord.ts";
 import type { MemoFrom } from "./buildMemo.ts";
 import { clearedTexels, rowSpans } from "./clearedTexels.ts";
 import { CoarseLevels, smoothCoarseCells } from "./coarseCells.ts";
@@ -236,7 +240,7 @@ describe("after another build", () => {
       surveyRow([9, 213, 180], { maxzoom: 10 }),
       officialRow([12, 1706, 1443], 1, { maxzoom: 12 }),
     ]);
-    const frames = [frameAt(chart, 12, 1708, 1443.5, 1500, 200), frameAt(chart, 12, 1709, 1443.5, 1500, 200)] as const;
+    const frames = [frameAt(chart, 12, 1707, 1443.5, 1500, 200), frameAt(chart, 12, 1708, 1443.5, 1500, 200)] as const;
     const tiles = new Map(
       frames
         .flatMap((frame) => [...chartReads(chart, frame).keys()])
@@ -262,6 +266,31 @@ describe("after another build", () => {
     const [panned, whole] = second(chart, frames, new Map([[url("survey"), depthTile(() => -3000)]]));
     expect(new Set(whole.mosaics[0])).toEqual(new Set([-3000, FREE_E0 - 100]));
     expect(differing(panned, whole, "mosaics")).toEqual(Array(4).fill(-1));
+  });
+
+  test("finer depths reach little beyond the part of the frame that they serve, and with more of them it looks the same", () => {
+    const deep = [12, 1706, 1443] as const;
+    const chart = madeRegistry([surveyRow([9, 213, 180], { maxzoom: 10 }), officialRow(deep, 1, { maxzoom: 12 })]);
+    const [west, south, east, north] = tileBoundsAt(...deep);
+    const cam = madeCamera({ lon: (west + east) / 2, lat: (south + north) / 2, zoom: 11, width: 1000, height: 60 });
+    const style = madeStyle();
+    const data = planCamera(chart, cam, style);
+    const [finest = { zs: 0, x0: 0, y0: 0, w: 0, h: 0 }, ...others] = data.mosaics;
+    expect([finest.zs, finest.w]).toEqual([12, 256 + 2 * 64]);
+
+    const wider = { ...data, mosaics: [{ ...finest, x0: finest.x0 - 320, w: finest.w + 640 }, ...others] };
+    const tiles = new Map(
+      [...chartReads(chart, wider).keys()].map((url, n) => [
+        url,
+        url.includes("cover") ? coverTile((i) => i % 50 > 9) : depthTile((i, j) => ((i * j) % 977) - 500 - n),
+      ]),
+    );
+    const [shown, expected] = [data, wider].map((frame) => {
+      const { mosaics } = finished(depthBuild(chart, frame, tiles, "chart"));
+      const chartFrame = { geo: cameraGeometry(cam, style, frame), data: frame, paint: paintRecord(cam, style) };
+      return [false, true].map((line) => referenceField(chartFrame, mosaics, null, line));
+    });
+    expect(shown).toEqual(expected);
   });
 
   test("coarse depths get their shore once all tiles are there", () => {

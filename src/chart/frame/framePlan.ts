@@ -10,6 +10,7 @@ import { type FramePlace, officialOutlines, regionCores } from "./frameCores.ts"
 import { type FrameGeometry, type FrameRange, marginOf, SPAN, sampleBox } from "./frameGeometry.ts";
 import { TILE_BITS, texelBefore } from "./framePlaces.ts";
 import type { MosaicLayout, SampledFrame } from "./plannedFrame.ts";
+import { servingPart } from "./servingPart.ts";
 
 const MAX_MOSAICS = 10;
 
@@ -40,7 +41,7 @@ export interface PlannedFrame extends SampledFrame {
 /** Pixels beyond the frame's own margin; negative ones leave the margin out. */
 export type GeometryAt = (vx: number, vy: number) => FrameGeometry;
 
-/** `pad`: texels by which each mosaic is widened. `display`: mosaics end at whole tiles. */
+/** `pad`: texels by which each mosaic is widened. `display`: mosaics end at whole tiles, or where nobody reads them. */
 export function planOver(
   registry: BathyRegistry,
   z: number,
@@ -64,16 +65,18 @@ export function planOver(
   const used = [...new Set([baseZ, ...zooms])].sort((a, b) => b - a);
   if (used.length > MAX_MOSAICS) throw new Error(`chart frame reads ${used.length} tile zooms`);
 
+  const tiles = { z, ftx0, fty0, ftw, fth, tileMosaic: zooms.map((zoom) => used.indexOf(zoom)) };
   const frame: PlannedFrame = {
     zoom: zoomOf(registry),
     version: manifestVersion(registry),
     ...place,
-    ftx0,
-    fty0,
-    ftw,
-    fth,
-    tileMosaic: zooms.map((zoom) => used.indexOf(zoom)),
-    mosaics: used.map((zs) => mosaicOf(place, zs, pad, display)),
+    ...tiles,
+    mosaics: used.map((zs, k) => {
+      const mosaic = mosaicOf(place, zs, pad, display);
+      if (!display || registry.public || zs === baseZ) return mosaic;
+      // Coarse depths are smoothed towards the next cell, and may come from as far up as the base layer.
+      return servingPart(mosaic, k, tiles, pad + 3 + 2 ** (zs - baseZ));
+    }),
     base: used.indexOf(baseZ),
     cores: regionCores(registry, place),
     ...(z > registry.baseMaxzoom ? officialOutlines(registry, place, display) : { clears: [], official: [] }),
