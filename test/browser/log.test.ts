@@ -52,22 +52,24 @@ test(
     const { page: other, context: ben } = await sailors.open("second");
     const caption = other.locator(".qm-social-label", { hasText: BOAT });
     const profile = other.getByRole("button", { name: "Open profile" });
+    const tapHer = async () => {
+      const box = await caption.boundingBox();
+      if (box) await other.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
+    };
     // The map takes taps once its style has loaded.
     await expect
       .poll(
         async () => {
-          const box = await caption.boundingBox();
-          if (box) await other.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
-          // A second tap would lead back from the profile.
-          return profile.waitFor({ timeout: 3000 }).then(
-            () => true,
-            () => false,
-          );
+          await tapHer();
+          return profile.isVisible();
         },
         { timeout: 2 * SLOW_MS, interval: 1000 },
       )
       .toBe(true);
     await profile.click();
+    // Her page stays open under one more tap, which takes a moment to count.
+    await tapHer();
+    await other.waitForTimeout(1000);
     await other.getByRole("button", { name: new RegExp(TITLE) }).click();
     await other.getByRole("heading", { name: TITLE }).waitFor();
     await expect

@@ -86,6 +86,8 @@ export class BoatCard {
     const onChart = { preview: false, ...boat, isAway: boat.preview ?? false };
     const opened = factsOf(onChart) ? onChart : { ...onChart, isAway: true };
     if (!factsOf(opened)) return false;
+    // Whoever taps her twice may have opened her page in between.
+    if (this.isPage && this.boat?.id === boat.id) return true;
     this.boat = opened;
     this.options = options;
     this.note = "";
