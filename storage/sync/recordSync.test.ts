@@ -147,6 +147,23 @@ test("more rows of one time than a page holds all arrive, and what follows them"
   expect(await all()).toHaveLength(many + 2);
 });
 
+test("a record that was damaged on the device comes again from the account", async () => {
+  const table = new MadeTable();
+  for (const id of ["1", "2"]) table.put({ id, text: id, updated_at: 1, deleted: false, user_id: "me" });
+  const { store, sync, all } = madeDevice(table);
+  sync.start("me");
+  await sync.syncNow();
+  await store.transact((records) => ({
+    put: [{ ...(records.get("1") as Note), text: 0 as unknown as string }],
+    result: 0,
+  }));
+  expect(texts(await all())).toEqual(["2"]);
+  const opened = new RecordSync(KIND, { store, client: table });
+  opened.start("me");
+  await opened.syncNow();
+  expect(texts(await all())).toEqual(["1", "2"]);
+});
+
 test("a failed pass loses nothing and says so; without a network none is tried", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const table = new MadeTable();

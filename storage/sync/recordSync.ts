@@ -48,6 +48,8 @@ export class RecordSync<Row extends SyncedRecord> {
   private failures = 0;
   /** Versions that went to the server and may stand there, though no answer came: they are no conflict. */
   private readonly sent = new Set<string>();
+  /** Since the page opened: whatever this device could not read any more has come again. */
+  private hasPulled = false;
   status: SyncStatus = "signedOut";
 
   constructor(kind: RecordKind<Row>, options: RecordSyncOptions<Row>) {
@@ -185,16 +187,19 @@ export class RecordSync<Row extends SyncedRecord> {
 
   private async pull(account: string): Promise<void> {
     const key = `pulled:${account}`;
-    const at = await this.options.store.transact((_, meta) => ({ result: meta.get(key) }));
+    const at = await this.options.store.transact((_, meta, unreadable = 0) => ({
+      result: unreadable > 0 && !this.hasPulled ? undefined : meta.get(key),
+    }));
     let mark: PullMark | null = at === undefined ? null : { at };
     for (;;) {
       this.checkAccount(account);
       const { rows, last, next } = await pullPage(this.kind, this.options.client, account, mark);
       this.checkAccount(account);
       await this.merge(rows, account, last === null ? {} : { [key]: last });
-      if (!next) return;
+      if (!next) break;
       mark = next;
     }
+    this.hasPulled = true;
   }
 
   private async merge(rows: readonly Row[], account: string, meta: Record<string, string> = {}): Promise<void> {

@@ -12,9 +12,16 @@ export interface RecordUpdate<Row, Result> {
 }
 
 export interface SyncedRecordStore<Row extends SyncedRecord> {
-  /** Reads everything, and writes what `change` answers, in one transaction. A throw takes all of it back. */
+  /**
+   * Reads everything, and writes what `change` answers, in one transaction. A throw takes all of it back. `unreadable`: how
+   * many stored records are none any more.
+   */
   transact<Result>(
-    change: (records: ReadonlyMap<string, Row>, meta: ReadonlyMap<string, string>) => RecordUpdate<Row, Result>,
+    change: (
+      records: ReadonlyMap<string, Row>,
+      meta: ReadonlyMap<string, string>,
+      unreadable?: number,
+    ) => RecordUpdate<Row, Result>,
   ): Promise<Result>;
 }
 
@@ -59,7 +66,7 @@ export function openSyncedRecordDb<Row extends SyncedRecord>({
         const held = new Map(rows.flatMap((row) => normalize(row) ?? []).map((row) => [row.id, row]));
         let update: ReturnType<typeof change>;
         try {
-          update = change(held, new Map(marks.flatMap(markOf)));
+          update = change(held, new Map(marks.flatMap(markOf)), rows.length - held.size);
         } catch (error) {
           thrown = { error };
           throw error;
