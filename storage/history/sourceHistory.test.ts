@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
 import { type HistoryChunk, type HistoryFix, historyChunk, mergeFixes } from "../../src/track/sourceHistory.ts";
-import { readHistoryBetween, SourceHistoryDb } from "./sourceHistoryDb.ts";
+import { type HistoryJournalRow, readHistoryBetween, SourceHistoryDb } from "./sourceHistoryDb.ts";
 import { SourceHistoryStore } from "./sourceHistoryStore.ts";
 
 const START = 1_767_225_600_000;
@@ -112,13 +112,14 @@ test("of two contexts that fold one chunk, one gives way and nothing is lost", a
   expect(seconds((await b.store.chunk("device:x", START))?.fixes)).toEqual([1, 2]);
 });
 
-test("a chunk that cannot be read is put aside and holds nobody up", async () => {
+test("a chunk that cannot be read is put aside, and neither it nor such a journal entry holds anybody up", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const [{ database, store }] = madeStores();
   await store.append(ref("x"), [fix(1)]);
   const chunk = await store.stored("device:x", START);
   if (!chunk) throw new Error("no chunk");
   await database.fold([{ chunk: { ...chunk, bytes: chunk.bytes.with(4, 9) }, expected: chunk }], []);
+  await database.appendJournal({ src: "device:x" } as HistoryJournalRow);
   await store.append(ref("x"), [fix(2)]);
   expect(seconds((await store.chunk("device:x", START))?.fixes)).toEqual([2]);
   expect((await store.digests()).length).toBe(1);

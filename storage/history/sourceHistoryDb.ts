@@ -1,5 +1,6 @@
 // The database of position histories: new fixes in a journal, older ones in chunks of ten minutes for each source.
 import type { DBSchema } from "idb";
+import { isRecord } from "../../src/json.ts";
 import {
   type ChunkDigest,
   type HistoryChunk,
@@ -8,7 +9,7 @@ import {
   mergeFixes,
   type SourceRef,
 } from "../../src/track/sourceHistory.ts";
-import { CHUNK_MS, tenMinuteSlotStart } from "../../src/track/trackFix.ts";
+import { CHUNK_MS, tenMinuteSlotStart, validFix } from "../../src/track/trackFix.ts";
 import { inTransaction, openKvStore, openVersionedDb, STRICT_DURABILITY } from "../database.ts";
 import { Listeners } from "../listeners.ts";
 
@@ -84,10 +85,11 @@ export class SourceHistoryDb {
     await inTransaction(transaction, () => transaction.store.add(row));
   }
 
+  /** Without rows that cannot be read, which must not hold up all others. */
   async journal(): Promise<JournalEntry[]> {
     const { store } = (await this.open()).transaction("journal");
     const [keys, rows] = await Promise.all([store.getAllKeys(), store.getAll()]);
-    return rows.map((row, i) => ({ key: keys[i] ?? 0, row }));
+    return rows.flatMap((row, i) => (isJournalRow(row) ? [{ key: keys[i] ?? 0, row }] : []));
   }
 
   async chunk(src: string, start: number): Promise<HistoryChunk | undefined> {
@@ -208,6 +210,14 @@ export class SourceHistoryDb {
       throw new Error("history inventory eviction failed");
     }
   }
+}
+
+function isJournalRow(row: unknown): row is HistoryJournalRow {
+  if (!isRecord(row)) return false;
+  const { src, kind, id, name, fixes } = row;
+  return (
+    [src, kind, id, name].every((text) => typeof text === "string") && Array.isArray(fixes) && fixes.every(validFix)
+  );
 }
 
 const digestEntry = ({ src, start, n, h }: ChunkDigest): [string, ChunkDigest] => [
