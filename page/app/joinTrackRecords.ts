@@ -15,14 +15,14 @@ import type { PageParts } from "./pageParts.ts";
 export function joinTrackRecords({ records, positions, crew, tracks, watch: { core } }: PageParts): void {
   const { track, store, history, ownHistory, observations, work } = records;
   const { trips, uploader, links, reads, saved, settled, vesselId } = tracks;
-  const takeAccount = async () => {
+  const takeAccount = () => {
     links.setAccount(signedInAccount());
-    // Whose the tracks are is known before any is compared.
-    await track.setAccount(accountStore.ownerId).catch((error) => console.warn("tracks of the account:", error));
+    // First, as only the account's own are compared. The list of its other devices waits for no store that cannot be read.
+    track.setAccount(accountStore.ownerId).catch((error) => console.warn("tracks of the account:", error));
     trips.setAccount(signedInAccount());
   };
-  accountStore.subscribe(() => void takeAccount());
-  void takeAccount();
+  accountStore.subscribe(takeAccount);
+  takeAccount();
   const phoneRows =
     nativeHost &&
     new PhoneTrackRows({

@@ -39,6 +39,14 @@ test(
   "a track is recorded, named, shown, shared and deleted",
   async () => {
     const [page, other] = [await openDevice(), await openDevice()];
+    // What the account's other devices recorded is listed also where the own tracks cannot be read.
+    await other.addInitScript(() => {
+      const { open } = IDBFactory.prototype;
+      IDBFactory.prototype.open = function (name, version) {
+        if (name === "quillomarn-track-store") throw new DOMException("damaged", "UnknownError");
+        return open.call(this, name, version);
+      };
+    });
     for (const device of [page, other]) await device.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Menu" }).first().click();
     await page.getByRole("button", { name: /^Saved tracks/ }).click();
