@@ -21,6 +21,10 @@ export const hearCore = (context: BrowserContext): Promise<unknown> =>
 export const crewOf = (page: Page): Promise<CrewView | undefined> =>
   page.evaluate(() => Reflect.get(window, "crewView") as CrewView | undefined);
 
+/** The core acts for an account. */
+export const signedIn = (page: Page): Promise<unknown> =>
+  page.waitForFunction(() => (Reflect.get(window, "crewView") as CrewView | undefined)?.session);
+
 export const command = (page: Page, type: string, fields: object = {}): Promise<void> =>
   page.evaluate(
     (cmd) => {
