@@ -60,7 +60,7 @@ export class StatusStack {
 function lineTemplate({ text, level, press }: Line): unknown {
   const words =
     press &&
-    html`<button type="button" class="qm-sline-press" title=${press.title} @click=${press.run}>${text}</button>`;
+    html`<button type="button" class="qm-plain qm-sline-press" title=${press.title} @click=${press.run}>${text}</button>`;
   return html`<p
     class=${level === "error" ? "qm-sline qm-status-safety" : "qm-sline"}
     data-whole

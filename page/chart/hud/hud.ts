@@ -215,7 +215,7 @@ export class Hud {
     const record = isSounder ? sounder : this.chartRecord(now);
     const title = sounder ? t(isSounder ? "chart.hud.showingSounder" : "chart.hud.showingChart") : record.title;
     return html`<button
-      class="qm-hud-cell qm-hud-depth"
+      class="qm-plain qm-hud-cell qm-hud-depth"
       ?disabled=${sounder === null}
       aria-pressed=${isSounder}
       title=${title || t("chart.hud.chartDepth")}
@@ -241,7 +241,7 @@ export class Hud {
     const history = t("cards.wind.history");
     return html`<button
       type="button"
-      class="qm-hud-cell qm-hud-wind"
+      class="qm-plain qm-hud-cell qm-hud-wind"
       title=${wind.why || history}
       aria-description=${history}
       @click=${() => this.parts.openWind()}

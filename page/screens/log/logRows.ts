@@ -32,7 +32,7 @@ export function logRow(entry: LogEntry, { author = false, boat = false, open }: 
   ].filter(Boolean);
   // The photos are buttons too, and none stands within another.
   return html`<li class="qm-log-row">
-    <button type="button" class="qm-log-open" @click=${open}>
+    <button type="button" class="qm-plain qm-log-open" @click=${open}>
       <strong>${logEntryTitle(entry)}</strong>
       ${title?.trim() && body?.trim() ? html`<span class="qm-log-excerpt">${body}</span>` : nothing}
       <span class="qm-hint">${meta.join(" · ")}</span>
@@ -63,7 +63,7 @@ export function sendingLine(entry: UnsentLogEntry, drop: () => void): unknown {
 export const unsentLogRow = (entry: UnsentLogEntry, open: () => void): unknown => {
   const { args, photoIds } = entry;
   return html`<li class="qm-log-row" data-state=${entry.state}>
-    <button type="button" class="qm-log-open" @click=${open}>
+    <button type="button" class="qm-plain qm-log-open" @click=${open}>
       <strong>${logEntryTitle({ title: args.p_title, body: args.p_body })}</strong>
     </button>
     ${photoStrip(photoIds.slice(0, ROW_PHOTOS), open)} ${sendingLine(entry, () => void askDrop(entry))}

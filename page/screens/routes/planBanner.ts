@@ -40,7 +40,7 @@ export class PlanBanner {
     }
     if (!plan) return nothing;
     const close = t("chrome.close");
-    return html`<button type="button" class="qm-plan-banner-name" @click=${() => open(plan.id)}>${words}</button>
+    return html`<button type="button" class="qm-plain qm-plan-banner-name" @click=${() => open(plan.id)}>${words}</button>
       <button type="button" class="qm-sheet-close" aria-label=${close} title=${close} @click=${putAway}>✕</button>`;
   }
 }
