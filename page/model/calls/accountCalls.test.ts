@@ -157,6 +157,26 @@ test("a friend is rung on all devices, one answers, and the others end without a
   await until("ended", "ended", "ended");
 });
 
+test("who rings somebody that talks gets through when that call ends, and else hears why nobody answered", async () => {
+  const eve = new Device(made.ann, "eeeeeeeeeeee");
+  devices = [ann, ben, eve];
+  void ann.accounts.place(made.ben.id);
+  await until("calling", "ringing", "idle");
+  await ben.controller.answer();
+  await until("in-call", "in-call", "idle");
+  void eve.accounts.place(made.ben.id);
+  await expect.poll(() => ben.rings).toBe(true);
+  const { callId } = eve.controller.current;
+  eve.controller.endQuietly(callId ?? "", "no-answer");
+  await expect.poll(() => eve.accounts.endedNote(callId ?? "")).toMatch("is on another call");
+  void eve.accounts.place(made.ben.id);
+  await until("in-call", "in-call", "calling");
+  ben.controller.hangup();
+  await until("ended", "ringing", "calling");
+  await ben.controller.answer();
+  await until("ended", "in-call", "in-call");
+});
+
 test("a call is declined, and one that is given up stops ringing", async () => {
   void ann.accounts.place(made.ben.id);
   await until("calling", "ringing", "ringing");

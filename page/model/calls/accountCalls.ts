@@ -1,4 +1,5 @@
 // Calls between accounts: the core rings over the account's server, and the page's signals go the same way.
+import { t } from "../../../src/i18n/index.ts";
 import { asText, recordOf } from "../../../src/json.ts";
 import { CALL_ID_RANDOM, callIdAt, callOwner } from "../../../src/watch/calls/callIdentity.ts";
 import type { CallEvent, CallsView } from "../../../src/watch/calls/callsView.ts";
@@ -29,6 +30,9 @@ interface OwnCall {
   readonly settle: (refused: Error | null) => void;
 }
 
+/** An offer with its candidates. */
+const HELD_MAX = 64;
+
 /** What the server tells of an end, and how the page names it. */
 const ENDS: Readonly<Record<string, string>> = { cancel: "hangup", hangup: "hangup", decline: "decline" };
 
@@ -40,6 +44,10 @@ export class AccountCalls implements CallWay {
   private seen = 0;
   /** The core was told that the user answered. */
   private isTaken = false;
+  /** What came for a ring that waits until the call that is on ends: its offer comes once. */
+  private held: readonly CallEvent[] = [];
+  /** A call that a device of the other side would have taken, had it not been in another one. */
+  private busy: string | null = null;
   /** Of calls that the server refused, in its words. */
   private refusal: { readonly id: string; readonly words: string } | null = null;
 
@@ -48,8 +56,12 @@ export class AccountCalls implements CallWay {
     options.controller.onNews(({ type, snapshot }) => this.followed(type, snapshot.callId, snapshot.phase));
   }
 
-  /** What the server said when it refused to ring; empty for every other end. */
+  /** What the server said when it refused to ring, or why nobody answered; empty for every other end. */
   endedNote(callId: string): string {
+    const { endedReason, participants } = this.options.controller.current;
+    if (this.busy === callId && endedReason === "no-answer") {
+      return t("calls.busy", { name: participants[1]?.name || t("calls.member") });
+    }
     return this.refusal?.id === callId ? this.refusal.words : "";
   }
 
@@ -77,7 +89,10 @@ export class AccountCalls implements CallWay {
     const last = events.at(-1);
     if (last && last.n < this.seen) this.seen = 0;
     if (ring) this.present(ring);
-    for (const event of news) this.take(event);
+    for (const event of news) {
+      if (event.call_id === ring?.id && event.call_id !== this.call?.id) this.hold(event);
+      else this.take(event);
+    }
     const { call } = this;
     const { controller, core } = this.options;
     // Its time is over.
@@ -98,9 +113,22 @@ export class AccountCalls implements CallWay {
         this.call = before;
         return;
       }
+      const { held } = this;
+      this.held = [];
+      for (const event of held) if (event.call_id === id) this.take(event);
     }
     // On the telephone's own screen.
     if (answered && controller.current.phase === "ringing") void controller.answer();
+  }
+
+  private hold(held: CallEvent): void {
+    const { call_id: id, from, event, payload } = held;
+    this.held = [...this.held.filter((other) => other.call_id === id), held].slice(-HELD_MAX);
+    if (event !== "call-offer") return;
+    const device = this.options.core.watchState?.crew?.self.id;
+    const msg = { t: "call-busy", v: 1, cid: id, pcid: recordOf(recordOf(payload).msg).pcid };
+    const args = { p_to: from, p_call_id: id, p_event: msg.t, p_payload: { device, msg } };
+    this.options.client.rpc("call_signal", args).catch(() => {});
   }
 
   private take({ call_id: id, from, event, payload }: CallEvent): void {
@@ -118,6 +146,9 @@ export class AccountCalls implements CallWay {
       controller.endQuietly(id, hasFailed && controller.current.startedAt === null ? "failed" : ENDS[event]);
     } else if (event === "accept") {
       if (from === call.account) this.accepted = id;
+    } else if (event === "call-busy") {
+      // Another device of theirs may still answer.
+      if (from === call.account) this.busy = id;
     } else if (from === call.account) {
       const { device } = said;
       const signal: unknown = { ...recordOf(said.msg), cid: id, from: device };
