@@ -46,8 +46,8 @@ function start(): PageChatStore {
   });
 }
 
-const tell = (chat: Partial<ChatStateView>, of = account) =>
-  hear({ chat: { ...NO_CHAT, ...chat }, crew: { self: { account: of } } } as WatchState);
+const tell = (chat: Partial<ChatStateView>, of = account, startId = "1") =>
+  hear({ chat: { ...NO_CHAT, ...chat }, crew: { startId, self: { account: of } } } as WatchState);
 const message = (n: number, thread = CREW) => {
   return { n, id: `m${n}`, thread, sender: "ben", body: `Line ${n}`, sentAt: n, mine: false };
 };
@@ -87,4 +87,19 @@ test("a message is not handed to a core that has no sign-in yet: it would be los
   expect([store.send(message), said]).toEqual([false, []]);
   tell({});
   expect([store.send(message), said]).toEqual([true, [message]]);
+});
+
+test("what a core took along when it ended is given to the next one, and nothing twice", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const store = start();
+  const written = (body: string) => ({ type: "chat.send", thread: CREW, body }) as const;
+  tell({});
+  for (const body of ["Line 1", "Line 2", "Line 2"]) store.send(written(body));
+  tell({ batch: [{ ...message(1), mine: true }] });
+  said = [];
+  tell({}, account, "2");
+  tell({ batch: [{ ...message(2), mine: true }] }, account, "2");
+  vi.advanceTimersByTime(5000);
+  vi.useRealTimers();
+  expect(said).toEqual([written("Line 2")]);
 });

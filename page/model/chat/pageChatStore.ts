@@ -13,7 +13,18 @@ const REPORTED_MS = 10_000;
 /** After a write that the device refused. */
 const RETRY_MS = 10_000;
 
+/** After a core has started: by then it has told of what it was given before. */
+const GIVEN_AGAIN_MS = 5000;
+const GIVEN_MAX = 20;
+
 export type KeptMessage = Omit<ChatMessage, "n">;
+
+interface GivenMessage {
+  readonly command: Extract<ChatCommand, { readonly type: "chat.send" }>;
+  readonly account: string | null;
+  /** Of the core that got it. */
+  readonly startId: string | undefined;
+}
 
 interface ChatSchema extends DBSchema {
   messages: { key: string; value: KeptMessage; indexes: { time: [thread: string, sentAt: number] } };
@@ -46,6 +57,8 @@ export class PageChatStore {
   private readonly stamped = new Map<string, number>();
   /** When the core was last told that a message was on screen. */
   private readonly reported = new Map<string, number>();
+  /** Messages of which the core has not told yet: one that hangs or ends takes them along. */
+  private given: readonly GivenMessage[] = [];
   /** One piece of work after the other, or a wipe would be overtaken by a batch. */
   private last: Promise<unknown> = Promise.resolve();
   private isTaking = false;
@@ -93,7 +106,11 @@ export class PageChatStore {
   send(command: ChatCommand): boolean {
     const { state } = this.parts.core.standing;
     if (state !== "running" && state !== "starting") return false;
-    if (command.type === "chat.send" && !this.isCoreOwn) return false;
+    if (command.type === "chat.send") {
+      if (!this.isCoreOwn) return false;
+      const { account, startId } = this;
+      this.given = [...this.given, { command, account, startId }].slice(-GIVEN_MAX);
+    }
     this.parts.core.command(command);
     return true;
   }
@@ -120,10 +137,37 @@ export class PageChatStore {
     return this.account !== null && this.state?.crew?.self.account === this.account;
   }
 
+  private get startId(): string | undefined {
+    return this.state?.crew?.startId;
+  }
+
+  /** What the core has, or could not keep, is in its hands. */
+  private heardOf({ batch, refusedSend }: ChatStateView): void {
+    const before = new Set(this.chat.batch.map(({ id }) => id));
+    const news: Pick<KeptMessage, "thread" | "body">[] = batch.filter(({ id, mine }) => mine && !before.has(id));
+    const isRefused = refusedSend !== null && refusedSend.n !== this.chat.refusedSend?.n;
+    this.given = this.given.filter(({ command }) => {
+      if (isRefused && refusedSend.thread === command.thread) return false;
+      const at = news.findIndex(({ thread, body }) => thread === command.thread && body === command.body);
+      if (at >= 0) news.splice(at, 1);
+      return at < 0;
+    });
+  }
+
+  /** Once: it may have been the end of that core. */
+  private giveAgain(): void {
+    const lost = this.given.filter(({ startId }) => startId !== this.startId);
+    this.given = this.given.filter(({ startId }) => startId === this.startId);
+    for (const { command, account } of lost) if (account === this.account) this.parts.core.command(command);
+  }
+
   private hear(state: WatchState): void {
+    const { startId } = this;
     this.state = state;
+    if (this.given.length > 0 && startId !== this.startId) setTimeout(() => this.giveAgain(), GIVEN_AGAIN_MS);
     const { chat = NO_CHAT } = state;
     if (chat === this.chat) return;
+    if (this.given.length > 0) this.heardOf(chat);
     this.chat = chat;
     this.listeners.tell();
     this.takeSoon();
