@@ -28,7 +28,7 @@ export interface LabelledOutcome {
   readonly problem: BackendError | null;
 }
 
-interface LabelledOptions {
+export interface LabelledOptions {
   readonly deadlineMs?: number;
   /** Gives the call up. */
   readonly signal?: AbortSignal | null;
@@ -51,6 +51,10 @@ export async function labelledCall(
     return { result: null, problem: BackendError.of(error) };
   }
 }
+
+/** For a write, which is answered with nothing or a figure. Whoever took anything else for success would lose the write. */
+export const notTaken = ({ data }: BackendAnswer): BackendError | null =>
+  typeof data === "object" && data !== null ? new BackendError("The answer makes no sense") : null;
 
 /** Calls a procedure; never throws. For parts that a test gives a backend of its own. */
 export type CallBackend = (

@@ -4,7 +4,7 @@ import { nextWrite } from "../../../src/account/outboxOrder.ts";
 import { isFinalRefusal } from "../../../src/account/refusals.ts";
 import { backoffMs } from "../../../src/backoff.ts";
 import { asText, recordOf } from "../../../src/json.ts";
-import { labelledCall } from "../../backend/backendCall.ts";
+import { labelledCall, notTaken } from "../../backend/backendCall.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import type { BackendError } from "../../backend/backendError.ts";
 import type { Alone } from "../../run/oneTab.ts";
@@ -118,7 +118,8 @@ export class OutboxSender {
 
   private call(write: KeptWrite, signal: AbortSignal) {
     const args = ID_IN_ARGS.has(write.rpc) ? { ...write.args, p_id: write.id } : write.args;
-    return labelledCall(`outbox ${write.rpc}`, (given) => this.parts.client.rpc(write.rpc, args, given), { signal });
+    const ask = (given: AbortSignal) => this.parts.client.rpc(write.rpc, args, given);
+    return labelledCall(`outbox ${write.rpc}`, ask, { signal, problemOf: notTaken });
   }
 
   /** A device that can't keep the change goes on with what it has. */

@@ -107,10 +107,12 @@ test("a place written offline stands once with its photos, whatever is lost on t
   expect(offline.photos.merged({ kind: "place", place: id }, [])).toEqual(ids);
 
   // Each of these pages is closed after its first failure.
-  const lost = ["place_add", "photo_begin", "social", "photo_done"];
-  for (const call of lost) {
-    backend.faults.set(call, { kind: "lose" });
-    await (await openPage(device)).send();
+  const calls = ["place_add", "photo_begin", "social", "photo_done"];
+  for (const kind of ["nonsense", "lose"] as const) {
+    for (const call of calls) {
+      backend.faults.set(call, { kind });
+      await (await openPage(device)).send();
+    }
   }
   const last = await openPage(device);
   await last.send();

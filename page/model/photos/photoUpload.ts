@@ -1,6 +1,6 @@
 // Sends one photo step by step, and goes on where it stopped.
 import { isFinalRefusal } from "../../../src/account/refusals.ts";
-import { labelledCall } from "../../backend/backendCall.ts";
+import { type LabelledOptions, labelledCall, notTaken } from "../../backend/backendCall.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import type { BackendError } from "../../backend/backendError.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
@@ -38,6 +38,8 @@ class Stopped extends Error {
   }
 }
 
+const isNotThere = (error: unknown): boolean => error instanceof Stopped && error.problem.hint === "not_uploaded";
+
 export async function sendPhoto(photo: QueuedPhoto, parts: PhotoUploadParts): Promise<UploadOutcome> {
   try {
     await runSteps(photo, parts);
@@ -48,6 +50,7 @@ export async function sendPhoto(photo: QueuedPhoto, parts: PhotoUploadParts): Pr
       return { kind: "retry" };
     }
     const { problem } = error;
+    if (isNotThere(error)) return { kind: "retry" };
     // What it belongs to was dropped or taken away.
     if (problem.hint === "gone") return { kind: "gone" };
     if (isFinalRefusal(problem)) return { kind: "refused", message: problemWords(problem) };
@@ -63,8 +66,8 @@ async function runSteps(photo: QueuedPhoto, parts: PhotoUploadParts): Promise<vo
     now = { ...now, ...step };
     await parts.save(now);
   };
-  const step = async (label: string, ask: (given: AbortSignal) => Promise<BackendAnswer>, deadlineMs?: number) => {
-    const { problem } = await labelledCall(label, ask, { signal, ...(deadlineMs !== undefined && { deadlineMs }) });
+  const step = async (label: string, ask: (given: AbortSignal) => Promise<BackendAnswer>, more?: LabelledOptions) => {
+    const { problem } = await labelledCall(label, ask, { signal, problemOf: notTaken, ...more });
     signal.throwIfAborted();
     if (problem) throw new Stopped(problem);
   };
@@ -91,10 +94,14 @@ async function runSteps(photo: QueuedPhoto, parts: PhotoUploadParts): Promise<vo
       // It arrived before the page was closed.
       return answer.status === 409 ? { ...answer, error: null } : answer;
     };
-    await step("photo upload", upload, UPLOAD_MS);
+    await step("photo upload", upload, { deadlineMs: UPLOAD_MS, problemOf: () => null });
     await save({ sent: [...now.sent, size] });
   }
-  await step("photo done", (given) => client.rpc("photo_done", { p_id: id }, given));
+  await step("photo done", (given) => client.rpc("photo_done", { p_id: id }, given)).catch(async (error) => {
+    // Somebody else answered the upload.
+    if (isNotThere(error)) await save({ sent: [] });
+    throw error;
+  });
   if (order) {
     // A refused order is no reason to keep the photo back.
     await step("photo order", (given) => client.rpc("photo_order", { p_ids: order }, given)).catch((error) => {
