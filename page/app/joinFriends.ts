@@ -7,6 +7,7 @@ import { localStash } from "../platform/localStash.ts";
 import { followingPage } from "../screens/friends/followingPage.ts";
 import { mayDoLater, openFriendLink } from "../screens/friends/friendLinkDialog.ts";
 import { FriendsPage } from "../screens/friends/friendsPage.ts";
+import { freeMoment } from "./freeMoment.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 /** As long as such a link is good. */
@@ -89,20 +90,16 @@ export function joinFriends(parts: PageParts): void {
 
 /** A link that could not be checked is kept, and tried again with the next connection, sign-in or start. */
 export function joinFriendLinks(screen: ChartScreen): void {
-  const { friends, linkOpeners, tasks, watch } = screen;
+  const { friends, linkOpeners } = screen;
   if (!featureOn("friends")) return;
   linkOpeners.friend = (token) => void followLink(screen, token);
-  let isAlarming = false;
-  watch.core.onHost(({ alarm }) => {
-    isAlarming = alarm !== null;
-  });
+  const isFree = freeMoment(screen);
   const tryAgain = async () => {
     const own = account();
     const token = own === null ? null : waitingLink.pending(own);
     if (token === null) return;
     const check = await friends.links.check(token);
-    // Nothing opens by itself over an alarm, or over what the user is doing.
-    if (mayDoLater(check) || isAlarming || tasks.current !== null || account() !== own) return;
+    if (mayDoLater(check) || !isFree() || account() !== own) return;
     await followLink(screen, token, check);
   };
   let known: string | null = null;
@@ -114,6 +111,9 @@ export function joinFriendLinks(screen: ChartScreen): void {
   accountStore.subscribe(take);
   take();
   addEventListener("online", () => void tryAgain());
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") void tryAgain();
+  });
 }
 
 let isOpen = false;

@@ -13,6 +13,7 @@ import { PhotoPicker } from "../screens/compose/photoPicker.ts";
 import { PostCard } from "../screens/posts/postCard.ts";
 import { PostComposerKind } from "../screens/posts/postKind.ts";
 import { yourPostsPage } from "../screens/posts/yourPostsPage.ts";
+import { freeMoment } from "./freeMoment.ts";
 import { PIN_ROOM_PX } from "./joinCompose.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -25,7 +26,7 @@ const CARD_ZOOM = 12;
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinPosts(screen: ChartScreen): void {
-  const { chart, composer, layout, menu, openers, posts, settings, tasks, threads, watch } = screen;
+  const { chart, composer, follow, menu, openers, posts, settings, tasks, threads, watch } = screen;
   const { core } = watch;
   const unread = (id: string) => core.watchState?.chat?.unread[postThread(id)] ?? 0;
   const followUnread = (changed: () => void) => {
@@ -68,25 +69,19 @@ export function joinPosts(screen: ChartScreen): void {
   settings.onChange(showLayer);
   keepRead(screen);
 
-  let isAlarming = false;
-  core.onHost(({ alarm }) => {
-    isAlarming = alarm !== null;
-  });
   const refused = new RefusedPosts({
     refused: () => posts.refused,
-    mayOpen: () =>
-      !isAlarming &&
-      tasks.current === null &&
-      !layout.mapWork.active &&
-      document.visibilityState === "visible" &&
-      !screen.occupied.some((isGoingOn) => isGoingOn()),
-    mend: (post) => {
+    mayOpen: freeMoment(screen),
+    mend: async (post) => {
       const { id, title, body, lat, lon } = post;
+      const { mode } = follow;
       if (card.openId === id) card.close();
-      return composer.open({
+      await composer.open({
         ...{ door: "social", what: "post", only: true, at: { lat, lon }, title, words: body ?? "" },
         edit: { subject: post, id },
       });
+      // The chart had left the boat for the post's pin, and nobody had asked for that.
+      if (follow.mode === "free") follow.setMode(mode);
     },
   });
   posts.onChange(() => refused.offer());

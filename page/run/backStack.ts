@@ -31,6 +31,9 @@ export function pushBack(handler: Handler): () => void {
   };
 }
 
+/** A card, a menu or a question that Back would close. */
+export const isAnythingOpen = (): boolean => handlers.length > 0;
+
 /** A handler that is switched on while its card or menu shows. */
 export class BackStep {
   private readonly handler: Handler;
