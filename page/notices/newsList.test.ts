@@ -4,14 +4,17 @@ import { pressesIn } from "../../test/made/said.ts";
 import { readNotice } from "../model/notices/notice.ts";
 import { NewsList, type NewsParts } from "./newsList.ts";
 
-test("a question that was answered on another device is read again when its answer is refused", async () => {
-  const item = readNotice({ id: "n", kind: "friend_request", ref: "r", state: "waiting", at: 1, read: true });
+test.each([
+  ["was answered on another device is read again when its answer is refused", false, "refresh", []],
+  ["was answered here is no news any more", true, "markSeen", [["n"]]],
+] as const)("a question that %s", async (_, ok, then, args) => {
+  const item = readNotice({ id: "n", kind: "friend_request", ref: "r", state: "waiting", at: 1 });
   if (!item) throw new Error("not read");
-  const refresh = vi.fn();
-  const reader = { isWaiting: () => true, refresh } as unknown as NewsParts["reader"];
-  const answers = new Map([["friend_request", async () => ({ ok: false, message: "It has ended." })]] as const);
+  const asked = { refresh: vi.fn(), markSeen: vi.fn() };
+  const reader = { isWaiting: () => true, answered: vi.fn(), ...asked } as unknown as NewsParts["reader"];
+  const answers = new Map([["friend_request", async () => ({ ok })]] as const);
   const list = new NewsList({ reader, answers, targets: {} }, () => {});
   const [decline] = pressesIn(list.row(item, false));
   decline?.();
-  await expect.poll(() => refresh).toHaveBeenCalledOnce();
+  await expect.poll(() => asked[then].mock.calls).toEqual([args]);
 });

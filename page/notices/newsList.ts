@@ -85,8 +85,10 @@ export class NewsList {
       return { ok: false };
     });
     this.sending.delete(item.id);
-    if (outcome.ok) this.parts.reader.answered(item.id, yes ? YES : NO);
-    else {
+    if (outcome.ok) {
+      this.parts.reader.answered(item.id, yes ? YES : NO);
+      void this.parts.reader.markSeen([item.id]);
+    } else {
       this.problems.set(item.id, outcome.message ?? t("social.news.notAnswered"));
       // It may have been answered on another device, or taken back.
       void this.parts.reader.refresh();
