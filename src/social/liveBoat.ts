@@ -119,6 +119,8 @@ export interface PublicBoat {
   readonly fixedAt: number;
   readonly speed: number | null;
   readonly heading: number | null;
+  /** She shows herself to boats nearby, not to all sailors. */
+  readonly isNearby: boolean;
   readonly aboard: readonly { readonly id: string; readonly name: string; readonly photo: string | null }[];
 }
 
@@ -143,6 +145,7 @@ export function parsePublicBoat(row: unknown): PublicBoat | null {
     fixedAt,
     speed: finiteOrNull(row.speed),
     heading: finiteOrNull(row.heading),
+    isNearby: row.nearby === true,
     aboard,
   };
 }

@@ -183,7 +183,7 @@ it("sorts what is nearby by distance, then by id, within the range", () => {
 
 it("counts who is aboard a live boat of others once, and nobody who is neither friend nor followed", () => {
   const now = 1_000_000;
-  const live = { ...HERE, live: true, fixedAt: now, cover: null, speed: null, heading: null };
+  const live = { ...HERE, live: true, fixedAt: now, cover: null, speed: null, heading: null, isNearby: false };
   const person = (id: string) => ({ id, name: id.toUpperCase(), photo: null });
   const tern = { ...live, id: "tern", name: "Tern", aboard: [person("ben"), person("cara"), person("me")] };
   const shared = (id: string, friendIds: string[], fields = {}) =>

@@ -54,12 +54,13 @@ test("an own boat tells where her place comes from, and who is aboard by name al
 test("a boat of all sailors shows what she looks like before her profile is read", () => {
   const boat: PublicBoat = {
     ...{ id: "p", name: "Solveig", cover: "photo", lat: 0, lon: 0, live: false, fixedAt: NOW - 7_200_000 },
-    ...{ speed: 3, heading: 0, aboard: [ben] },
+    ...{ speed: 3, heading: 0, isNearby: false, aboard: [ben] },
   };
   const social = boatCardSocial(boat, { ...known, profile: null, read: "reading" });
   const { status, lines } = publicBoatFacts(boat, social, "3 May", NOW);
   expect([social.photos, status]).toEqual([["photo"], "Quillomarn boat · Last seen 2 h ago"]);
   expect(lines).toEqual([["Track", "since 3 May"]]);
+  expect(publicBoatFacts({ ...boat, isNearby: true }, social, null, NOW).status).toMatch(/^Boat nearby · /);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 // Boats as other sailors see them: name, place, and who is aboard.
-import { SHARING } from "../../../../src/social/sharingRules.ts";
+import { SHARING, type Share } from "../../../../src/social/sharingRules.ts";
 import type { Asked } from "../../asked.ts";
 import { ABOARD_SEEN, BOATS_PUBLIC, faceOf, placeSeen } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
@@ -16,6 +16,8 @@ export interface PublishedPlace {
   readonly live: boolean;
   readonly speed: number | null;
   readonly heading: number | null;
+  /** Boats nearby alone see her, not all sailors. */
+  readonly nearby: boolean;
   readonly aboard: readonly object[];
 }
 
@@ -36,9 +38,9 @@ export const publicBoatPlaces = (asked: Asked, where: string, values: SqlValues)
 /** Of silent boats only those that were heard within four weeks. */
 function placesOf(asked: Asked, where: string, values: SqlValues, limit: number): PublishedPlace[] {
   const { db, me, nowMs } = asked;
-  const rows = db.all<Omit<PublishedPlace, "live" | "aboard"> & { seen_at: number | null }>(
+  const rows = db.all<Omit<PublishedPlace, "live" | "nearby" | "aboard"> & { seen_at: number | null; share: Share }>(
     `SELECT boats.vessel AS vessel_id, boats.name, ${COVER} AS cover, lon, lat, speed, heading,
-      ${LAST_AT} AS fixed_at, seen_at
+      ${LAST_AT} AS fixed_at, seen_at, share
     FROM boat_live CROSS JOIN boats ON boats.vessel = boat_live.vessel
     WHERE lat IS NOT NULL AND ${LAST_AT} > :clock - ${SHARING.staysMs} AND ${where}
     LIMIT ${limit}`,
@@ -48,8 +50,9 @@ function placesOf(asked: Asked, where: string, values: SqlValues, limit: number)
     asked,
     rows.map((row) => row.vessel_id),
   );
-  return rows.map(({ seen_at, ...row }) => ({
+  return rows.map(({ seen_at, share, ...row }) => ({
     ...row,
+    nearby: share === "nearby",
     live: seen_at !== null && seen_at > nowMs - SHARING.liveMs,
     aboard: aboard.get(row.vessel_id) ?? [],
   }));
