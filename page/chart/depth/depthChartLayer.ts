@@ -295,7 +295,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   /** Answers false when the picture builds on one that is not there: it must be asked for whole. */
   showImage(answer: PictureAnswer): boolean {
-    this.received.take([...pictureArrays(answer), ...(answer.want === "image" ? depthArrays(answer) : [])]);
+    this.receive([...pictureArrays(answer), ...(answer.want === "image" ? depthArrays(answer) : [])]);
     if (this.isLost || this.isOther(answer.version)) return true;
     const isView = answer.want === "image";
     if (isView && this.isBetterShown(answer)) return true;
@@ -318,7 +318,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   /** Takes depths of the view, to paint them at the next frame. */
   setData(depths: ViewDepths): void {
-    this.received.take(depthArrays(depths));
+    this.receive(depthArrays(depths));
     const { version } = depths.data;
     if (this.isOther(version) || this.isBetterShown({ ...depths, version, style: this.style })) return;
     this.gpu?.take(depths);
@@ -327,7 +327,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   }
 
   setSurroundData(answer: SurroundDataAnswer): void {
-    this.received.take(answer.mosaics);
+    this.receive(answer.mosaics);
     if (this.isOther(answer.version)) return;
     this.gpu?.takeSurround(answer);
     this.map?.triggerRepaint();
@@ -359,6 +359,12 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   surroundHolds(view: ChartCamera, style: ChartStyle, version: string | null): boolean {
     const held = this.engine === "gpu" ? this.gpu?.surroundings : (this.around.pending ?? this.surround);
     return held != null && held.version === version && sameStyle(held.style, style) && surroundServes(held.cam, view);
+  }
+
+  /** A page that is not drawn, for a whole night perhaps, keeps only the newest. */
+  private receive(arrays: Iterable<ArrayBufferView>): void {
+    this.letGoUnheld();
+    this.received.take(arrays);
   }
 
   private letGoUnheld(): void {
