@@ -60,9 +60,13 @@ test("the core hears that a batch was taken once it is kept, and it is there aft
   expect(said).toEqual([]);
   await until(() => expect(said).toEqual([{ type: "chat.seen", upTo: 7 }]));
   expect(store.threads.map(({ id }) => id)).toEqual(["m9", "m7"]);
+  tell({ batch: [message(20)] });
+  await Promise.resolve();
+  tell({ batch: [message(10)] }, account, "2");
+  await until(() => expect(said.slice(1)).toEqual([{ type: "chat.seen", upTo: 10 }]));
   tell({ stamps: { m9: 5 } });
   const again = start();
-  await until(() => expect(lines(again)).toEqual(["Line 9", "Line 8"]));
+  await until(() => expect(lines(again)).toEqual(["Line 9", "Line 8", "Line 10", "Line 20"]));
 });
 
 test("nobody finds the messages of an account that left", async () => {

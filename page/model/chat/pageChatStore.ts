@@ -184,7 +184,7 @@ export class PageChatStore {
 
   /** A batch is kept whole or not at all, and only then the core hears that it was. */
   private async take(): Promise<void> {
-    const { chat, account } = this;
+    const { chat, account, startId } = this;
     const { batch, stamps } = chat;
     if (account === null || !this.isCoreOwn) return;
     const moved = Object.entries(stamps).filter(([id, sentAt]) => this.stamped.get(id) !== sentAt);
@@ -201,7 +201,8 @@ export class PageChatStore {
       this.retry = setTimeout(() => this.takeSoon(), RETRY_MS);
       return;
     }
-    if (last) this.send({ type: "chat.seen", upTo: last.n });
+    // A core that started meanwhile numbers its own ones, which may be lower.
+    if (last && startId === this.startId) this.send({ type: "chat.seen", upTo: last.n });
   }
 
   private async keep(
