@@ -4,16 +4,32 @@ import { CameraWatch } from "./cameraWatch.ts";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("a camera whose device is gone is said to be out of reach", async () => {
+function watched() {
   const link = {
     ...{ iceGatheringState: "complete", localDescription: { sdp: "v=0" }, addTransceiver: () => {} },
-    ...{ setLocalDescription: async () => {}, close: vi.fn() },
+    ...{ setLocalDescription: async () => {}, close: vi.fn(), connectionState: "new", onconnectionstatechange() {} },
   };
   const command = vi.fn();
   const cameras = new CameraWatch({ command, watchState: undefined }, () => link as unknown as RTCPeerConnection);
+  return { link, command, cameras };
+}
+
+test("a camera whose device is gone is said to be out of reach", async () => {
+  const { link, command, cameras } = watched();
   await cameras.watch("bbbbbbbbbbbb", "c1");
   expect([cameras.status, command.mock.calls]).toMatchObject(["connecting", [[{ type: "crew.camera-watch" }]]]);
   await vi.advanceTimersByTimeAsync(31_000);
   expect(cameras.status).toBe("failed");
   expect(link.close).toHaveBeenCalled();
+});
+
+test("a picture that stands still is not said to be live, and goes on when the way is there again", async () => {
+  const { link, cameras } = watched();
+  await cameras.watch("bbbbbbbbbbbb", "c1");
+  const states = ["connected", "disconnected", "connected", "disconnected", "failed"].map((state) => {
+    link.connectionState = state;
+    link.onconnectionstatechange();
+    return cameras.status;
+  });
+  expect(states).toEqual(["playing", "connecting", "playing", "connecting", "failed"]);
 });

@@ -77,9 +77,17 @@ export class CameraWatch {
     };
     connection.onconnectionstatechange = () => {
       if (this.watched !== watched) return;
-      if (connection.connectionState === "connected") this.is("playing");
-      else if (connection.connectionState === "failed") this.end("failed");
+      const { connectionState } = connection;
+      if (connectionState === "connected") {
+        clearTimeout(timer);
+        this.is("playing");
+      } else if (connectionState === "failed") this.end("failed");
+      // The last picture stands still.
+      else if (connectionState === "disconnected") this.is("connecting");
     };
+    const timer = setTimeout(() => {
+      if (this.watched === watched && this.now === "connecting") this.end("failed");
+    }, PICTURE_MS);
     const offer = await wholeDescription(connection).catch(() => "");
     if (this.watched !== watched) return;
     if (offer === "") {
@@ -87,9 +95,6 @@ export class CameraWatch {
       return;
     }
     this.core.command({ type: "crew.camera-watch", to: peerId, id: watched.id, camera, offer });
-    setTimeout(() => {
-      if (this.watched === watched && this.now === "connecting") this.end("failed");
-    }, PICTURE_MS);
   }
 
   unwatch(): void {
