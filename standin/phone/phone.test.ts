@@ -166,8 +166,9 @@ it("tells the core of its networks, its battery and its GPS, also after a restar
       .trimEnd()
       .split("\n");
     const inputs = lines.map((line) => recordOf(reader.read(JSON.parse(line)).input));
-    return inputs.flatMap(({ kind, internetPath, pct, state }) => {
+    return inputs.flatMap(({ kind, internetPath, pct, state, battery }) => {
       if (kind === "net") return internetPath;
+      if (kind === "power") return recordOf(battery).charging ? "on power" : [];
       return kind === "battery" ? pct : kind === "gps" ? `GPS ${state}` : [];
     });
   };
@@ -179,6 +180,9 @@ it("tells the core of its networks, its battery and its GPS, also after a restar
   phone.command("reboot");
   seconds(2);
   expect(told().slice(6)).toEqual(["none", 100, "GPS on", "wifi"]);
+  phone.command("battery 60 charging");
+  seconds(2);
+  expect(told().slice(10)).toEqual([60, "on power"]);
 });
 
 it("warns of a GPS without sky, asks for it ever more seldom, and logs the gap", { timeout: 120_000 }, () => {

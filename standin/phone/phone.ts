@@ -310,6 +310,7 @@ export class Phone {
         if (!/^\d+$/.test(detail) || (more !== undefined && more !== "charging")) return null;
         this.battery = { pct: Number(detail), charging: more === "charging" };
         this.tell({ kind: "battery", ...this.battery });
+        this.tellPower();
         this.logPower("battery");
         break;
       case "logs":
@@ -508,7 +509,7 @@ export class Phone {
 
   private power(): object {
     this.powerNumber += 1;
-    const { held, isFront, gps } = this;
+    const { held, isFront, gps, battery } = this;
     const { anchor, grounding, sounder, title, body } = held;
     const [tracking, crew, instruments] = [this.isTracking, this.isInCrew, this.source !== null];
     const holds = {
@@ -525,7 +526,7 @@ export class Phone {
     const { noted } = this;
     const watch = noted && { ...noted, source: noted.source ?? "", sourceKey: noted.sourceKey ?? "" };
     const running = this.hasStopped ? null : { watch, tracking, instruments: this.source ?? false };
-    return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
+    return { kind: "power", n: this.powerNumber, front: isFront, battery, title, body, ...holds, running };
   }
 
   private gpsFacts(): object {
