@@ -1,7 +1,7 @@
 // Whom the account blocks, and what it reports about others.
 import { asText, recordsOf } from "../../../src/json.ts";
 import { Listeners } from "../../../storage/listeners.ts";
-import { type CallBackend, callBackend, callWithDeadline, labelledCall } from "../../backend/backendCall.ts";
+import { type CallBackend, callBackend, callWithDeadline, labelledCall, notTaken } from "../../backend/backendCall.ts";
 import { backendClient } from "../../backend/backendClient.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import type { Outcome } from "../outcome.ts";
@@ -43,9 +43,8 @@ export async function readBlocked(): Promise<readonly BlockedPerson[]> {
 }
 
 export async function blockPerson(id: string): Promise<Outcome> {
-  const { problem } = await labelledCall("block", (signal) =>
-    backendClient.rpc("block_person", { p_user: id }, signal),
-  );
+  const ask = (signal: AbortSignal) => backendClient.rpc("block_person", { p_user: id }, signal);
+  const { problem } = await labelledCall("block", ask, { problemOf: notTaken });
   if (problem) return { ok: false, message: problemWords(problem) };
   blocksChanged.tell();
   return { ok: true };
@@ -60,6 +59,7 @@ export async function unblockPerson(id: string): Promise<void> {
 /** Fails with the words to show. */
 export async function reportToTeam(kind: string, id: string, reason: string, note: string): Promise<void> {
   const args = { p_kind: kind, p_id: id, p_reason: reason, p_note: note };
-  const { problem } = await labelledCall("report", (signal) => backendClient.rpc("report_content", args, signal));
+  const ask = (signal: AbortSignal) => backendClient.rpc("report_content", args, signal);
+  const { problem } = await labelledCall("report", ask, { problemOf: notTaken });
   if (problem) throw new Error(problemWords(problem));
 }

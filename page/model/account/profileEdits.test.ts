@@ -75,9 +75,11 @@ test("a refused name is taken back with its reason; a backend in trouble loses n
   expect([store.snapshot.profile?.display_name, held.size]).toEqual(["Ann", 0]);
 
   const contacts = { methods: [phone], emergency: null };
-  made.backend.faults.set("set_my_contacts", { kind: "refuse" });
-  await edits.edit({ contacts });
-  expect([edits.isWaiting, store.snapshot.contacts]).toEqual([true, contacts]);
+  for (const kind of ["nonsense", "refuse"] as const) {
+    made.backend.faults.set("set_my_contacts", { kind });
+    await edits.edit({ contacts });
+    expect([edits.isWaiting, store.snapshot.contacts]).toEqual([true, contacts]);
+  }
   // Nobody has to press anything, and no event tells that the backend is well again.
   await vi.waitFor(() => expect(edits.isWaiting).toBe(false), 5000);
   expect((await made.ann.select("account_contacts", { columns: ["methods"] })).body).toEqual([{ methods: [phone] }]);

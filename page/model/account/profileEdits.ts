@@ -5,6 +5,7 @@ import { type Contacts, parseContacts } from "../../../src/contacts.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, parseJson, recordOf } from "../../../src/json.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { notTaken } from "../../backend/backendCall.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { runWithDeadline } from "../../backend/pageRequests.ts";
@@ -143,7 +144,7 @@ export class ProfileEdits {
   private async send({ account, edit }: Stash): Promise<BackendError | null> {
     const { client } = this.options;
     const ask = (call: () => Promise<BackendAnswer>) =>
-      runWithDeadline(DEADLINE_MS, null, call).then(({ error }) => error, BackendError.of);
+      runWithDeadline(DEADLINE_MS, null, call).then((answer) => answer.error ?? notTaken(answer), BackendError.of);
     const { profile, contacts } = edit;
     if (profile) {
       const error = await ask(() => client.update("profiles", [["id", "eq", account]], profile));

@@ -15,7 +15,7 @@ import {
 import type { FlagReason } from "../../../src/places/placeLimits.ts";
 import { type PlaceReview, parseReview } from "../../../src/places/placeReview.ts";
 import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
-import { backendRead, labelledCall } from "../../backend/backendCall.ts";
+import { backendRead, labelledCall, notTaken } from "../../backend/backendCall.ts";
 import { rpc } from "../../backend/backendClient.ts";
 import { problemKind, problemWords } from "../../backend/backendProblem.ts";
 import type { ListMember } from "./placeLists.ts";
@@ -62,7 +62,7 @@ export const readReviews = async (placeId: string, before: string | null): Promi
 // Writes. Each answers once the backend took it, and fails with why it did not.
 
 async function send(name: string, args: object, like: OutboxItem["rpc"]): Promise<void> {
-  const { problem } = await labelledCall(name, (signal) => rpc(name, args, signal));
+  const { problem } = await labelledCall(name, (signal) => rpc(name, args, signal), { problemOf: notTaken });
   if (!problem) return;
   const { message, hint: refusal } = problem;
   const isRefusal = problemKind(problem) === "server";
