@@ -26,6 +26,9 @@ export function prepareRequest(url: string, options: RequestInit = {}): RequestI
   return { ...options, headers };
 }
 
+/** A deadline runs in parts: a page that stands still for a while takes no answers, and that counts as one part alone. */
+const DEADLINE_PARTS = 4;
+
 /** Fails with a `FetchFailed` "timeout" when the time is up, and with the outer signal's reason when that ends first. */
 export function runWithDeadline<Answer>(
   deadlineMs: number,
@@ -41,8 +44,12 @@ export function runWithDeadline<Answer>(
     if (outer?.aborted) return end(outer.reason);
     const outerEnded = () => end(outer?.reason);
     outer?.addEventListener("abort", outerEnded);
-    const seconds = deadlineMs / 1000;
-    const timer = setTimeout(() => end(new FetchFailed("timeout", `timed out after ${seconds} s`)), deadlineMs);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const wait = (parts: number) => {
+      if (parts === 0) end(new FetchFailed("timeout", `timed out after ${deadlineMs / 1000} s`));
+      else timer = setTimeout(() => wait(parts - 1), deadlineMs / DEADLINE_PARTS);
+    };
+    wait(DEADLINE_PARTS);
     run(own.signal)
       .then(resolve, reject)
       .finally(() => {
