@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { deltaLon, distanceM, type LatLon, localOffsetM, offsetMetres } from "../../src/geo.ts";
 import type { RouteParams } from "../../src/route/autoRouteMessages.ts";
 import type { Vertex } from "../../src/route/planRecord.ts";
@@ -131,6 +131,19 @@ test(
     const { paths: none, legs } = await route({ ...ardvale, name: "The hill" } as LatLon, ardvaleHarbour);
     expect(none).toEqual([null]);
     expect(legs[0]?.message).toBe("The hill has no connected navigable water within 1.5 km");
+  },
+  SLOW.timeout,
+);
+
+test(
+  "charts that change in the middle of a search end it with a word",
+  async () => {
+    const registry = await data.manifests.current();
+    const reads = vi.spyOn(data.manifests, "current").mockResolvedValueOnce(registry);
+    reads.mockResolvedValue({ ...registry, regions: [] });
+    const search = route(westBay, beside(westBay, 4000, -6000));
+    await expect(search).rejects.toThrow("Chart depth changed; run Auto route again");
+    reads.mockRestore();
   },
   SLOW.timeout,
 );

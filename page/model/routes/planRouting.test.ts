@@ -99,6 +99,24 @@ test("an edit meanwhile ends the search, and a moved waypoint's legs are found b
   expect(routed()).toEqual([true, true]);
 });
 
+test("charts that change in the middle end a search with a word, and one that began by itself begins anew", async () => {
+  let changes = 1;
+  const { routes, routing, routed } = madeRouting(() => {
+    changes -= 1;
+    if (changes >= 0) throw new Error("Chart depth changed; run Auto route again");
+    return "deep";
+  });
+  routing.autoRoute("p");
+  await vi.waitFor(() => expect(routing.notices("p")).toHaveLength(1));
+  routing.autoRoute("p");
+  await vi.waitFor(() => expect(routed()).toEqual([true, true]));
+  changes = 1;
+  routes.edit("p");
+  routes.editing?.move("c", { lat: 38.2, lon: 20.6 });
+  await vi.waitFor(() => expect(routed()).toEqual([true, true]));
+  expect(routing.notices("p")).toEqual([]);
+});
+
 test("a pair that failed is tried again when the boat needs other water, and a plan that is too shallow when it is opened", async () => {
   let hasWay = false;
   const { routes, routing, boat, asked, routed } = madeRouting(() => (hasWay ? "deep" : { message: "no way" }));

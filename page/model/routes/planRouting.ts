@@ -1,6 +1,7 @@
 // Finds the ways of a plan's legs: all of them when asked, those that no longer fit by themselves, and two while a waypoint
 // is dragged.
 import type { LatLon } from "../../../src/geo.ts";
+import { plans } from "../../../src/i18n/en/plans.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { activePath, hasRoutedPath, SHALLOW_ID } from "../../../src/route/activePath.ts";
 import type { RoutedWay, RouteParams, RoutePoint, RouteResult } from "../../../src/route/autoRouteMessages.ts";
@@ -198,8 +199,9 @@ export class PlanRouting {
       // Called off: whoever did that goes on.
       if (this.run !== run) return;
       this.run = null;
-      for (const leg of legs) this.fails(plan, leg);
       const message = error instanceof Error ? error.message : "";
+      // The user reads why, and asks again. Nobody waits for a search that began by itself: it begins anew.
+      if (isAsked || message !== plans["plans.auto.depthChanged"]) for (const leg of legs) this.fails(plan, leg);
       this.notice(plan.id, [...others, { from: "", to: "", message: routingWords(message) }]);
     }
     this.changes.tell();
