@@ -111,8 +111,11 @@ test("a report waits for a sign-in, and for its own account", async () => {
   expect((await (await openPage(kept)).delivery.send(id)).state).toBe("sent");
 });
 
-test("what the server refuses stays on the device, and goes again only when asked", async () => {
+test("what the server refuses stays on the device, and goes again only when asked; nonsense is no answer", async () => {
   const page = await openPage(device());
+  backend.faults.set("problem_reports", { kind: "nonsense" });
+  const unheard = await page.save({});
+  expect([unheard.state, (await page.delivery.send(unheard.id)).state]).toEqual(["queued", "sent"]);
   backend.faults.set("problem_reports", {
     kind: "refuse",
     refusal: new Refusal(422, "22023", "Not like this"),

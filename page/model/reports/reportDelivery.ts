@@ -4,6 +4,7 @@ import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { JsonRecord } from "../../../src/json.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
+import { notTaken } from "../../backend/backendCall.ts";
 import { type BackendAnswer, type BackendClient, backendClient } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { type Alone, aloneAs } from "../../run/oneTab.ts";
@@ -30,8 +31,9 @@ const waiting = (code: string, message: string): DeliveryEnd => ({
   ...{ outcome: "waiting", httpStatus: null, code, message },
 });
 
-/** The row is there from an earlier attempt. */
-const isThere = ({ error }: BackendAnswer): boolean => error?.code === "23505";
+/** Why the backend does not have the row; it may have it from an earlier attempt. */
+const problemOf = (answer: BackendAnswer): BackendError | null =>
+  answer.error?.code === "23505" ? null : (answer.error ?? notTaken(answer));
 
 const logAttempt = ({ id }: ProblemReport, attempt: ReportAttempt): void =>
   logAlarmRow(SEND_KIND, "web", { report: id, ...attempt } satisfies JsonRecord);
@@ -132,7 +134,8 @@ export class ReportDelivery {
     const { id, replyTo, note, media, mediaMessageId } = report;
     if (replyTo === undefined) {
       const answer = await client.insert("problem_reports", reportRow(report, user));
-      if (answer.error && !isThere(answer)) return endOf(answer.error);
+      const problem = problemOf(answer);
+      if (problem) return endOf(problem);
       if (media.length === 0) return { ...SENT, httpStatus: answer.status || 200 };
     }
     const folderOf = (one: ReportMedia) => `${user}/${id}/${one.id}`;
@@ -154,7 +157,8 @@ export class ReportDelivery {
       body: replyTo === undefined ? "Attachments" : note,
       media: media.map((one) => sentMedia(one, folderOf(one))),
     });
-    if (answer.error && !isThere(answer)) return endOf(answer.error);
+    const problem = problemOf(answer);
+    if (problem) return endOf(problem);
     return { ...SENT, httpStatus: answer.status || 200 };
   }
 }
