@@ -48,8 +48,15 @@ test("the minutes at her course are written in the letters of the look", async (
     ship.setVessel({ ...boat, headingDeg: 0, cogDeg: 90, sogMps: 3, awaDeg: null });
   });
   await minutes.locator("canvas").waitFor();
-  // Rose and title keep off it.
-  expect(await page.evaluate(() => window.chartStage.chart.courseLines().length)).toBe(1);
+  // Rose and title keep off the way of who makes some, and do not jump about for who sways at anchor.
+  const ways = await page.evaluate(() => {
+    const { chart, ship, boat } = window.chartStage;
+    return [3, 0.3].map((sogMps) => {
+      ship.setVessel({ ...boat, headingDeg: 0, cogDeg: 90, sogMps, awaDeg: null });
+      return chart.courseLines().length;
+    });
+  });
+  expect(ways).toEqual([1, 0]);
   await look(false);
   await expect.poll(() => minutes.textContent()).toMatch(/^\d+ min$/);
   await page.evaluate(() => {

@@ -44,6 +44,7 @@ const LEAST_PX = 0.25;
 /** The course line shows where she will be in ten minutes. */
 const AHEAD_S = 600;
 const OUTLINE_DEG = 1;
+const MAKES_WAY_MPS = 0.8;
 /** About her outline, for a finger. */
 const REACH_PX = 8;
 
@@ -59,6 +60,7 @@ export class OwnVessel implements ChartGroup {
   private host: ChartHost | null = null;
   private hull = ASSUMED_HULL;
   private alpha = 1;
+  private hasAnchorFocus = false;
   private windPlaced = "";
   private track: readonly (readonly Position[])[] = [];
   private drawn: { readonly vessel: ShownVessel; readonly hull: Hull; readonly zoom: number } | null = null;
@@ -88,6 +90,7 @@ export class OwnVessel implements ChartGroup {
     for (const layer of [this.boat, this.dot]) host.addLayer(layer);
     host.onFocus((focus) => {
       // The anchor's circle and heat show where she lies: her dot and the minutes of her course would only hide it.
+      this.hasAnchorFocus = focus !== null;
       this.dot.setOwnHidden(focus !== null);
       this.course.hideMinutes(focus !== null);
     });
@@ -239,9 +242,14 @@ export class OwnVessel implements ChartGroup {
     return [drawn?.vessel, phone?.at].flatMap((at) => (at && host ? [project(host.map, at.lon, at.lat)] : []));
   }
 
+  /** Of who makes way: at anchor her course turns with every gust. */
   courseLines(): readonly (readonly [ScreenPoint, ScreenPoint])[] {
-    return [this.course, this.phoneCourse].flatMap(({ line }) => {
-      const [way] = line.projected();
+    const courses = [
+      { line: this.course.line, sogMps: this.hasAnchorFocus ? 0 : (this.drawn?.vessel.sogMps ?? 0) },
+      { line: this.phoneCourse.line, sogMps: this.phone?.me?.sogMps ?? 0 },
+    ];
+    return courses.flatMap(({ line, sogMps }) => {
+      const [way] = sogMps < MAKES_WAY_MPS ? [] : line.projected();
       return way ? [[pointOf(way[0]), pointOf(way[1])] as const] : [];
     });
   }
