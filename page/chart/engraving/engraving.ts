@@ -20,6 +20,7 @@ import type { ChartMap } from "../map/chartMap.ts";
 import { type ChartTitle, chartTitle, type LandGrid, titleText } from "./chartTitle.ts";
 import type { OrnamentLook } from "./engravedSvg.ts";
 import { isInTheWay, isKeptClear, isLine, isOfOtherView } from "./keptClear.ts";
+import { coverOf } from "./ornamentCover.ts";
 import type { OrnamentLayers } from "./ornamentLayers.ts";
 import { rosePicture, type Size, titlePicture } from "./ornamentPictures.ts";
 import { depthUnitWords, type Variation, variationAt } from "./sheetWords.ts";
@@ -114,6 +115,7 @@ export class Engraving {
     this.stands = null;
     layers.setPlace("rose", null);
     layers.setPlace("cartouche", null);
+    layers.setCover(null);
     layers.setOrigin(null);
   }
 
@@ -200,6 +202,7 @@ export class Engraving {
     const roseAt = answer.rose && centre(answer.rose.box);
     layers.setPlace("rose", roseAt);
     layers.setPlace("cartouche", answer.cart && centre(answer.cart.box));
+    layers.setCover(coverOf(answer, (x, y) => map.unproject([x, y]).toArray()));
     const radiusPx = answer.rose ? (answer.rose.box.x1 - answer.rose.box.x0) / 2 : 0;
     layers.setOrigin(roseAt && { at: roseAt, radiusPx });
   }

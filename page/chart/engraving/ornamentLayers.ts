@@ -1,6 +1,6 @@
 // Compass rose, title and rhumb lines as the map shows them: pictures at places, and thin lines that meet in the rose.
-import type { LineString } from "geojson";
-import type { Map as MapRenderer } from "maplibre-gl";
+import type { LineString, MultiPolygon } from "geojson";
+import type { FilterSpecification, Map as MapRenderer } from "maplibre-gl";
 import { ENG_PALETTE } from "../../../src/chart/style/palettes.ts";
 import { type LatLon, latOfMercY, lonOfMercX, mercX, mercY } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
@@ -17,6 +17,8 @@ const RHUMB_LAYER = "rhumb-lines";
 const layerOf = (which: Ornament): string => `ornament-${which}`;
 const imageOf = (which: Ornament): string => `qm-${layerOf(which)}`;
 const FADE_MS = 300;
+/** Deep ones alone lie there: rose and title keep off the others. */
+const FIGURES = ["official-sounding-engraved", "charted-sounding-engraved"];
 
 const RHUMBS = 32;
 /** Every fourth line is a main one. */
@@ -40,6 +42,8 @@ export class OrnamentLayers implements ChartGroup {
   private host: ChartHost | null = null;
   private readonly places = new Map<Ornament, LatLon>();
   private readonly faded = new Set<Ornament>();
+  private readonly ownFilters = new Map<string, FilterSpecification>();
+  private cover = "null";
   private readonly images = new Map<Ornament, { readonly data: ImageData; readonly pixelRatio: number }>();
 
   addLayers(host: ChartHost): void {
@@ -121,7 +125,23 @@ export class OrnamentLayers implements ChartGroup {
     });
   }
 
+  /** Null: nothing of the chart is covered. A figure that their edge cuts would be another depth: 40 m read as 4. */
+  setCover(cover: MultiPolygon | null): void {
+    const { map } = this;
+    const text = JSON.stringify(cover);
+    if (!map || text === this.cover) return;
+    for (const layer of FIGURES) {
+      if (!map.getLayer(layer)) continue;
+      const own = this.ownFilters.get(layer) ?? map.getFilter(layer);
+      if (!own) continue;
+      this.ownFilters.set(layer, own);
+      map.setFilter(layer, cover ? (["all", own, ["!", ["within", cover]]] as FilterSpecification) : own);
+    }
+    this.cover = text;
+  }
+
   setFaded(isFaded: boolean): void {
+    if (isFaded) this.setCover(null);
     for (const which of ORNAMENTS) {
       if (this.faded.has(which) === isFaded) continue;
       if (isFaded) this.faded.add(which);
