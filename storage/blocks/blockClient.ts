@@ -306,12 +306,9 @@ export class BlockClient {
         this.noRelease = this.releases.length === 0;
         if (this.noRelease) this.releaseWaiters.reject(failureOf(message));
         break;
-      case "manifest": {
-        const kept = new Set([message.manifest.version, ...message.kept]);
-        this.releases = this.releases.filter(({ manifest }) => kept.has(manifest.version));
-        this.adopt(message.manifest);
+      case "manifest":
+        this.adopt(message.manifest, message.kept);
         break;
-      }
       case "update":
         this.setUpdate(message.message);
         break;
@@ -374,13 +371,14 @@ export class BlockClient {
     this.releases = [...this.releases, heldRelease(manifest)];
   }
 
-  private adopt(manifest: BlockManifest): void {
+  /** `kept`: versions that stay beside it; all where none are told. It may be an older one that takes a newer one's place. */
+  private adopt(manifest: BlockManifest, kept?: readonly string[]): void {
     this.noRelease = false;
     const [current] = this.releases;
-    if (current && isSameManifest(current.manifest, manifest)) return;
-    const known = this.releases.find((release) => isSameManifest(release.manifest, manifest));
-    const release = known ?? heldRelease(manifest);
-    this.releases = [release, ...this.releases.filter((other) => other.manifest.version !== manifest.version)];
+    const release = this.releases.find((known) => isSameManifest(known.manifest, manifest)) ?? heldRelease(manifest);
+    const isBeside = ({ version }: BlockManifest) => version !== manifest.version && (kept?.includes(version) ?? true);
+    this.releases = [release, ...this.releases.filter((other) => isBeside(other.manifest))];
+    if (release === current) return;
     this.releaseWaiters.resolve(release);
     this.adopted.tell(release);
   }

@@ -97,6 +97,20 @@ test("while a new release's block cannot be had, the older one serves, and is to
   expect(after).not.toEqual(before);
 });
 
+test("where the release before is published again, in place of a faulty one, all follow it back", async () => {
+  const { startHost, join } = madeDevice();
+  const { host } = await startHost();
+  const client = join();
+  await readTile(SURVEY, "view", undefined, client);
+  const followed: string[] = [];
+  client.adopted.add(({ manifest }) => followed.push(manifest.version));
+  for (const release of ["resurveyed", "first"] as const) {
+    waters.service.release = release;
+    await host.read();
+  }
+  await vi.waitFor(() => expect(followed).toEqual(["sample-2", "sample-1"]));
+});
+
 test("a release whose documents cannot be had is not taken up", async () => {
   const { startHost, join } = madeDevice();
   const { host } = await startHost();
