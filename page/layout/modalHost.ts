@@ -1,6 +1,6 @@
 // Whether a dialog is open, and the part of the screen that dialogs may take: never that of an alarm.
 import { Listeners, type Release } from "../../storage/listeners.ts";
-import { areaOf, type Box, boxOf, overlaps, shownChildren } from "./box.ts";
+import { areaOf, type Box, boxOf, heightOf, overlaps, shownChildren, widthOf } from "./box.ts";
 import type { LayoutParts } from "./layoutParts.ts";
 
 /** A dialog that opens this soon after a touch was asked for by it. */
@@ -89,8 +89,16 @@ export class ModalHost {
   }
 }
 
-/** Where dialogs begin: under the alarms and readouts, or right of the readouts where that leaves more. */
-export function criticalArea({ regions, shell }: LayoutParts): { readonly top: number; readonly left: number } {
+/** Where dialogs begin, in a shell that begins at the page's corner. */
+interface DialogArea {
+  readonly top: number;
+  readonly left: number;
+}
+
+/** No dialog is wider or higher: more room than that is no gain. */
+const DIALOG_PX = 640;
+
+export function criticalArea({ regions, shell }: LayoutParts): DialogArea {
   const alerts = shownChildren(regions.alert).map(({ box }) => box);
   const band = shownChildren(regions.band);
   const isHud = (element: Element) => element.classList.contains("qm-hud");
@@ -99,12 +107,24 @@ export function criticalArea({ regions, shell }: LayoutParts): { readonly top: n
       alerts.push(box);
     }
   }
-  const bottomOf = (boxes: readonly Box[]) => Math.max(0, ...boxes.map(({ bottom }) => bottom));
   const hud = band.flatMap(({ element, box }) => (isHud(element) ? [box] : []));
-  const room = boxOf(shell);
-  const without = bottomOf(alerts);
-  const below = Math.max(without, bottomOf(hud));
-  const hudRight = Math.max(0, ...hud.map(({ right }) => right));
-  const beside = areaOf({ ...room, left: hudRight, top: without });
-  return beside > areaOf({ ...room, top: below }) ? { top: without, left: hudRight } : { top: below, left: 0 };
+  return dialogArea(boxOf(shell), alerts, hud);
 }
+
+/**
+ * Under the alarms and readouts, or right of the readouts where that leaves more. On a phone held sideways the alarms
+ * may stand in the readouts' column: what is left under them shows nothing of a dialog, and it begins beside both.
+ */
+export function dialogArea(room: Box, alerts: readonly Box[], hud: readonly Box[]): DialogArea {
+  const bottomOf = (boxes: readonly Box[]) => Math.max(0, ...boxes.map(({ bottom }) => bottom));
+  const rightOf = (boxes: readonly Box[]) => Math.max(0, ...boxes.map(({ right }) => right));
+  const within = (area: DialogArea) => ({ ...room, ...area });
+  const below = { top: bottomOf([...alerts, ...hud]), left: 0 };
+  const besideHud = { top: bottomOf(alerts), left: rightOf(hud) };
+  const usual = areaOf(within(besideHud)) > areaOf(within(below)) ? besideHud : below;
+  const besideAll = { top: 0, left: rightOf([...alerts, ...hud]) };
+  return usedOf(within(besideAll)) > usedOf(within(usual)) ? besideAll : usual;
+}
+
+const usedOf = (box: Box): number =>
+  Math.max(0, Math.min(DIALOG_PX, widthOf(box))) * Math.max(0, Math.min(DIALOG_PX, heightOf(box)));
