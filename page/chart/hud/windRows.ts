@@ -43,7 +43,7 @@ export function toBow(angleDeg: number): Pick<WindRow, "figure" | "side"> {
 export class WindReadout {
   readonly source = new ChosenInstrumentSource();
   private readonly pairing = new TrueWindHeadingPairing();
-  private trueLabel = t("chart.hud.trueWind");
+  private trueKey: "chart.hud.trueWind" | "chart.hud.trueWindAngle" = "chart.hud.trueWind";
 
   read(instruments: InstrumentSnapshot, sources: ReadingSources, now: number, m = performance.now()): ShownWind {
     const { apparentWind } = instruments;
@@ -67,14 +67,15 @@ export class WindReadout {
 
   /** Without a wind the row keeps its name. */
   private trueRow(wind: TrueWind | null): WindRow {
-    if (!wind) return { label: this.trueLabel, figure: null, side: null, speedKt: null };
+    if (!wind) return { label: t(this.trueKey), figure: null, side: null, speedKt: null };
     const { fromDeg, angleDeg, speedKt } = wind;
-    this.trueLabel = t(fromDeg === undefined ? "chart.hud.trueWindAngle" : "chart.hud.trueWind");
+    this.trueKey = fromDeg === undefined ? "chart.hud.trueWindAngle" : "chart.hud.trueWind";
+    const label = t(this.trueKey);
     if (fromDeg !== undefined) {
-      return { label: this.trueLabel, figure: Math.round(fromDeg) % 360, side: null, speedKt };
+      return { label, figure: Math.round(fromDeg) % 360, side: null, speedKt };
     }
     const angle = angleDeg === undefined ? { figure: null, side: null } : toBow(angleDeg);
-    return { label: this.trueLabel, ...angle, speedKt };
+    return { label, ...angle, speedKt };
   }
 }
 

@@ -7,7 +7,7 @@ import { backendClient } from "../../../backend/backendClient.ts";
 import { siteRoot } from "../../../backend/buildSettings.ts";
 import { outsideLink, richText } from "../../../elements/richText.ts";
 import { segments } from "../../../elements/segments.ts";
-import { runAction, StatusLine } from "../../../elements/statusLine.ts";
+import { runAction, type StatusAction, StatusLine } from "../../../elements/statusLine.ts";
 import { View } from "../../../elements/view.ts";
 import { type AccountStore, accountStore, type CreateOutcome } from "../../../model/account/accountStore.ts";
 import type { Outcome } from "../../../model/outcome.ts";
@@ -176,7 +176,9 @@ export class SignInForm {
     this.status.fail(t("account.signup.keyBad"), [this.toSignIn]);
   }
 
-  private readonly toSignIn = { words: t("account.signIn"), run: () => this.setMode("in") };
+  private get toSignIn(): StatusAction {
+    return { words: t("account.signIn"), run: () => this.setMode("in") };
+  }
 
   /** Says what is missing, and leads there. */
   private refuse(words: string, field: Field): void {
