@@ -28,6 +28,8 @@ export class PageFitSurface implements FitSurface {
   private readonly facts: PageFacts;
   private side: BandSide = "row";
   private scrolledLines = 0;
+  /** What the arrangements of this fit cost: the walks come by many of them again. */
+  private readonly costs = new Map<string, Cost>();
   notes: string[] = [];
 
   constructor(parts: LayoutParts, facts: PageFacts) {
@@ -93,7 +95,22 @@ export class PageFitSurface implements FitSurface {
     else style.removeProperty("--status-row-max");
   }
 
+  /** The page may have changed since the last fit. */
+  forgetCosts(): void {
+    this.costs.clear();
+  }
+
   cost(): Cost {
+    const { className, dataset, style } = this.parts.shell;
+    const arrangement = [className, dataset.report, this.side, this.yielded, style.cssText].join("|");
+    const known = this.costs.get(arrangement);
+    if (known) return known;
+    const cost = this.measured();
+    this.costs.set(arrangement, cost);
+    return cost;
+  }
+
+  private measured(): Cost {
     const short = this.facts.shortfalls();
     const { over, held } = overflow(this.parts, this.side, short);
     return { over, held, chart: chartShortfall(this.facts.chart(), coveringBoxes(this.parts)) };

@@ -103,7 +103,8 @@ const fitNow = (page: FitSurface, cost: Cost): Fit => ({
   yielded: page.yielded,
 });
 
-function putBack(page: FitSurface, fit: Fit): Fit {
+/** An arrangement that was measured before. */
+export function putBack(page: FitSurface, fit: Fit): Fit {
   page.band = fit.band;
   page.yielded = fit.yielded;
   for (const step of FIT_STEPS) if (step !== "fit-hudwind") page.put(step, fit.steps.includes(step));

@@ -8,7 +8,7 @@ import { type OpenRoom, openChartPadding, openChartPaddingBeside, openRoom } fro
 import { type Drawer, type Popover, placeDrawer, placePopover } from "./drawers.ts";
 import { PageFitSurface, WIDE_PX } from "./fitSurface.ts";
 import { KeyboardInset } from "./keyboardInset.ts";
-import { better, type Cost, type Fit, type FitStep, fitSteps, stepsOf, walkLayout } from "./layoutFit.ts";
+import { better, type Cost, type Fit, type FitStep, fitSteps, putBack, stepsOf, walkLayout } from "./layoutFit.ts";
 import {
   type ChartView,
   chartShortfall,
@@ -326,6 +326,7 @@ export class PageLayout {
     const started = performance.now();
     this.reasons.clear();
     this.openSpots.clear();
+    this.surface.forgetCosts();
     const keepScroll = scrollOffsets(this.parts.shell);
     const isStill = this.gestures.size === 0;
 
@@ -346,6 +347,8 @@ export class PageLayout {
       this.fit = fitSteps(this.surface);
     }
     this.parts.shell.dataset.fit = String(this.fit.steps.length);
+    // The last arrangement that was measured need not be the one that is kept.
+    for (const drawer of this.drawers) this.placeDrawer(drawer);
     this.placePopovers();
 
     const area = criticalArea(this.parts);
@@ -379,7 +382,7 @@ export class PageLayout {
     const aside = walkLayout(this.surface, columnWorthTrying);
     if (better(aside.cost, plain.cost) || (isOnCard && !better(plain.cost, aside.cost))) return aside;
     shell.removeAttribute("data-report");
-    return walkLayout(this.surface, columnWorthTrying);
+    return putBack(this.surface, plain);
   }
 
   private placeReport(lift: number): void {

@@ -7,7 +7,7 @@ export const elMenu: Translation<"el", typeof menu> = {
   "menu.notify.ask.friend": "Να σας ειδοποιήσει αυτή η συσκευή όταν έρθει απάντηση από: {name};",
   "menu.notify.ask.watch": "Να σας ειδοποιεί αυτή η συσκευή όταν πέφτει η μπαταρία της;",
   "menu.notify.ask.notNow": "Όχι τώρα",
-  "menu.notify.ask.allow": "Επιτρέπω",
+  "menu.notify.ask.allow": "Να επιτρέπεται",
   "menu.notify.state.on": "Αυτή η συσκευή λαμβάνει ειδοποιήσεις, και όταν το Quillomarn είναι κλειστό.",
   "menu.notify.state.whileOpen": "Αυτή η συσκευή λαμβάνει ειδοποιήσεις όσο το Quillomarn είναι ανοιχτό.",
   "menu.notify.state.off": "Αυτή η συσκευή δεν λαμβάνει ειδοποιήσεις.",

@@ -26,7 +26,7 @@ export const elNative: Translation<"el", typeof native> = {
     "Ο χώρος αυτής της συσκευής είναι γεμάτος: αν ξαναφορτωθεί η σελίδα, η επιτήρηση άγκυρας τελειώνει",
   "native.restartLocation":
     "Για να συνεχίζει ο συναγερμός άγκυρας μετά από ενημέρωση ή επανεκκίνηση, επιτρέψτε την τοποθεσία συνεχώς.",
-  "native.allow": "Επιτρέπω",
+  "native.allow": "Να επιτρέπεται",
   "native.nmea.needsVessel": "ξεκινά μόλις αυτή η συσκευή είναι σε σκάφος",
   "native.nmea.plotterViaApp": "ένα plotter συνδέεται μέσω της εφαρμογής για υπολογιστή",
   "native.nmea.exportLog": "Εξαγωγή αρχείου οργάνων",
