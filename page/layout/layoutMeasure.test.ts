@@ -3,11 +3,14 @@ import { cutAway } from "./chartRoom.ts";
 import { type ChartView, chartShortfall, taskPanelWidth } from "./layoutMeasure.ts";
 
 test.each([
-  [600, 300],
-  [1000, 380],
-  [2000, 440],
-])("beside %d pixels a task is %d wide", (inner, width) => {
-  expect(taskPanelWidth(inner)).toBe(width);
+  [600, 1, 300],
+  [1000, 1, 380],
+  [2000, 1, 440],
+  [740, 1.6, 370],
+  [1440, 1.6, 704],
+  [560, 1.6, 300],
+])("beside %d pixels, with words %d times as large, a task is %d wide", (inner, scale, width) => {
+  expect(taskPanelWidth(inner, scale)).toBe(width);
 });
 
 test("a chart with room to spare is not touched to find out, a tight one counts only what is chart", () => {

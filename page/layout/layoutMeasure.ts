@@ -167,9 +167,11 @@ export function coveringBoxes({ regions, taskbar }: LayoutParts): Box[] {
   return isShown(bar) ? [...boxes, bar] : boxes;
 }
 
-/** The width of an open task beside the chart. */
-export const taskPanelWidth = (innerWidth: number): number =>
-  Math.round(Math.min(440, Math.max(300, 0.38 * innerWidth)));
+/** The width of an open task beside the chart. Larger words (`scale`) get more, but leave the chart its half. */
+export function taskPanelWidth(innerWidth: number, scale: number): number {
+  const usual = Math.min(440, Math.max(300, 0.38 * innerWidth));
+  return Math.round(Math.max(usual, Math.min(usual * scale, innerWidth / 2)));
+}
 
 /** A first row that is higher than this may be cut. */
 const LEAST_ROW_PX = 96;

@@ -419,7 +419,8 @@ export class PageLayout {
     regions.band.querySelector(".qm-hud")?.toggleAttribute("data-covered", hud === "covered");
     shell.classList.toggle("band-empty", shownChildren(regions.band).length === 0);
     const inner = widthOf(innerBox(shell));
-    const isWide = (task && !isFull && this.pos === "side" ? inner - taskPanelWidth(inner) : inner) >= WIDE_PX;
+    const isWide =
+      (task && !isFull && this.pos === "side" ? inner - taskPanelWidth(inner, uiScale()) : inner) >= WIDE_PX;
     shell.classList.toggle("status-wide", isWide);
     shell.classList.toggle("status-rail-side", !isWide);
   }
@@ -430,7 +431,7 @@ export class PageLayout {
     const { style } = shell;
     style.removeProperty("--task-room");
     const inner = innerBox(shell);
-    style.setProperty("--task-panel-w", `${taskPanelWidth(widthOf(inner))}px`);
+    style.setProperty("--task-panel-w", `${taskPanelWidth(widthOf(inner), uiScale())}px`);
     style.setProperty("--mapbar-h", `${mapbar.offsetHeight}px`);
     style.setProperty("--foot-min", `${foot.offsetHeight}px`);
     style.setProperty("--rail-w", `${regions.rail.offsetWidth}px`);

@@ -83,3 +83,28 @@ test(
   },
   6 * SLOW_MS,
 );
+
+test(
+  "with the largest words pages stay within their panel on a phone held sideways, in German too",
+  async () => {
+    const { application, browser } = served;
+    const context = await browser.newContext({ locale: "de-DE", viewport: { width: 740, height: 360 } });
+    context.setDefaultTimeout(2 * SLOW_MS);
+    const page = await context.newPage();
+    await page.goto(application.signedInAddress);
+    const menu = page.locator(".qm-task-title", { hasText: /^Menü$/ });
+    const wide: string[] = [];
+    for (const name of ["Instrumente", "Boot", "Einheiten, Sprache", "Benachrichti"]) {
+      await page.getByRole("button", { name: "Menü", exact: true }).dispatchEvent("click");
+      await menu.waitFor();
+      await page.evaluate(() => document.documentElement.style.setProperty("--qm-size", "1.6"));
+      await page.locator(".qm-menu-row", { hasText: name }).last().dispatchEvent("click");
+      await menu.waitFor({ state: "detached" });
+      const over = await page.locator(".qm-task-body").evaluate((body) => body.scrollWidth - body.clientWidth);
+      if (over > 1) wide.push(`${name}: ${over} px`);
+    }
+    expect(wide).toEqual([]);
+    await context.close();
+  },
+  6 * SLOW_MS,
+);

@@ -2,9 +2,9 @@ import type { Translation } from "../catalogue.ts";
 import type { calls } from "../en/calls.ts";
 
 export const deCalls: Translation<"de", typeof calls> = {
-  "calls.peer.invited": "Wird angerufen …",
-  "calls.peer.ringing": "Klingelt …",
-  "calls.peer.connecting": "Verbindet …",
+  "calls.peer.invited": "Wird angerufen\u00a0…",
+  "calls.peer.ringing": "Klingelt\u00a0…",
+  "calls.peer.connecting": "Verbindet\u00a0…",
   "calls.peer.connected": "Im Gespräch",
   "calls.peer.left": "Aufgelegt",
   "calls.peer.busy": "In einem anderen Gespräch",
@@ -16,8 +16,8 @@ export const deCalls: Translation<"de", typeof calls> = {
   "calls.member": "Crewmitglied",
   "calls.crewCall": "Crew-Anruf",
   "calls.quillomarnCall": "Quillomarn-Anruf",
-  "calls.callingCrew": "Die Crew wird angerufen …",
-  "calls.calling": "{name} wird angerufen …",
+  "calls.callingCrew": "Die Crew wird angerufen\u00a0…",
+  "calls.calling": "{name} wird angerufen\u00a0…",
   "calls.crewCallFrom": "Crew-Anruf von {name}",
   "calls.missedFrom": "Verpasster Anruf von {name}",
   "calls.declined": "Abgelehnt",
@@ -35,7 +35,7 @@ export const deCalls: Translation<"de", typeof calls> = {
   "calls.needsUpdate": "Die App von {name} braucht ein Update für Anrufe",
   "calls.stillSyncing": "{name} gleicht noch ab",
   "calls.ended": "Anruf beendet",
-  "calls.connecting": "Verbindet …",
+  "calls.connecting": "Verbindet\u00a0…",
   "calls.quillomarnCrewCall": "Quillomarn-Crew-Anruf",
   "calls.dropped": "Die Verbindung brach ab. Versuche es erneut.",
   "calls.noLink": "Gerade keine Verbindung dorthin.",

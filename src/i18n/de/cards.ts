@@ -10,10 +10,10 @@ export const deCards: Translation<"de", typeof cards> = {
   "cards.wind.dirUnit": "°rw, woher er weht",
   "cards.wind.trackHistory": "Verlauf des Tracks",
   "cards.wind.boatHistory": "Verlauf von {boat}",
-  "cards.wind.reading": "Die Aufzeichnung wird gelesen …",
+  "cards.wind.reading": "Die Aufzeichnung wird gelesen\u00a0…",
   "cards.wind.slowEarlier": "Früheres war langsam zu lesen; gezeigt ab {time}.",
   "cards.wind.readFailed": "Die Aufzeichnung konnte nicht gelesen werden.",
-  "cards.wind.readingEarlier": "Früheres wird gelesen ({have} von {n} Tagen) …",
+  "cards.wind.readingEarlier": "Früheres wird gelesen ({have} von {n} Tagen)\u00a0…",
   "cards.wind.noHistoryTrack": "In diesem Track ist nichts von den Instrumenten aufgezeichnet.",
   "cards.wind.noHistoryLast": "In den letzten {range} ist nichts von den Instrumenten aufgezeichnet.",
   "cards.wind.mean1min": "Mittel 1 min",
@@ -44,7 +44,7 @@ export const deCards: Translation<"de", typeof cards> = {
   "cards.tide.staleMonths": "Gezeitenvorhersagen {n} Monate alt — geh online, um sie zu erneuern",
   "cards.tide.staleDays": "Gezeitenvorhersagen {n} Tage alt — geh online, um sie zu erneuern",
   "cards.tide.value": "{time}, Gezeit {tide}",
-  "cards.tide.loading": "Gezeit wird geladen …",
+  "cards.tide.loading": "Gezeit wird geladen\u00a0…",
   "cards.tide.envelope":
     "Hier keine Gezeitenvorhersage — nur der Springtidenhub des Hafens. Eine Vorschau ist nicht möglich.",
   "cards.tide.none":

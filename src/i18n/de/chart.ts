@@ -25,8 +25,8 @@ export const deChart: Translation<"de", typeof chart> = {
   "chart.hud.noData": "keine Kartendaten",
   "chart.hud.noChart": "hier keine Karte",
   "chart.hud.outside": "außerhalb der Karte",
-  "chart.hud.loadingChart": "wird geladen …",
-  "chart.hud.loadingTide": "Gezeit wird geladen …",
+  "chart.hud.loadingChart": "wird geladen\u00a0…",
+  "chart.hud.loadingTide": "Gezeit wird geladen\u00a0…",
   "chart.hud.tideUnavailable": "keine Gezeit, keine Tiefe",
   "chart.hud.noPosition": "keine Position",
   "chart.hud.lastSpot": "letzter bekannter Ort",
@@ -46,8 +46,8 @@ export const deChart: Translation<"de", typeof chart> = {
   "chart.whereIsBoat":
     "Wo ist das Boot? Drücke hier, um seine Instrumente zu verbinden, oder erlaube den Standort dieses Geräts.",
   "chart.depthsFailed":
-    "⚠ Tiefen wurden nicht geladen — die Ankerkarte ist hier nicht verfügbar: {why}. Neuer Versuch …",
-  "chart.depthChartStopped": "⚠ Die Tiefenkarte ist stehen geblieben. Sie wird neu gestartet …",
+    "⚠ Tiefen wurden nicht geladen — die Ankerkarte ist hier nicht verfügbar: {why}. Neuer Versuch\u00a0…",
+  "chart.depthChartStopped": "⚠ Die Tiefenkarte ist stehen geblieben. Sie wird neu gestartet\u00a0…",
   "chart.distance.label": "Messen",
   "chart.distance.title": "Messen: wähle Zwei Punkte, Linie oder Ufer; nochmals tippen legt es weg",
   "chart.distance.twoPoints": "Zwei Punkte",
@@ -74,7 +74,7 @@ export const deChart: Translation<"de", typeof chart> = {
   "chart.follow.cogTip": "Das Boot bleibt im Bild, sein Kurs oben",
   "chart.follow.meTip": "Dieses Gerät bleibt in der Kartenmitte",
   "chart.follow.bothTip": "Boot und dieses Gerät bleiben im Bild",
-  "chart.marks.loading": "Marken werden geladen …",
+  "chart.marks.loading": "Marken werden geladen\u00a0…",
   "chart.marks.none": "Keine Marken gespeichert.",
   "chart.marks.deleted": { one: "{n} Marke gelöscht ·", other: "{n} Marken gelöscht ·" },
   "chart.plan.named": "Plan: {name}",
@@ -97,17 +97,17 @@ export const deChart: Translation<"de", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Hier keine Gezeitenvorhersage — ohne örtliche Gezeit gibt es keinen Countdown bis zur Grundberührung und keine genaue Reserve.",
   "chart.tide.failedBanner":
-    "⚠ Gezeit nicht verfügbar — Tiefen bei mittlerem Wasserstand; Ankerkarte und Reserve sind aus. Neuer Versuch …",
+    "⚠ Gezeit nicht verfügbar — Tiefen bei mittlerem Wasserstand; Ankerkarte und Reserve sind aus. Neuer Versuch\u00a0…",
   "chart.tide.envelopeAssumes":
     "Hier keine Gezeitenvorhersage — die Ankerkarte nimmt die größten Springtiden an. Prüfe vor Ort.",
   "chart.tide.stale": "⚠ Die Gezeitendaten sind ~{n} Monate alt — geh online, um sie zu erneuern.",
   "chart.plotter.needsAndroid":
     "Ein Browser kann das Bordnetz nicht durchsuchen: Gib die Adresse eines Signal K-Servers ein oder nimm die Desktop-Anwendung.",
   "chart.plotter.connectedTo": "Verbunden mit {name}",
-  "chart.plotter.searching": "Das Netzwerk wird nach einem Plotter durchsucht …",
+  "chart.plotter.searching": "Das Netzwerk wird nach einem Plotter durchsucht\u00a0…",
   "chart.plotter.searchFailed":
     "Die Suche nach dem Plotter ging nicht. Prüfe, ob dieses Gerät im Wi-Fi des Boots ist, und versuche es erneut.",
-  "chart.plotter.foundConnecting": "{name} gefunden. Verbindet …",
+  "chart.plotter.foundConnecting": "{name} gefunden. Verbindet\u00a0…",
   "chart.plotter.nameAt": "{name} unter {host}",
   "chart.plotter.alreadyConnected": "Schon mit {name} verbunden",
   "chart.plotter.noWifi": "In keinem Wi-Fi-Netzwerk.",
@@ -115,7 +115,7 @@ export const deChart: Translation<"de", typeof chart> = {
   "chart.plotter.nameAtPort": "{name} unter {host}:{port}",
   "chart.plotter.noOtherFound": "Kein anderer Plotter in diesem Wi-Fi",
   "chart.plotter.noneFound": "Kein Plotter in diesem Wi-Fi",
-  "chart.devices.searching": "USB- und Bluetooth-Geräte werden gesucht …",
+  "chart.devices.searching": "USB- und Bluetooth-Geräte werden gesucht\u00a0…",
   "chart.devices.none": "Keine USB- oder Bluetooth-Geräte gefunden",
   "chart.ais.closestIn": "{dist} in {time}",
   "chart.ais.closestNow": "{dist} jetzt",

@@ -164,7 +164,7 @@ export const deMap: Translation<"de", typeof map> = {
   "map.period.title.rocks": "{name}-Felsen",
   "map.period.title.point": "{name}-Huk",
   "map.chartNoDepth": "diese Gebiete der Karte zeigen keine Tiefe (unbekannt)",
-  "map.chartNotDrawn": "⚠ Die Tiefenkarte konnte nicht gezeichnet werden. Neuer Versuch …",
+  "map.chartNotDrawn": "⚠ Die Tiefenkarte konnte nicht gezeichnet werden. Neuer Versuch\u00a0…",
   "map.chartLoadingHere": "Karte wird noch geladen: Die leeren Flächen sind noch nicht gelesen",
   "map.chartMarksLoadingHere": "Gefahrenzeichen werden hier noch geladen: Felsen und Wracks fehlen vielleicht noch",
   "map.chartNoDataHere": "Teile dieser Ansicht haben keine Kartendaten",

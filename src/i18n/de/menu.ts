@@ -17,7 +17,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.notify.turnOff": "Ausschalten",
   "menu.notify.openSettings": "Einstellungen öffnen",
   "menu.notify.alarmsStay": "Die Ankerwache und ihre Alarme hängen nicht davon ab.",
-  "menu.notify.reading": "Deine Auswahl wird gelesen …",
+  "menu.notify.reading": "Deine Auswahl wird gelesen\u00a0…",
   "menu.notify.notRead": "Deine Auswahl konnte nicht gelesen werden.",
   "menu.notify.of": "Auf allen deinen Geräten",
   "menu.notify.of.messages": "Nachrichten",

@@ -49,7 +49,7 @@ export const dePlaceEdits: Translation<"de", typeof placeEdits> = {
   "placeEdits.sayHow": "Sag, wie wir prüfen können, dass es dein Betrieb ist.",
   "placeEdits.claimSent": "Gesendet. Wir prüfen es und sagen es dir unter „Deine Orte“.",
   "placeEdits.history": "Verlauf",
-  "placeEdits.reading": "Wird gelesen …",
+  "placeEdits.reading": "Wird gelesen\u00a0…",
   "placeEdits.historyOf": "Verlauf von {name}",
   "placeEdits.addedBy": "Hinzugefügt von {who}",
   "placeEdits.addedByYou": "Von dir hinzugefügt",
@@ -105,7 +105,7 @@ export const dePlaceEdits: Translation<"de", typeof placeEdits> = {
   "placeEdits.yours.lead":
     "Orte, die du vorgeschlagen hast, deine Änderungsvorschläge und deine Bewertungen. Quillomarn prüft jeden neuen Ort, bevor andere Segler ihn sehen.",
   "placeEdits.yours.suggest": "Ort vorschlagen",
-  "placeEdits.yours.reading": "Deine Orte werden gelesen …",
+  "placeEdits.yours.reading": "Deine Orte werden gelesen\u00a0…",
   "placeEdits.yours.failed": "Deine Orte konnten nicht gelesen werden.",
   "placeEdits.yours.retry": "Erneut versuchen",
   "placeEdits.yours.empty":

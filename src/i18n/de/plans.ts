@@ -7,7 +7,7 @@ export const dePlans: Translation<"de", typeof plans> = {
   "plans.delete": "Löschen",
   "plans.selected": { one: "{n} ausgewählt", other: "{n} ausgewählt" },
   "plans.exportN": "Exportieren ({n})",
-  "plans.loadingRoutes": "Routen werden geladen …",
+  "plans.loadingRoutes": "Routen werden geladen\u00a0…",
   "plans.noPlans": "Noch keine Pläne.",
   "plans.newPlan": "Neuer Plan",
   "plans.openGpx": "GPX-Datei öffnen",

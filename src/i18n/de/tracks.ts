@@ -3,7 +3,7 @@ import type { tracks } from "../en/tracks.ts";
 
 export const deTracks: Translation<"de", typeof tracks> = {
   "tracks.title": "Gespeicherte Tracks",
-  "tracks.reading": "Deine Tracks werden gelesen …",
+  "tracks.reading": "Deine Tracks werden gelesen\u00a0…",
   "tracks.none": "Noch keine Tracks. Starte einen, und dieses Gerät zeichnet auf, wohin das Boot fährt.",
   "tracks.noneCrew": "Noch keine Tracks. Der Track der Crew beginnt mit der ersten Position von Bord.",
   "tracks.count": { one: "{n} Track", other: "{n} Tracks" },
@@ -25,7 +25,7 @@ export const deTracks: Translation<"de", typeof tracks> = {
   "tracks.endedByOther": "Der Track wurde auf einem anderen Gerät beendet",
   "tracks.name": "Name des Tracks",
   "tracks.renameFailed": "Der Name konnte nicht gespeichert werden.",
-  "tracks.lineReading": "Der Track wird gelesen …",
+  "tracks.lineReading": "Der Track wird gelesen\u00a0…",
   "tracks.lineFailed": "Der Track konnte nicht gelesen werden.",
   "tracks.noPositions": "Dieser Track hat keine Positionen.",
   "tracks.export": "GPX exportieren",
@@ -35,7 +35,7 @@ export const deTracks: Translation<"de", typeof tracks> = {
   "tracks.deleteFailed": "Der Track konnte nicht gelöscht werden.",
   "tracks.undo": "Rückgängig",
   "tracks.share": "Link teilen",
-  "tracks.sharing": "Der Track wird gesendet …",
+  "tracks.sharing": "Der Track wird gesendet\u00a0…",
   "tracks.shareNeedsNetwork": "Gerade keine Verbindung. Ein Link geht, sobald der Track gesendet ist.",
   "tracks.linkOpen": "Wer den Link hat, sieht diesen Track.",
   "tracks.linkStopping": "Noch offen: Der Link endet, sobald es eine Verbindung gibt.",

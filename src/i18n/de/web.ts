@@ -2,7 +2,7 @@ import type { Translation } from "../catalogue.ts";
 import type { web } from "../en/web.ts";
 
 export const deWeb: Translation<"de", typeof web> = {
-  "web.person.reading": "Wird gelesen …",
+  "web.person.reading": "Wird gelesen\u00a0…",
   "web.person.failed": "Dieses Profil konnte nicht gelesen werden. Versuche es in einer Minute wieder.",
   "web.person.none": "Unter dieser Adresse gibt es kein Profil zu zeigen.",
   "web.person.title": "{name} · Quillomarn",

@@ -60,7 +60,7 @@ function motionLine(boat: Motion): readonly CardLine[] {
   const { speed, heading } = boat;
   if (speed === null) return [];
   const course = heading !== null && isUnderWay(boat) ? ` · ${courseText(heading)}` : "";
-  return [["SOG", `${fmtSpeed(speed)}${course}`]];
+  return [[t("chrome.hud.sog"), `${fmtSpeed(speed)}${course}`]];
 }
 
 export const courseText = (degrees: number): string =>
