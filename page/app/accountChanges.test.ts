@@ -139,7 +139,9 @@ function answerOf(url: string, body: string, bearer: string): Response {
   const said = `${decodeURIComponent(url)} ${body}`;
   if (!mark) return Response.json({ code: "42501", message: "Sign in" }, { status: 401 });
   if (marksIn(said).some((other) => other !== mark)) faults.push(`${mark} asked: ${name} ${said}`);
-  return Response.json(shapes[name]?.(mark, recordOf(parseJson(body))) ?? [thingOf(mark, 12)]);
+  // What was written is answered with nothing.
+  const other = /_(add|edit)$/.test(name) ? null : [thingOf(mark, 12)];
+  return Response.json(shapes[name]?.(mark, recordOf(parseJson(body))) ?? other);
 }
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

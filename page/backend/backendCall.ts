@@ -68,8 +68,16 @@ export const callBackend: CallBackend = async (name, args) => {
 };
 
 /** An answer that should be rows and is not says nothing: whoever took it for none would show that there are none. */
+export const isNoList = (data: unknown): boolean => (data ?? null) !== null && !Array.isArray(data);
+
 const notRows = ({ data, status }: BackendAnswer): BackendError | null =>
-  (data ?? null) === null || Array.isArray(data) ? null : new BackendError("not a list", status);
+  isNoList(data) ? new BackendError("not a list", status) : null;
+
+/** The rows of an answer. Fails when it holds something else. */
+export function answeredRows(data: unknown): readonly JsonRecord[] {
+  if (isNoList(data)) throw new BackendError("not a list");
+  return recordsOf(data);
+}
 
 /** The rows that a procedure answers. Fails with the words of the key. */
 export async function backendRead(name: string, args: object, failed: MessageKey): Promise<readonly JsonRecord[]> {

@@ -1,7 +1,15 @@
 // Whom the account blocks, and what it reports about others.
 import { asText, recordsOf } from "../../../src/json.ts";
 import { Listeners } from "../../../storage/listeners.ts";
-import { type CallBackend, callBackend, callWithDeadline, labelledCall, notTaken } from "../../backend/backendCall.ts";
+import {
+  answeredRows,
+  type CallBackend,
+  callBackend,
+  callWithDeadline,
+  isNoList,
+  labelledCall,
+  notTaken,
+} from "../../backend/backendCall.ts";
 import { backendClient } from "../../backend/backendClient.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import type { Outcome } from "../outcome.ts";
@@ -26,7 +34,7 @@ export function blocksMadeElsewhere(call: CallBackend = callBackend): () => Prom
   onOtherAccount(forget);
   return async () => {
     const { data, problem } = await call("my_blocks", {});
-    if (problem) return;
+    if (problem || isNoList(data)) return;
     const ids = recordsOf(data).map(({ user_id }) => user_id);
     const now = ids.sort().join();
     if (known !== null && known !== now) blocksChanged.tell();
@@ -37,7 +45,7 @@ export function blocksMadeElsewhere(call: CallBackend = callBackend): () => Prom
 export async function readBlocked(): Promise<readonly BlockedPerson[]> {
   const { data, error } = await callWithDeadline("blocked_people");
   if (error) throw error;
-  return recordsOf(data).flatMap(({ id, name }) =>
+  return answeredRows(data).flatMap(({ id, name }) =>
     typeof id === "string" ? [{ id, name: asText(name)?.trim() ?? "" }] : [],
   );
 }

@@ -1,4 +1,5 @@
 // Who sees the account's boats, as the backend tells. One clock reads it again for all the lines that show it.
+import { recordOf } from "../../../src/json.ts";
 import { LatestRead, type ReadState } from "../../../src/latestRead.ts";
 import type { Share } from "../../../src/social/sharingRules.ts";
 import {
@@ -114,7 +115,7 @@ export class BoatSharingState {
     const isRead = await known.read.read(async () => {
       const { data, problem } = await this.call("boat_sharing", { p_vessel: vessel });
       if (problem) throw problem;
-      return { status: parseSharingStatus(data), at: Date.now() };
+      return { status: statusOf(data), at: Date.now() };
     });
     if (!isRead && isRateLimit(known.read.failure)) this.notBeforeMs = performance.now() + RATE_LIMIT_MS;
   }
@@ -124,8 +125,9 @@ export class BoatSharingState {
     const { account } = this;
     const { data, problem } = await this.call("set_boat_sharing", { p_vessel: vessel, p_share: share });
     if (problem) throw problem;
+    const status = statusOf(data);
     if (account !== this.account) return;
-    this.known(vessel).read.set({ status: parseSharingStatus(data), at: Date.now() });
+    this.known(vessel).read.set({ status, at: Date.now() });
     this.written.tell();
   }
 
@@ -147,4 +149,10 @@ export class BoatSharingState {
   private tell(): void {
     for (const { changed } of [...this.lines]) changed();
   }
+}
+
+/** Null: the backend does not know her. Whoever took nonsense for a status would tell the user of a choice that is not theirs. */
+function statusOf(data: unknown): SharingStatus | null {
+  if ((data ?? null) !== null && typeof recordOf(data).share !== "string") throw new BackendError("no sharing status");
+  return parseSharingStatus(data);
 }

@@ -123,7 +123,7 @@ export class SocialCache {
     const { data: answer, problem } = await this.call("social_sync", args);
     if (who !== this.who) return;
     this.reading = null;
-    if (problem || !isRecord(answer)) {
+    if (problem || !isRecord(answer) || !SCOPES.some((scope) => Array.isArray(answer[scope]))) {
       this.retryMs = nextWaitMs(this.retryMs, RETRY);
       this.notBeforeMs = this.monotonicMs() + this.retryMs;
       return;

@@ -1,11 +1,10 @@
 // The flotillas of the signed-in account, and what it can do with them.
 import { AccountList } from "../../../src/accountList.ts";
 import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
-import { listOf } from "../../../src/json.ts";
 import type { ReadState } from "../../../src/latestRead.ts";
 import type { LiveBoat } from "../../../src/social/liveBoat.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { answeredRows, type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import { type Flotilla, type FlotillaActionResult, parseFlotilla } from "./flotilla.ts";
 
@@ -112,7 +111,7 @@ export class FlotillaService {
   private async ask(): Promise<readonly Flotilla[]> {
     const { data, problem } = await this.call("my_flotillas", {});
     if (problem) throw problem;
-    return listOf(data).flatMap((row) => parseFlotilla(row) ?? []);
+    return answeredRows(data).flatMap((row) => parseFlotilla(row) ?? []);
   }
 
   private async act(name: string, args: object): Promise<FlotillaActionResult> {

@@ -3,6 +3,7 @@ import { AccountList } from "../../../src/accountList.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { ReadState } from "../../../src/latestRead.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { answeredRows } from "../../backend/backendCall.ts";
 import type { SocialCache } from "../boats/socialCache.ts";
 import type { Outcome } from "../outcome.ts";
 import { type FollowedPerson, parseFollowed } from "./friend.ts";
@@ -23,7 +24,10 @@ export class FollowsService {
     this.client = client;
     this.social = social;
     const tell = () => this.changed.tell();
-    this.followed = new AccountList(async () => parseFollowed(await this.call("followed_people", {})), tell);
+    this.followed = new AccountList(
+      async () => parseFollowed(answeredRows(await this.call("followed_people", {}))),
+      tell,
+    );
     social.subscribe(tell);
   }
 

@@ -1,7 +1,8 @@
 // Links that make friends: those that the account made and nobody used yet, and what becomes of one that it was sent.
 import { AccountList } from "../../../src/accountList.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { asText, recordOf, recordsOf } from "../../../src/json.ts";
+import { asText, recordOf } from "../../../src/json.ts";
+import { answeredRows } from "../../backend/backendCall.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { problemKind, problemWords } from "../../backend/backendProblem.ts";
 import type { Outcome } from "../outcome.ts";
@@ -107,7 +108,7 @@ export class FriendLinks {
         signal,
       ),
     );
-    return recordsOf(rows).flatMap((row) =>
+    return answeredRows(rows).flatMap((row) =>
       (row.used_at ?? row.revoked_at ?? null) === null ? (parseInvite(row) ?? []) : [],
     );
   }

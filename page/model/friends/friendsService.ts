@@ -1,10 +1,11 @@
 // The account's friends, who asked whom to become one, and every change of that.
 import { AccountList } from "../../../src/accountList.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { recordsOf } from "../../../src/json.ts";
+import { isRecord } from "../../../src/json.ts";
 import type { ReadState } from "../../../src/latestRead.ts";
 import { isUuid } from "../../../src/watch/chat/chatThreads.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { answeredRows } from "../../backend/backendCall.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import type { Outcome } from "../outcome.ts";
 import { type Friend, type FriendRequest, parseFriends, parseRequests } from "./friend.ts";
@@ -32,7 +33,7 @@ export class FriendsService {
     this.client = client;
     const tell = () => this.changed.tell();
     this.friends = new AccountList(() => this.askFriends(), tell);
-    this.requests = new AccountList(async () => parseRequests(await this.call("friend_requests", {})), tell);
+    this.requests = new AccountList(() => this.askRequests(), tell);
     this.links = new FriendLinks(client, tell);
   }
 
@@ -178,6 +179,12 @@ export class FriendsService {
     return answerOf(name, (signal) => this.client.rpc(name, args, signal));
   }
 
+  private async askRequests(): Promise<Requests> {
+    const answer = await this.call("friend_requests", {});
+    if (!isRecord(answer) || !Array.isArray(answer.in)) throw new BackendError("no requests");
+    return parseRequests(answer);
+  }
+
   private async askFriends(): Promise<readonly Friend[]> {
     const { account } = this;
     const rows = await answerOf("friends.refresh", (signal) =>
@@ -187,7 +194,9 @@ export class FriendsService {
         signal,
       ),
     );
-    const people = recordsOf(rows).map((row) => (row.requester_id === account ? row.addressee_id : row.requester_id));
+    const people = answeredRows(rows).map((row) =>
+      row.requester_id === account ? row.addressee_id : row.requester_id,
+    );
     const ids = [...new Set(people)].filter((id) => typeof id === "string" && id !== "" && id !== account);
     // Whose friends they are has left: nobody else asks for them.
     if (ids.length === 0 || account !== this.account) return [];
@@ -198,7 +207,7 @@ export class FriendsService {
         signal,
       ),
     );
-    return parseFriends(profiles);
+    return parseFriends(answeredRows(profiles));
   }
 }
 

@@ -1,3 +1,4 @@
+import "../../../test/made/pageGlobals.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { NOTICE_KINDS } from "./notice.ts";

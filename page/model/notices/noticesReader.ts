@@ -1,6 +1,6 @@
 // Reads the account's notices, and tells the backend which ones were seen.
-import { listOf } from "../../../src/json.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { answeredRows } from "../../backend/backendCall.ts";
 import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { type NoticeItem, type NoticeKind, readNotice } from "./notice.ts";
 
@@ -127,8 +127,7 @@ export class NoticesReader {
       const { data, error } = await this.host.call("notices", {});
       if (error) throw error;
       if (this.checkAccount() !== account) return;
-      const rows = listOf(data);
-      this.items = rows.flatMap((row) => {
+      this.items = answeredRows(data).flatMap((row) => {
         const item = readNotice(row);
         return item ? [this.told.has(item.id) ? { ...item, read: true } : item] : [];
       });

@@ -128,7 +128,7 @@ export class FollowingFeed {
     const answer = await this.parts.ask(cursor).catch(() => null);
     if (run !== this.reading) return undefined;
     this.reading = null;
-    return answer ?? null;
+    return Array.isArray(recordOf(answer).items) ? answer : null;
   }
 
   /** A new first page before the older ones, unless something may be missing between them. */

@@ -2,7 +2,7 @@
 import { recordsOf } from "../../../src/json.ts";
 import { type LogEntry, logEntryTitle, parseLogEntry } from "../../../src/social/logEntry.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { type CallBackend, callBackend, isNoList } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import { blocksChanged } from "../account/blockedPeople.ts";
 import { onOtherAccount } from "../account/otherAccount.ts";
@@ -43,7 +43,7 @@ export class LogReads {
     if (logs !== this.logs) return false;
     // Whoever asked later tells how it went.
     if (this.latest.get(keyOf(owner)) !== read) return true;
-    if (problem) return false;
+    if (problem || isNoList(data)) return false;
     if (deletions !== this.deletions) return this.readLog(owner);
     logs.set(
       keyOf(owner),

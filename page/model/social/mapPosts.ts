@@ -4,7 +4,7 @@ import type { Bbox } from "../../../src/geo.ts";
 import { listOf } from "../../../src/json.ts";
 import { isUp, type MapPost, postFromRow } from "../../../src/social/mapPost.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { answeredRows, type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { sentBox } from "../boats/socialCache.ts";
 import type { Outbox } from "../outbox/outbox.ts";
 import type { Outcome } from "../outcome.ts";
@@ -51,7 +51,7 @@ export class MapPosts {
     this.call = parts.call ?? callBackend;
     this.monotonicMs = parts.monotonicMs ?? (() => performance.now());
     this.own = new AccountList(
-      async () => this.postsOf(await this.ask("my_posts", {})),
+      async () => this.postsOf(answeredRows(await this.ask("my_posts", {}))),
       () => this.listeners.tell(),
     );
     const { outbox, photos } = parts;

@@ -6,7 +6,7 @@ import { type LogEntry, parseLogEntry } from "../../../src/social/logEntry.ts";
 import { isUp, type MapPost, postFromRow } from "../../../src/social/mapPost.ts";
 import { type NearbyEntry, nearbyBoatList, type SharedBoatNearby } from "../../../src/social/nearbyBoats.ts";
 import { M_PER_NM } from "../../../src/units.ts";
-import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { answeredRows, type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { accountCopy } from "../../platform/accountCopy.ts";
 import type { LiveBoatsOnChart } from "../boats/liveBoatsOnChart.ts";
 import { type SocialCache, sentBox } from "../boats/socialCache.ts";
@@ -53,7 +53,7 @@ export class NearbyFeed {
     const rows = async (name: string, args: object) => {
       const { data, problem } = await call(name, args);
       if (problem) throw problem;
-      return listOf(data);
+      return answeredRows(data);
     };
     this.posts = new NearbyReader({
       ask: (at, nm) => {

@@ -9,7 +9,7 @@ import {
   tagRefusalText,
 } from "../../../src/social/photoTag.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { type CallBackend, callBackend, isNoList } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import { blocksChanged } from "../account/blockedPeople.ts";
 import { onOtherAccount } from "../account/otherAccount.ts";
@@ -49,7 +49,7 @@ export class PhotoTags {
     const { data, problem } = await this.call("photo_tags", { p_photo: photo });
     if (tags !== this.tags) return;
     // What was known stays, and the next question reads again.
-    if (problem) asked.delete(photo);
+    if (problem || isNoList(data)) asked.delete(photo);
     else {
       tags.set(
         photo,
@@ -85,7 +85,7 @@ export class PhotoTags {
   async readPhotosOf(target: TagTarget): Promise<void> {
     const { photos } = this;
     const { data, problem } = await this.call("photos_of", argsOf(target));
-    if (problem || photos !== this.photos) return;
+    if (problem || isNoList(data) || photos !== this.photos) return;
     photos.set(
       keyOf(target),
       recordsOf(data).flatMap((row) => parseTaggedPhoto(row) ?? []),

@@ -5,7 +5,7 @@ import { isFiniteNumber } from "../../../src/numbers.ts";
 import { type PersonVoyages, parsePersonVoyages } from "../../../src/social/personVoyages.ts";
 import type { KvStore } from "../../../storage/database.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { type CallBackend, callBackend, isNoList } from "../../backend/backendCall.ts";
 import { accountStore } from "../account/accountStore.ts";
 import { blocksChanged } from "../account/blockedPeople.ts";
 import { onOtherAccount } from "../account/otherAccount.ts";
@@ -57,6 +57,7 @@ export class VoyageReads {
       ]);
       const problem = boats.problem ?? trips.problem;
       if (problem) throw problem;
+      if (isNoList(boats.data)) throw new Error("not a list");
       if (!counts()) throw new Error("asked for another account");
       const readAtMs = Date.now();
       const voyages = parsePersonVoyages(boats.data ?? null, trips.data ?? null, readAtMs);

@@ -52,7 +52,8 @@ export class ProfileChoice {
     void isShown.read(async () => {
       const { data, problem } = await host.call("profile_shown", {});
       if (problem) throw problem;
-      return data === true;
+      if (typeof data !== "boolean") throw new Error("The answer makes no sense");
+      return data;
     });
     void blocked.read(host.blockedCount);
     void host.handle.read();
@@ -122,7 +123,8 @@ export class ProfileChoice {
     await runAction(this.status, { failed: t("sharing.who.saveFailed") }, async () => {
       const { data, problem } = await this.host.call("profile_shown", { p_all: all });
       if (problem) return { ok: false, message: problemWords(problem) };
-      if (account === this.host.account()) isShown.set(data === true);
+      if (typeof data !== "boolean") return { ok: false };
+      if (account === this.host.account()) isShown.set(data);
       return undefined;
     });
     // Whoever signed in meanwhile was not asked about while this one's choice was sent.
