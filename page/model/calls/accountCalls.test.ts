@@ -177,6 +177,22 @@ test("who rings somebody that talks gets through when that call ends, and else h
   await until("ended", "in-call", "in-call");
 });
 
+test("who answered hears that the call ended, also from a core that started meanwhile", async () => {
+  void ann.accounts.place(made.ben.id);
+  await until("calling", "ringing", "ringing");
+  await ben.controller.answer();
+  await until("in-call", "in-call", "ended");
+  const event = {
+    n: 1,
+    call_id: ben.controller.current.callId ?? "",
+    from: made.ann.id,
+    event: "hangup",
+    payload: null,
+  };
+  ben.accounts.sync({ ring: null, events: [event] });
+  expect(ben.phase).toBe("ended");
+});
+
 test("a call is declined, and one that is given up stops ringing", async () => {
   void ann.accounts.place(made.ben.id);
   await until("calling", "ringing", "ringing");

@@ -84,13 +84,16 @@ export class AccountCalls implements CallWay {
   // ---- the core's word
 
   sync({ ring, events }: CallsView): void {
-    const news = events.filter(({ n }) => n > this.seen);
     // A core that started anew counts from one again.
     const last = events.at(-1);
     if (last && last.n < this.seen) this.seen = 0;
+    const news = events.filter(({ n }) => n > this.seen);
     if (ring) this.present(ring);
     for (const event of news) {
-      if (event.call_id === ring?.id && event.call_id !== this.call?.id) this.hold(event);
+      const { call_id: id } = event;
+      // While the crew talks the core raises no other ring, but its caller is told so all the same.
+      const isWaiting = id !== this.call?.id && (id === ring?.id || this.options.controller.isActive);
+      if (isWaiting) this.hold(event);
       else this.take(event);
     }
     const { call } = this;
