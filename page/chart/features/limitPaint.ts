@@ -10,7 +10,7 @@ const MAGENTA: Readonly<Record<Theme, string>> = { day: "#a8408f", night: "#8d4f
 const DANGER: Readonly<Record<Theme, string>> = { day: "#2b4e66", night: "#8ba7b8" };
 const SHOAL: Readonly<Record<Theme, string>> = { day: "#5b9cb9", night: "#2e6484" };
 
-const widthTo = (width: number): unknown => ["interpolate", ["linear"], ["zoom"], 8, width * 0.6, 13, width];
+const widthTo = (width: number, far = width * 0.6): unknown => ["interpolate", ["linear"], ["zoom"], 8, far, 13, width];
 
 export function limitPaint({
   theme,
@@ -21,8 +21,9 @@ export function limitPaint({
   return {
     limit: {
       "line-color": limit,
-      "line-opacity": traditional ? 0.7 : 0.8,
-      "line-width": widthTo(traditional ? 0.9 : 1.2),
+      "line-opacity": traditional ? 0.9 : 0.8,
+      // Without colour it is told from depth lines by its strength alone.
+      "line-width": widthTo(traditional ? 1.8 : 1.2, 1),
     },
     danger: { "line-color": traditional ? ink : DANGER[theme], "line-width": widthTo(1.7) },
     line: { "line-color": limit, "line-opacity": 0.75, "line-width": widthTo(1.1), "line-dasharray": [7, 3] },
