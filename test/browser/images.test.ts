@@ -53,9 +53,9 @@ const isWithin = (rows: readonly string[]) =>
 test("marks point up, stand in the middle of their pictures and are cut off nowhere", async () => {
   const arrows = await page.evaluate(() => [1, 2, 3].map((ratio) => window.images.barbedArrow(ratio)));
   expect(arrows.map((rows) => [rows[0]?.length, rows.length])).toEqual([
-    [12, 30],
-    [24, 60],
-    [36, 90],
+    [16, 36],
+    [30, 72],
+    [46, 108],
   ]);
   const [tile = [], arrow = [], dot = []] = await page.evaluate(() =>
     (["tile", "arrow", "dot"] as const).map((shape) => window.images.marker(shape)),

@@ -212,7 +212,11 @@ export class Engraving {
     const { chart, islandsIn } = this.parts;
     const view = viewKey(chart.map);
     if (this.islands?.view !== view) {
-      const reading = islandsIn(chart.viewBbox(), chart.map.getZoom()).then((found) => found ?? NO_ISLANDS);
+      const reading = islandsIn(chart.viewBbox(), chart.map.getZoom()).then((found) => {
+        // A worker that was replaced tells them the next time.
+        if (!found) this.islands = null;
+        return found ?? NO_ISLANDS;
+      });
       this.islands = { view, reading };
     }
     return this.islands.reading;

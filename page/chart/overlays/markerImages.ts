@@ -2,7 +2,7 @@
 import { drawImage, drawPixels } from "./drawnImage.ts";
 
 /** CSS pixels. */
-const BARBED = { halfLength: 14, headLength: 9, headBase: 10, barb: 5, barbsAt: [0, 4, 8] } as const;
+const BARBED = { halfLength: 17, headLength: 12, headBase: 13, barb: 6, barbsAt: [1, 6, 11] } as const;
 const TILE = { half: 14, size: 22, radius: 6, outline: 4, casing: 1 } as const;
 const ARROW = { length: 18, base: 14, notch: 5 } as const;
 const DOT_RADIUS = 5;
