@@ -165,6 +165,15 @@ describe("the siren", () => {
     expect(boat.told()).toEqual(["alarm stand-down sounded-2-min"]);
   });
 
+  it("sounds anew on a device that slept under it: its two minutes were heard by nobody", () => {
+    boat.drag(1000, 40);
+    boat.fix(400_000, 40);
+    boat.judge.wake(boat.at(520_000));
+    expect(boat.judge.state.dragging).toBe(true);
+    boat.judge.wake(boat.at(520_001));
+    expect(boat.told()).toEqual(["gap resume", "alarm stand-down sounded-2-min"]);
+  });
+
   it("sounds again once the boat has gone further by half the radius", () => {
     boat.drag(1000, 40);
     boat.silence(4000);

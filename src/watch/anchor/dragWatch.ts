@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord } from "../../json.ts";
 import { earliest, finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import { sinceMs } from "../../time/sinceMs.ts";
 import type { StepClock } from "../context.ts";
-import { STALL_MS } from "../host/guardTimings.ts";
+import { SLEPT_MS, STALL_MS } from "../host/guardTimings.ts";
 import {
   dragHoldMargin,
   type JudgedPoint,
@@ -508,8 +508,8 @@ export class DragWatch {
     this.keep(c);
   }
 
-  private standDown(c: StepClock): void {
-    if (!this.isAudible) {
+  private standDown(c: StepClock, lateMs = 0): void {
+    if (!this.isAudible || lateMs > SLEPT_MS) {
       this.soundAnew(c);
       return;
     }
@@ -673,7 +673,7 @@ export class DragWatch {
         this.evaluate(c);
       } else {
         this.standDownAtM = null;
-        if (this.now.dragging) this.standDown(c);
+        if (this.now.dragging) this.standDown(c, c.m - due);
       }
     }
   }

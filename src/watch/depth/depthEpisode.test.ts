@@ -48,6 +48,12 @@ test("beside a shoal, where the water is never surely clear, a minute without a 
   expect(episode.sounding()).toBe(true);
 });
 
+test("aground it sounds its whole minute after the device slept under it", () => {
+  judge(2, 0, 0);
+  judge(600, 0, 0);
+  expect([episode.standDown(659_999), episode.standDown(660_000)]).toEqual([false, true]);
+});
+
 test("aground it stands down after a minute, and needs clear water again", () => {
   judge(2, 0, 0);
   judge(30, 0, 5);

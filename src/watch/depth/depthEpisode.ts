@@ -4,6 +4,7 @@ import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { type DepthTouch, shownSec, touchShown } from "../../ops/depthTouch.ts";
 import { burstDue, type ShallowBurst, type ShallowFacts, stepShallow } from "../../ops/shallowBurst.ts";
 import type { StepClock } from "../context.ts";
+import { SLEPT_MS } from "../host/guardTimings.ts";
 import type { DepthJudgement } from "./depthJudgement.ts";
 
 /** An alarm aground, or without news, sounds no longer than this. */
@@ -181,7 +182,8 @@ export class DepthEpisode {
       return true;
     }
     if (this.arm !== "episode") return false;
-    if (!this.isAudible && this.remaining(m) === 0) this.soundAnew(m);
+    const lateMs = m - this.soundsUntil;
+    if (lateMs > SLEPT_MS || (!this.isAudible && lateMs >= 0)) this.soundAnew(m);
     const isAgroundLong = this.agroundSince >= 0 && m - this.agroundSince >= DEPTH_SOUND_MS;
     if (isAgroundLong || (this.held && m - this.newsAt >= DEPTH_SOUND_MS)) {
       this.groundingOwed = this.isMerelyShallow;
@@ -217,15 +219,18 @@ export class DepthEpisode {
 
   /** Milliseconds until time alone changes the episode, or -1. */
   remaining(m: number): number {
-    let soonest = Number.POSITIVE_INFINITY;
     // The seconds left of a Silence are shown.
-    if (this.arm === "locked") soonest = Math.min(this.lockUntil, m + 1000);
-    if (this.arm === "episode") {
-      if (this.held) soonest = this.newsAt + DEPTH_SOUND_MS;
-      if (this.agroundSince >= 0) soonest = Math.min(soonest, this.agroundSince + DEPTH_SOUND_MS);
-      if (this.shallow?.shallow) soonest = Math.min(soonest, burstDue(this.burst) ?? soonest);
-    }
+    const soonest = this.arm === "locked" ? Math.min(this.lockUntil, m + 1000) : this.soundsUntil;
     return soonest === Number.POSITIVE_INFINITY ? -1 : Math.max(0, soonest - m);
+  }
+
+  /** When an alarm that gets no better and no worse falls silent by itself. */
+  private get soundsUntil(): number {
+    let soonest = Number.POSITIVE_INFINITY;
+    if (this.arm !== "episode") return soonest;
+    if (this.held) soonest = this.newsAt + DEPTH_SOUND_MS;
+    if (this.agroundSince >= 0) soonest = Math.min(soonest, this.agroundSince + DEPTH_SOUND_MS);
+    return this.shallow?.shallow ? Math.min(soonest, burstDue(this.burst) ?? soonest) : soonest;
   }
 
   /** Silence: only what sounds can be silenced. */
