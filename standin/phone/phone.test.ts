@@ -109,6 +109,19 @@ it("rings when one engine after the other ends, though each of them speaks", { t
   expect([phone.sounds, heard(/Not watching/)]).toEqual(["", []]);
 });
 
+it("goes on without a chime after it slept, and sounds what nobody has heard", { timeout: 120_000 }, () => {
+  clock.m += 600_000;
+  seconds(60);
+  expect(heard(/♪/)).toEqual([]);
+  metresNorth = 90;
+  clock.m += 600_000;
+  seconds(10);
+  expect(heard(/♪/)).toEqual(["♪ siren"]);
+  clock.m += 600_000;
+  seconds(60);
+  expect([phone.sounds, heard(/♪/)]).toEqual(["siren", []]);
+});
+
 it("sounds on through a killed engine though its store is full", { timeout: 120_000 }, () => {
   phone.command("full");
   metresNorth = 90;

@@ -662,7 +662,7 @@ export class Phone {
     if (this.isClosed) return;
     this.options.timers.set(() => this.everyPoll(), GUARDS.pollMs);
     this.logPower("tick");
-    this.alarm.render();
+    this.alarm.poll();
   }
 
   private logPower(why: Parameters<PhoneLogs["power"]>[0]): void {

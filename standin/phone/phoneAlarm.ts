@@ -28,6 +28,7 @@ export class PhoneAlarm {
   private heardM: number;
   private answeredM: number;
   private provenAtM = Number.NEGATIVE_INFINITY;
+  private lookedM: number;
   private anchorActive = false;
   /** The core lost the anchor, and nobody has looked at the page since. */
   private isAnchorLost = false;
@@ -38,6 +39,7 @@ export class PhoneAlarm {
     this.options = options;
     this.heardM = options.clock.mono();
     this.answeredM = this.heardM;
+    this.lookedM = this.heardM;
   }
 
   /** The core's engine died, and another one takes its place. */
@@ -58,8 +60,8 @@ export class PhoneAlarm {
 
   /** Answers why the anchor watch that the phone holds has ended, if it has. */
   output(output: CoreOutput, { drag, anchorAlarmOn }: CoreOutput["state"]): "core-raised" | "core-lost" | null {
-    const { guard, clock } = this.options;
-    const m = clock.mono();
+    const { guard } = this.options;
+    const m = this.look();
     this.last = output;
     this.heardM = m;
     if (m >= this.provenAtM) this.answeredM = m;
@@ -88,8 +90,26 @@ export class PhoneAlarm {
     this.render();
   }
 
-  /** Asked often: a core that has fallen silent says nothing that could be waited for. */
-  render(): void {
+  /** Called every few seconds: a core that has fallen silent says nothing that could be waited for. */
+  poll(): void {
+    this.look();
+    this.render();
+  }
+
+  /** While the phone itself slept no core could speak, and nobody heard a siren. Answers the time. */
+  private look(): number {
+    const { clock, guard } = this.options;
+    const m = clock.mono();
+    if (m - this.lookedM > 2 * GUARDS.pollMs) {
+      this.heardM = m;
+      this.answeredM = m;
+      guard({ present: { op: "forget" } });
+    }
+    this.lookedM = m;
+    return m;
+  }
+
+  private render(): void {
     const { clock, guard } = this.options;
     const { last, anchorActive } = this;
     const m = clock.mono();

@@ -44,6 +44,8 @@ export interface PhoneHostOptions {
 
 /** What is told anew to each engine, or belongs to one that is gone. */
 const RETOLD: ReadonlySet<unknown> = new Set(["stream", "power", "gps-watch", "storage"]);
+/** What is told anew to one that nothing could be carried over to. */
+const FACTS: ReadonlySet<unknown> = new Set(["net", "battery", "gps", "ui"]);
 
 export class PhoneHost {
   /** The whole watch state as a text. */
@@ -111,7 +113,10 @@ export class PhoneHost {
       this.openLater(null, death);
       return;
     }
-    this.waiting.unshift(...retell(carry === null).map((raw) => this.entry(raw)));
+    // An engine that died at once has left what it was told.
+    const isOld = ({ kind }: JsonRecord) => RETOLD.has(kind) || (carry === null && FACTS.has(kind));
+    const told = retell(carry === null).map((raw) => this.entry(raw));
+    this.waiting = [...told, ...this.waiting.filter(([raw]) => !isOld(recordOf(raw)))];
     this.turn(TURN_START);
   }
 
@@ -214,7 +219,8 @@ export class PhoneHost {
   private doubt(): void {
     const steps = this.stepped.map((text) => recordOf(parseJson(text)));
     const left = this.handed.filter((entry) => {
-      if (RETOLD.has(recordOf(entry[0]).kind)) return false;
+      const { kind } = recordOf(entry[0]);
+      if (RETOLD.has(kind) || FACTS.has(kind)) return false;
       const step = steps.findIndex((input) => isStepOf(input, entry));
       if (step >= 0) steps.splice(step, 1);
       return step < 0;

@@ -26,8 +26,8 @@ export interface NightResult {
 
 const RADIUS_M = 40;
 const SWING_M = 20;
-/** The judge's own time to be sure, and that of an engine that died of it. */
-const TOLD_MS = 20_000;
+/** Until the next engine may start, a silent GPS is asked anew, and the judge is sure. */
+const TOLD_MS = 25_000;
 /** One that nobody ends stands down by itself after two minutes. */
 const SIREN_MS = 110_000;
 /** What a step that hangs is cut off after. */
