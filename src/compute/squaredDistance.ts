@@ -1,5 +1,6 @@
 // The exact squared distance of every cell to the nearest marked one. First up and down the columns, row by row as the
 // cells lie in memory; then along each row, as the lower envelope of the parabolas that stand on its columns.
+import { usedFloat64 } from "../chart/depth/spareArrays.ts";
 import { finish, type Steps } from "./steps.ts";
 
 const ROWS_PER_PAUSE = 32;
@@ -103,6 +104,7 @@ function sweepDown(
   }
 }
 
+/** Whoever needs it no more may let it go to the next one. */
 export function squaredDistance(
   cells: Uint8Array,
   width: number,
@@ -110,5 +112,5 @@ export function squaredDistance(
   target: number,
   none: number,
 ): Float64Array {
-  return finish(squaredDistanceSteps(cells, width, height, target, none, new Float64Array(width * height)));
+  return finish(squaredDistanceSteps(cells, width, height, target, none, usedFloat64(width * height)));
 }

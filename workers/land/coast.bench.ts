@@ -2,7 +2,7 @@ import { bench, describe } from "vitest";
 import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { coastClassTiles } from "./coastTileMemo.ts";
 import { openLand } from "./depthBuildPorts.ts";
-import { distancesToLand, freeWaterField, smoothed } from "./freeWaterField.ts";
+import { distancesToLand, eachFreeWater, smoothed } from "./freeWaterField.ts";
 import { landPatches } from "./landPatches.ts";
 import { LAND_CLASS, WATER_CLASS } from "./landRaster.ts";
 
@@ -68,10 +68,10 @@ describe("free water of a chart after a pan", () => {
   const box = { zs: 13, x0: 873_000, y0: 737_000, w: W, h: H };
   let panned = 0;
   coastClassTiles(land, 13, box);
-  freeWaterField(land, 13, box, undefined, 1, true);
+  eachFreeWater(land, 13, box, undefined, 1, true, () => undefined);
   bench("what was worked out before is kept", () => {
     panned += 20;
-    freeWaterField(land, 13, { ...box, x0: box.x0 + panned }, undefined, 1, true);
+    eachFreeWater(land, 13, { ...box, x0: box.x0 + panned }, undefined, 1, true, () => undefined);
   });
   bench("all anew", () => {
     distancesToLand(coast, W, H, 1, true);

@@ -1,6 +1,6 @@
 // Land and water for every texel of a box. The land map is exact only to its error: where that is large, the shore is
 // smoothed, slivers of land go, and what is left is roughened, everywhere in the same way.
-import { emptyBytes } from "../../src/chart/depth/spareArrays.ts";
+import { emptyBytes, letArraysGo, usedFloat32 } from "../../src/chart/depth/spareArrays.ts";
 import { squaredDistance } from "../../src/compute/squaredDistance.ts";
 import { landPatches } from "./landPatches.ts";
 import { coastRaster, type HeldLand, LAND_CLASS, landClassRaster, shoreErrors, WATER_CLASS } from "./landRaster.ts";
@@ -169,7 +169,7 @@ function dropSlivers({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Ui
       if ((inland[row + i] as number) > (widest[patch] as number)) widest[patch] = inland[row + i] as number;
     }
   }
-  const narrow = new Float32Array(classes.length);
+  const narrow = usedFloat32(classes.length).fill(0);
   for (let run = 0; run < patchOf.length; run += 1) {
     const patch = patchOf[run] as number;
     const row = runs[3 * run] as number;
@@ -191,6 +191,7 @@ function dropSlivers({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Ui
     const reach = narrow[at] as number;
     if (reach > 0 && Math.sqrt(toLeft[at] as number) - 0.5 <= reach) classes[at] = LAND_CLASS;
   }
+  letArraysGo([inland, narrow, toLeft]);
 }
 
 function roughen({ zs, x0, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
@@ -215,6 +216,7 @@ function roughen({ zs, x0, y0, w, h }: TexelBox, classes: Uint8Array, errors: Ui
       classes[at] = inland + shift > 0 ? LAND_CLASS : WATER_CLASS;
     }
   }
+  letArraysGo([toWater, toLand]);
 }
 
 /** Land that may not go: on the edge of what is seen, or as far from water as its neighbours. */

@@ -14,7 +14,6 @@ import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
 import type { Mosaic, MosaicLayout } from "../../src/chart/frame/plannedFrame.ts";
 import {
   type CoastValues,
-  coastClassTiles,
   eachCoastSquare,
   markedSquares,
   type SquareRect,
@@ -23,7 +22,7 @@ import {
   squaresOver,
   type WorkedLand,
 } from "./coastTileMemo.ts";
-import { DROPPED_LAND, freeWaterField } from "./freeWaterField.ts";
+import { DROPPED_LAND, eachFreeWater } from "./freeWaterField.ts";
 import { failedCoastMask, missingLandMask } from "./landQueries.ts";
 import { LAND_CLASS, WATER_CLASS } from "./landRaster.ts";
 import { LAND_GATE_Z } from "./landTiles.ts";
@@ -46,6 +45,32 @@ export function freeGateWant(d: PlannedFrame, k: number, mask: TexelMask, gate: 
   return want ? { d, m, want, gate } : null;
 }
 
+/** What is worked out of a part of a mosaic. */
+interface Square {
+  readonly at: TexelBox;
+  readonly coast: CoastValues;
+}
+
+/** The distances to land of those squares, in their order. */
+function distancesOf(
+  land: WorkedLand,
+  d: PlannedFrame,
+  m: MosaicLayout,
+  squares: readonly Square[],
+  gate: boolean,
+): Uint16Array[] {
+  const box = mosaicBox(d, m);
+  const { side, column0, row0, columns, rows } = squaresOver(box);
+  const placeOf = ({ x0, y0 }: TexelBox) => (y0 / side - row0) * columns + x0 / side - column0;
+  const wanted = new Uint8Array(columns * rows);
+  for (const { at } of squares) wanted[placeOf(at)] = 1;
+  const fields: Uint16Array[] = [];
+  eachFreeWater(land, d.z, box, wanted, frameScale(d, m), gate, (field, square) => {
+    fields[placeOf(square)] = field;
+  });
+  return squares.map(({ at }) => fields[placeOf(at)] as Uint16Array);
+}
+
 /** Turns marked texels into free water or land. What is not known of the land stays unknown. */
 export function freeGate(
   land: WorkedLand,
@@ -59,20 +84,33 @@ export function freeGate(
   const box = mosaicBox(d, m);
   const wanted = markedSquares(box, marks);
   if (!wanted) return;
-  const { classes } = coastClassTiles(land, d.z, box, wanted);
-  const isWater = classes.some((code, at) => code === WATER_CLASS && marks[at] === 1);
-  const field = isWater ? freeWaterField(land, d.z, box, wanted, frameScale(d, m), true) : undefined;
-  for (let at = 0; at < marks.length; at += 1) {
-    if (marks[at] !== 1) continue;
-    const coded = field?.[at] ?? 0;
-    const value = values[at] as number;
-    if (classes[at] === LAND_CLASS) {
-      values[at] = coded >= DROPPED_LAND ? Math.max(value, FREE_LAND_ELEV) : FREE_LAND;
-      continue;
-    }
-    const distance = coded % DROPPED_LAND;
-    const isOcean = d.z <= OCEAN_Z && distance === FREE_Q_MAX && value > FREE_E0 && value <= OCEAN_CM;
-    values[at] = FREE_E0 - distance - (isOcean ? FREE_OCEAN_Q : 0);
+  const squares: Square[] = [];
+  let isWater = false;
+  eachCoastSquare(land, d.z, box, wanted, (coast, at) => {
+    squares.push({ at, coast });
+    sharedRows(at, box, (start, to, length) => {
+      const row = coast.subarray(start, start + length);
+      isWater ||= row.some((code, i) => code === WATER_CLASS && marks[to + i] === 1);
+    });
+  });
+  const fields = isWater ? distancesOf(land, d, m, squares, true) : [];
+  for (const [n, { at: square, coast }] of squares.entries()) {
+    const field = fields[n];
+    sharedRows(square, box, (start, to, length) => {
+      for (let i = 0; i < length; i += 1) {
+        const at = to + i;
+        if (marks[at] !== 1) continue;
+        const coded = field?.[start + i] ?? 0;
+        const value = values[at] as number;
+        if (coast[start + i] === LAND_CLASS) {
+          values[at] = coded >= DROPPED_LAND ? Math.max(value, FREE_LAND_ELEV) : FREE_LAND;
+          continue;
+        }
+        const distance = coded % DROPPED_LAND;
+        const isOcean = d.z <= OCEAN_Z && distance === FREE_Q_MAX && value > FREE_E0 && value <= OCEAN_CM;
+        values[at] = FREE_E0 - distance - (isOcean ? FREE_OCEAN_Q : 0);
+      }
+    });
   }
   const missing = [d.z >= LAND_GATE_Z ? missingLandMask(land.tiles, box) : undefined, failedCoastMask(land, d, box)];
   for (const mask of missing) {
@@ -95,7 +133,7 @@ export function freeLand(
   const wanted = markedSquares(box, noDepth, (at) => values[at] === UNKNOWN);
   if (!wanted) return;
   /** Water waits for its distances to land. Answers whether there is any. */
-  const fill = (coast: CoastValues, square: TexelBox, field?: Uint16Array): boolean => {
+  const fill = ({ at: square, coast }: Square, field?: Uint16Array): boolean => {
     const size = square.w * square.h;
     const isWhole = coast.length === 2 * size;
     let isWet = false;
@@ -104,22 +142,19 @@ export function freeLand(
         const [of, at] = [start + i, to + i];
         if (noDepth[at] !== 1 || values[at] !== UNKNOWN || !(isWhole || coast[2 * size + of] === 1)) continue;
         if (coast[of] === LAND_CLASS) values[at] = FREE_LAND;
-        else if (field) values[at] = FREE_E0 - FREE_CLEAR_Q - (field[at] as number);
+        else if (field) values[at] = FREE_E0 - FREE_CLEAR_Q - (field[of] as number);
         else isWet = true;
       }
     });
     return isWet;
   };
-  const wet: (readonly [CoastValues, TexelBox])[] = [];
-  eachCoastSquare(land, d.z, box, wanted, (coast, square) => {
-    if (fill(coast, square)) wet.push([coast, square]);
+  const wet: Square[] = [];
+  eachCoastSquare(land, d.z, box, wanted, (coast, at) => {
+    if (fill({ at, coast })) wet.push({ at, coast });
   });
   if (wet.length === 0) return;
-  const { side, column0, row0, columns } = squaresOver(box);
-  const wetSquares = new Uint8Array(wanted.length);
-  for (const [, { x0, y0 }] of wet) wetSquares[(y0 / side - row0) * columns + x0 / side - column0] = 1;
-  const field = freeWaterField(land, d.z, box, wetSquares, frameScale(d, m), false);
-  for (const [coast, square] of wet) fill(coast, square, field);
+  const fields = distancesOf(land, d, m, wet, false);
+  for (const [n, square] of wet.entries()) fill(square, fields[n]);
 }
 
 /** Works out distances that a build is about to need, the middle first. It ends when `goOn` answers false. */
@@ -146,7 +181,7 @@ export async function runFreeGates(
         own.set(want.subarray(start, start + group.columns), row * group.columns);
       }
       if (!own.includes(1)) continue;
-      freeWaterField(land, d.z, squareBox(m.zs, grid, group), own, frameScale(d, m), gate);
+      eachFreeWater(land, d.z, squareBox(m.zs, grid, group), own, frameScale(d, m), gate, () => undefined);
       if (!(await goOn())) return;
     }
   }

@@ -1,4 +1,5 @@
 // How far free water is from land: what its colours and its lines go by where no depth is known.
+import { emptyUint16, letArraysGo, usedBytes } from "../../src/chart/depth/spareArrays.ts";
 import { FREE_Q_MAX, FREE_STEP } from "../../src/chart/depthCodes.ts";
 import { squaredDistance } from "../../src/compute/squaredDistance.ts";
 import { NONE } from "./coastClasses.ts";
@@ -18,40 +19,42 @@ const LEAST_ISLAND_PX = 314;
 export const fieldReach = (scale: number): number => Math.ceil(REACH_PX / scale) + 1;
 
 /**
- * Distances in 64ths of a frame pixel, by texel of the box or only of the squares in `wanted`. `gate`: small islands are
+ * Distances in 64ths of a frame pixel, for each square over the box or only for those in `wanted`. `gate`: small islands are
  * left out and marked.
  */
-export function freeWaterField(
+export function eachFreeWater(
   land: WorkedLand,
   z: number,
   box: TexelBox,
   wanted: Uint8Array | undefined,
   scale: number,
   gate: boolean,
-): Uint16Array {
-  const field = new Uint16Array(box.w * box.h);
+  take: (values: Uint16Array, square: TexelBox) => void,
+): void {
   const reach = fieldReach(scale);
-  const take = (values: Uint16Array, square: TexelBox) => copyTexels(values, square, field, box);
+  const used: Uint16Array[] = [];
   const plain = (size: number, code: number) => new Uint16Array(size).fill(code === LAND_CLASS ? 0 : FREE_Q_MAX);
   const kind = `${gate ? "g" : "w"}${z < 9 ? "~" : ""}${scale}/${box.zs}`;
   throughMemo<Uint16Array>(land, kind, z, box, wanted, reach, take, plain, (rect) => {
     const around = grown(rect, reach);
-    const { classes, whole } = coastClassTiles(land, z, around);
+    const { classes, errors, held, whole } = coastClassTiles(land, z, around);
     const values = distancesToLand(classes, around.w, around.h, scale, gate);
+    letArraysGo([classes, errors, held]);
+    used.push(values);
     return (square) => {
       const own = new Uint16Array(square.w * square.h);
       copyTexels(values, around, own, square);
       return { values: own, isWhole: whole };
     };
   });
-  return field;
+  letArraysGo(used);
 }
 
 export function distancesToLand(classes: Uint8Array, w: number, h: number, scale: number, gate: boolean): Uint16Array {
   const smooth = smoothed(classes, w, h);
   if (gate) dropIslands(smooth, w, h, LEAST_ISLAND_PX / scale ** 2);
   const squared = squaredDistance(smooth, w, h, LAND_CLASS, NONE);
-  const field = new Uint16Array(w * h);
+  const field = emptyUint16(w * h);
   const perTexel = scale * FREE_STEP;
   const far = (FREE_Q_MAX / perTexel + 0.5) ** 2;
   for (let at = 0; at < field.length; at += 1) {
@@ -60,15 +63,17 @@ export function distancesToLand(classes: Uint8Array, w: number, h: number, scale
     field[at] = distance >= far ? FREE_Q_MAX : Math.round((Math.sqrt(distance) - 0.5) * perTexel);
   }
   if (gate) markDropped(classes, smooth, w, h, field);
+  letArraysGo([smooth, squared]);
   return field;
 }
 
 /** Land where most is land about a texel, near ones counting more. The three outermost texels stay. */
 export function smoothed(classes: Uint8Array, w: number, h: number): Uint8Array {
-  const out = classes.slice();
+  const out = usedBytes(w * h);
+  out.set(classes);
   if (w < 7 || h < 7) return out;
   // Seven weights, 1 3 6 7 6 3 1, along the rows and then down the columns.
-  const rows = new Uint8Array(w * h);
+  const rows = usedBytes(w * h);
   for (let j = 0; j < h; j += 1) {
     const start = j * w;
     for (let at = start + 3; at < start + w - 3; at += 1) {
@@ -88,6 +93,7 @@ export function smoothed(classes: Uint8Array, w: number, h: number): Uint8Array 
       out[at] = 2 * (far + 3 * mid + 6 * near + 7 * (rows[at] as number)) > 729 ? LAND_CLASS : WATER_CLASS;
     }
   }
+  letArraysGo([rows]);
   return out;
 }
 

@@ -25,7 +25,7 @@ import { coastClassTiles, copyTexels, type WorkedLand } from "./coastTileMemo.ts
 import { coastLevel } from "./coastTiles.ts";
 import { openLand } from "./depthBuildPorts.ts";
 import { freeGate, freeGateWant, freeLand, runFreeGates } from "./freeWater.ts";
-import { distancesToLand, freeWaterField } from "./freeWaterField.ts";
+import { distancesToLand, eachFreeWater } from "./freeWaterField.ts";
 import { landAndCoastKey, landWithin } from "./landQueries.ts";
 import { coastRaster, LAND_CLASS, landClassRaster } from "./landRaster.ts";
 import { type DetailPlace, LandTiles } from "./landTiles.ts";
@@ -123,14 +123,18 @@ test.each([
   const length = box.w * box.h;
   expect(cut(whole.classes, new Uint8Array(length)).equals(classes)).toBe(true);
   expect(cut(whole.errors, new Uint8Array(length)).equals(errors)).toBe(true);
-  const own = freeWaterField(land, 14, box, undefined, 1, true);
+  const own = new Uint16Array(length);
+  eachFreeWater(land, 14, box, undefined, 1, true, (values, square) => copyTexels(values, square, own, box));
   expect(cut(field, new Uint16Array(length)).equals(Buffer.from(own.buffer))).toBe(true);
 });
 
 test("beyond the edge of the world there is no shore", async () => {
   const { land } = await madeLand();
-  const field = freeWaterField(land, 11, { zs: 11, x0: 0, y0: -256, w: 128, h: 128 }, undefined, 1, true);
-  expect(field.every((distance) => distance === FREE_Q_MAX)).toBe(true);
+  const heard: boolean[] = [];
+  eachFreeWater(land, 11, { zs: 11, x0: 0, y0: -256, w: 128, h: 128 }, undefined, 1, true, (field) => {
+    heard.push(field.every((distance) => distance === FREE_Q_MAX));
+  });
+  expect(heard).toEqual([true]);
 });
 
 test("a new release leaves no old shore: what its tiles are not read for yet is worked out again", async () => {
@@ -139,7 +143,7 @@ test("a new release leaves no old shore: what its tiles are not read for yet is 
   const { host, client, land } = await madeLand(around);
   const made = () => {
     const before = land.memo.made;
-    freeWaterField(land, 13, box, undefined, 1, true);
+    eachFreeWater(land, 13, box, undefined, 1, true, () => undefined);
     return land.memo.made - before;
   };
   expect([made() > 0, made()]).toEqual([true, 0]);

@@ -111,7 +111,7 @@ function blanksOf(depths: Mosaic | undefined, texels: OfficialTexels | undefined
 
 function copyKnown(from: Mosaic | undefined, to: Mosaic | undefined, mask: TexelMask): void {
   if (!from || !to) return;
-  for (let at = 0; at < mask.length; at += 1) {
-    if (mask[at] === 1 && from[at] !== UNKNOWN) to[at] = from[at] as number;
+  for (let at = mask.indexOf(1); at >= 0; at = mask.indexOf(1, at)) {
+    for (; mask[at] === 1; at += 1) if (from[at] !== UNKNOWN) to[at] = from[at] as number;
   }
 }

@@ -61,6 +61,12 @@ export function usedFloat64(length: number): Float64Array<ArrayBuffer> {
   return buffer ? new Float64Array(buffer, 0, length) : new Float64Array(length);
 }
 
+/** It may hold anything. */
+export function usedBytes(length: number): Uint8Array<ArrayBuffer> {
+  const buffer = take(length);
+  return buffer ? new Uint8Array(buffer, 0, length) : new Uint8Array(length);
+}
+
 export function emptyBytes(length: number): Uint8Array<ArrayBuffer> {
   const buffer = take(length);
   return buffer ? new Uint8Array(buffer, 0, length).fill(0) : new Uint8Array(length);
