@@ -17,18 +17,29 @@ export function lineDilate(src: Int32Array, w: number, h: number, out: Int32Arra
   elevationsOf(src, w, 0, h, here);
   for (let j = 0; j < h; j += 1) {
     elevationsOf(src, w, j + 1, h, below);
-    const row = j * w;
-    let west = CODE;
-    let own = higher(higher(above[1] as number, here[1] as number), below[1] as number);
-    for (let i = 0; i < w; i += 1) {
-      const east = higher(higher(above[i + 2] as number, here[i + 2] as number), below[i + 2] as number);
-      out[row + i] = here[i + 1] === CODE ? (src[row + i] as number) : higher(higher(west, own), east);
-      west = own;
-      own = east;
-    }
+    dilateRow(above, here, below, w, src, out, j * w);
     [above, here, below] = [here, below, above];
   }
   return out;
+}
+
+function dilateRow(
+  above: Int32Array,
+  here: Int32Array,
+  below: Int32Array,
+  w: number,
+  src: Int32Array,
+  out: Int32Array,
+  start: number,
+): void {
+  let west = CODE;
+  let own = higher(higher(above[1] as number, here[1] as number), below[1] as number);
+  for (let i = 0; i < w; i += 1) {
+    const east = higher(higher(above[i + 2] as number, here[i + 2] as number), below[i + 2] as number);
+    out[start + i] = here[i + 1] === CODE ? (src[start + i] as number) : higher(higher(west, own), east);
+    west = own;
+    own = east;
+  }
 }
 
 /** Stands for any code: lower than each elevation, and near enough that their difference fits 32 bits. */

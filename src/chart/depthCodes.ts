@@ -4,25 +4,25 @@
 export const Q = 4096;
 
 /** No depth here. The least integer of 32 bits. */
-export const UNKNOWN = -(2 ** 31);
+export const UNKNOWN = 1 << 31;
 /** Never stored: beyond the Mercator world, or in an area left to the official chart. */
 export const OUTSIDE = UNKNOWN + 1;
 
 /** The greatest code of free water, water without a depth of its own; the least elevation lies one above. */
-export const FREE_E0 = -(2 ** 20) - 1;
+export const FREE_E0 = -(1 << 20) - 1;
 /** Free water is coded with its distance to land, in this many steps a frame pixel, below `FREE_E0`. */
 export const FREE_STEP = 64;
 export const FREE_Q_MAX = 96 * FREE_STEP;
 /** Free water of the open ocean lies that much further below, cleared free water this much. */
-export const FREE_OCEAN_Q = 2 ** 13;
-export const FREE_CLEAR_Q = 2 ** 14;
+export const FREE_OCEAN_Q = 1 << 13;
+export const FREE_CLEAR_Q = 1 << 14;
 
 /** The least code of free land, land without an elevation of its own; it counts as `FREE_LAND_ELEV`. */
-export const FREE_LAND = 2 ** 20 + 1;
+export const FREE_LAND = (1 << 20) + 1;
 export const FREE_LAND_ELEV = 2000;
 
 /** Added to elevations before they are interpolated, so that depths round as heights do. */
-export const BIAS = 2 ** 21;
+export const BIAS = 1 << 21;
 
 /** Free water of an area that was cleared. `UNKNOWN` lies below every code and passes too. */
 export function isClearFree(value: number): boolean {

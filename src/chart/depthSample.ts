@@ -183,7 +183,7 @@ export function elevationAt(
 
 /** The mosaic's first texel, counted from the world's north-west corner at its own zoom. */
 export function mosaicOrigin(frame: SampledFrame, { zs, x0, y0 }: MosaicLayout): { gx0: number; gy0: number } {
-  const scale = 2 ** (frame.z - zs);
+  const scale = 1 << (frame.z - zs);
   return { gx0: frame.vx / scale + x0, gy0: frame.vy / scale + y0 };
 }
 

@@ -74,16 +74,8 @@ export function* squaredDistanceSteps(
   const below = new Float64Array(width).fill(none);
   for (let row = height - 1; row >= 0; row -= 1) {
     if (row < height - 1 && row % ROWS_PER_PAUSE === 0) yield;
-    const start = row * width;
-    for (let col = 0; col < width; col += 1) {
-      const near = Math.min(output[start + col] as number, (below[col] as number) + 1);
-      // Beside so great a number, the steps counted from it vanish.
-      const isNone = near >= none;
-      below[col] = isNone ? none : near;
-      values[col] = isNone ? none : near * near;
-      output[start + col] = none;
-    }
-    lowerEnvelope(values, output, envelope, width, none, start);
+    sweepUp(output, row * width, none, below, values);
+    lowerEnvelope(values, output, envelope, width, none, row * width);
   }
   return output;
 }
@@ -101,6 +93,18 @@ function sweepDown(
   for (let at = start; at < start + width; at += 1) {
     if (cells[at] === target) output[at] = 0;
     else output[at] = row === 0 ? none : (output[at - width] as number) + 1;
+  }
+}
+
+/** Takes a row's distances out of `output`, and gives the squared ones of its columns in `values`. */
+function sweepUp(output: Float64Array, start: number, none: number, below: Float64Array, values: Float64Array): void {
+  for (let col = 0; col < values.length; col += 1) {
+    const near = Math.min(output[start + col] as number, (below[col] as number) + 1);
+    // Beside so great a number, the steps counted from it vanish.
+    const isNone = near >= none;
+    below[col] = isNone ? none : near;
+    values[col] = isNone ? none : near * near;
+    output[start + col] = none;
   }
 }
 

@@ -125,10 +125,12 @@ function smoothByMajority({ zs, y0, w, h }: TexelBox, classes: Uint8Array, error
       }
     }
     const ownPerM = perM(j);
+    const north = Math.max(0, j - widest);
+    const south = Math.min(h, j + widest + 1);
     for (let start = 0; start < w; start += RUN) {
       const end = Math.min(w, start + RUN);
-      const [first, last] = [Math.max(0, start - widest), Math.min(w, end + widest)];
-      const [north, south] = [Math.max(0, j - widest), Math.min(h, j + widest + 1)];
+      const first = Math.max(0, start - widest);
+      const last = Math.min(w, end + widest);
       const near = landIn(sums, first, last, rowAt(north), rowAt(south));
       // Far from a shore all stays as it is.
       if (near === 0 || near === (last - first) * (south - north)) continue;

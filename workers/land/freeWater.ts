@@ -139,7 +139,8 @@ export function freeLand(
     let isWet = false;
     sharedRows(square, box, (start, to, length) => {
       for (let i = 0; i < length; i += 1) {
-        const [of, at] = [start + i, to + i];
+        const of = start + i;
+        const at = to + i;
         if (noDepth[at] !== 1 || values[at] !== UNKNOWN || !(isWhole || coast[2 * size + of] === 1)) continue;
         if (coast[of] === LAND_CLASS) values[at] = FREE_LAND;
         else if (field) values[at] = FREE_E0 - FREE_CLEAR_Q - (field[of] as number);

@@ -55,16 +55,20 @@ export function distancesToLand(classes: Uint8Array, w: number, h: number, scale
   if (gate) dropIslands(smooth, w, h, LEAST_ISLAND_PX / scale ** 2);
   const squared = squaredDistance(smooth, w, h, LAND_CLASS, NONE);
   const field = emptyUint16(w * h);
-  const perTexel = scale * FREE_STEP;
+  for (let start = 0; start < field.length; start += w)
+    codeDistances(squared, start, start + w, scale * FREE_STEP, field);
+  if (gate) markDropped(classes, smooth, w, h, field);
+  letArraysGo([smooth, squared]);
+  return field;
+}
+
+function codeDistances(squared: Float64Array, from: number, to: number, perTexel: number, field: Uint16Array): void {
   const far = (FREE_Q_MAX / perTexel + 0.5) ** 2;
-  for (let at = 0; at < field.length; at += 1) {
+  for (let at = from; at < to; at += 1) {
     const distance = squared[at] as number;
     if (distance === 0) continue;
     field[at] = distance >= far ? FREE_Q_MAX : Math.round((Math.sqrt(distance) - 0.5) * perTexel);
   }
-  if (gate) markDropped(classes, smooth, w, h, field);
-  letArraysGo([smooth, squared]);
-  return field;
 }
 
 /** Land where most is land about a texel, near ones counting more. The three outermost texels stay. */
@@ -74,27 +78,29 @@ export function smoothed(classes: Uint8Array, w: number, h: number): Uint8Array 
   if (w < 7 || h < 7) return out;
   // Seven weights, 1 3 6 7 6 3 1, along the rows and then down the columns.
   const rows = usedBytes(w * h);
-  for (let j = 0; j < h; j += 1) {
-    const start = j * w;
-    for (let at = start + 3; at < start + w - 3; at += 1) {
-      const far = ((classes[at - 3] as number) >> 1) + ((classes[at + 3] as number) >> 1);
-      const mid = ((classes[at - 2] as number) >> 1) + ((classes[at + 2] as number) >> 1);
-      const near = ((classes[at - 1] as number) >> 1) + ((classes[at + 1] as number) >> 1);
-      rows[at] = far + 3 * mid + 6 * near + 7 * ((classes[at] as number) >> 1);
-    }
-  }
-  const [w2, w3] = [2 * w, 3 * w];
-  for (let j = 3; j < h - 3; j += 1) {
-    const start = j * w;
-    for (let at = start + 3; at < start + w - 3; at += 1) {
-      const far = (rows[at - w3] as number) + (rows[at + w3] as number);
-      const mid = (rows[at - w2] as number) + (rows[at + w2] as number);
-      const near = (rows[at - w] as number) + (rows[at + w] as number);
-      out[at] = 2 * (far + 3 * mid + 6 * near + 7 * (rows[at] as number)) > 729 ? LAND_CLASS : WATER_CLASS;
-    }
-  }
+  for (let j = 0; j < h; j += 1) weighAcross(classes, j * w + 3, (j + 1) * w - 3, rows);
+  for (let j = 3; j < h - 3; j += 1) weighDown(rows, w, j * w + 3, (j + 1) * w - 3, out);
   letArraysGo([rows]);
   return out;
+}
+
+function weighAcross(classes: Uint8Array, from: number, to: number, rows: Uint8Array): void {
+  for (let at = from; at < to; at += 1) {
+    const far = ((classes[at - 3] as number) >> 1) + ((classes[at + 3] as number) >> 1);
+    const mid = ((classes[at - 2] as number) >> 1) + ((classes[at + 2] as number) >> 1);
+    const near = ((classes[at - 1] as number) >> 1) + ((classes[at + 1] as number) >> 1);
+    rows[at] = far + 3 * mid + 6 * near + 7 * ((classes[at] as number) >> 1);
+  }
+}
+
+function weighDown(rows: Uint8Array, w: number, from: number, to: number, out: Uint8Array): void {
+  const [w2, w3] = [2 * w, 3 * w];
+  for (let at = from; at < to; at += 1) {
+    const far = (rows[at - w3] as number) + (rows[at + w3] as number);
+    const mid = (rows[at - w2] as number) + (rows[at + w2] as number);
+    const near = (rows[at - w] as number) + (rows[at + w] as number);
+    out[at] = 2 * (far + 3 * mid + 6 * near + 7 * (rows[at] as number)) > 729 ? LAND_CLASS : WATER_CLASS;
+  }
 }
 
 function dropIslands(classes: Uint8Array, w: number, h: number, least: number): void {

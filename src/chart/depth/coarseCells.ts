@@ -104,8 +104,10 @@ function smoothPairs(out: Mosaic, w: number, start: number, cells: number, above
   let upper = 3 * (above[0] as number) + (below[0] as number);
   let lower = (above[0] as number) + 3 * (below[0] as number);
   for (let cell = 0; cell < cells; cell += 1) {
-    const [ne, se] = [above[cell + 1] as number, below[cell + 1] as number];
-    const [nextUpper, nextLower] = [3 * ne + se, ne + 3 * se];
+    const ne = above[cell + 1] as number;
+    const se = below[cell + 1] as number;
+    const nextUpper = 3 * ne + se;
+    const nextLower = ne + 3 * se;
     const at = start + 2 * cell;
     out[at] = (3 * upper + nextUpper + 8) >> 4;
     out[at + 1] = (upper + 3 * nextUpper + 8) >> 4;

@@ -14,7 +14,7 @@ import type { CoarseLevels } from "./coarseCells.ts";
 import type { TexelMask } from "./depthPorts.ts";
 import { routeBytes, type SourceOffset, sourceOffset, type TilePick, type TilesByUrl } from "./routedMosaics.ts";
 import { emptyBytes, emptyUint16 } from "./spareArrays.ts";
-import { decodeTileCm, E_MIN, intervalCm, tileWords } from "./terrainTiles.ts";
+import { decodeTileCm, E_MIN, intervalCm, type TileBytes } from "./terrainTiles.ts";
 import type { TileTest } from "./tilePart.ts";
 import { type TilePart, tilePart } from "./tilePart.ts";
 
@@ -66,7 +66,7 @@ export function* overlaySteps(
       levels?.[k]?.mix(part, depthAt.up);
       overlayTile(out, texels, levels?.[k], mosaic.w, part, {
         official,
-        cover: coverage && tileWords(coverage.bytes),
+        cover: coverage?.bytes ?? null,
         coverAt: sourceOffset(frame, mosaic, coverage?.src.z ?? mosaic.zs, tx, ty),
         isCovered,
         values: depth && decodeTileCm(depth.bytes, intervalCm(depth.interval)).values,
@@ -83,8 +83,8 @@ export function* overlaySteps(
 /** One chart over one tile. */
 interface ChartedTile {
   readonly official: Pick<EncRoute, "sourceIndex" | "surveyIndex">;
-  /** 1 in the lowest byte where the chart covers the ground. */
-  readonly cover: Uint32Array | null;
+  /** Red is 1 where the chart covers the ground. */
+  readonly cover: TileBytes | null;
   readonly coverAt: SourceOffset;
   /** All of it, where the tile has no coverage to tell. */
   readonly isCovered: boolean;
@@ -95,33 +95,44 @@ interface ChartedTile {
 
 function overlayTile(
   out: Mosaic,
-  { sources, covered }: OfficialTexels,
+  texels: OfficialTexels,
   levels: CoarseLevels | undefined,
   w: number,
   { i0, i1, j0, j1 }: TilePart,
+  chart: ChartedTile,
+): void {
+  for (let j = j0; j < j1; j += 1) overlayRow(out, texels, levels, w, i0, i1, j, chart);
+}
+
+function overlayRow(
+  out: Mosaic,
+  { sources, covered }: OfficialTexels,
+  levels: CoarseLevels | undefined,
+  w: number,
+  i0: number,
+  i1: number,
+  j: number,
   { official, cover, coverAt, isCovered, values, depthAt, lowered }: ChartedTile,
 ): void {
-  for (let j = j0; j < j1; j += 1) {
-    const coverRow = ((coverAt.top + j) >> coverAt.up) * TILE;
-    const depthRow = ((depthAt.top + j) >> depthAt.up) * TILE;
-    for (let i = i0; i < i1; i += 1) {
-      const covers = cover ? ((cover[coverRow + ((coverAt.left + i) >> coverAt.up)] as number) & 255) === 1 : isCovered;
-      const value = values ? (values[depthRow + ((depthAt.left + i) >> depthAt.up)] as number) : UNKNOWN;
-      // Most of a tile at a chart's edge lies outside it.
-      if (!covers && value === UNKNOWN) continue;
-      const at = j * w + i;
-      if (covers && covered[at] === 0) {
-        covered[at] = 1;
-        sources[at] = 0;
-        out[at] = UNKNOWN;
-      }
-      if (value === UNKNOWN) continue;
-      const height = Math.max(E_MIN, value - lowered);
-      if (sources[at] !== 0 && height <= (out[at] as number)) continue;
-      out[at] = height;
-      sources[at] = covers ? official.sourceIndex : official.surveyIndex;
-      if (levels) levels.texels[at] = depthAt.up;
+  const coverRow = ((coverAt.top + j) >> coverAt.up) * TILE;
+  const depthRow = ((depthAt.top + j) >> depthAt.up) * TILE;
+  for (let i = i0; i < i1; i += 1) {
+    const covers = cover ? cover[4 * (coverRow + ((coverAt.left + i) >> coverAt.up))] === 1 : isCovered;
+    const value = values ? (values[depthRow + ((depthAt.left + i) >> depthAt.up)] as number) : UNKNOWN;
+    // Most of a tile at a chart's edge lies outside it.
+    if (!covers && value === UNKNOWN) continue;
+    const at = j * w + i;
+    if (covers && covered[at] === 0) {
+      covered[at] = 1;
+      sources[at] = 0;
+      out[at] = UNKNOWN;
     }
+    if (value === UNKNOWN) continue;
+    const height = Math.max(E_MIN, value - lowered);
+    if (sources[at] !== 0 && height <= (out[at] as number)) continue;
+    out[at] = height;
+    sources[at] = covers ? official.sourceIndex : official.surveyIndex;
+    if (levels) levels.texels[at] = depthAt.up;
   }
 }
 

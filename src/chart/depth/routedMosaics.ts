@@ -150,9 +150,22 @@ function copyTile(
       if (up === 0) {
         if (start < end) out.set(values.subarray(from + left + start, from + left + end), to + start);
       } else {
-        for (let i = start; i < end; i += 1) out[to + i] = values[from + ((left + i) >> up)] as number;
+        repeatTexels(values, from, left, up, out, to, start, end);
       }
       start = Math.max(start, spans[s + 1] ?? i1);
     }
   }
+}
+
+function repeatTexels(
+  values: Int32Array,
+  from: number,
+  left: number,
+  up: number,
+  out: Mosaic,
+  to: number,
+  start: number,
+  end: number,
+): void {
+  for (let i = start; i < end; i += 1) out[to + i] = values[from + ((left + i) >> up)] as number;
 }

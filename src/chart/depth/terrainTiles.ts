@@ -3,8 +3,8 @@ import { TILE } from "../../data/tiles/tileGrid.ts";
 import { UNKNOWN } from "../depthCodes.ts";
 
 /** The elevations that a tile can hold, in centimetres. */
-export const E_MIN = -(2 ** 20);
-export const E_MAX = 2 ** 20 - 1;
+export const E_MIN = -(1 << 20);
+export const E_MAX = (1 << 20) - 1;
 /** What code 0 stands for. */
 const LOWEST_CM = -1_000_000;
 const TEXELS = TILE * TILE;
@@ -45,7 +45,16 @@ export function decodeTileCm(bytes: TileBytes, k: number): DecodedDepths {
   // Larger codes pass the greatest elevation, and would pass 32 bits.
   const greatest = Math.floor((E_MAX - LOWEST_CM) / k);
   let allKnown = true;
-  for (let i = 0; i < TEXELS; i += 1) {
+  for (let from = 0; from < TEXELS; from += TILE) {
+    if (!decodeRow(words, from, k, greatest)) allKnown = false;
+  }
+  return { values, allKnown };
+}
+
+/** Answers whether each texel has a depth. */
+function decodeRow(words: Uint32Array, from: number, k: number, greatest: number): boolean {
+  let allKnown = true;
+  for (let i = from; i < from + TILE; i += 1) {
     const word = words[i] as number;
     if (word >>> 24 === 0) {
       values[i] = UNKNOWN;
@@ -55,7 +64,7 @@ export function decodeTileCm(bytes: TileBytes, k: number): DecodedDepths {
     const code = ((word & 255) << 16) | (word & 0xff00) | ((word >>> 16) & 255);
     values[i] = code > greatest ? E_MAX : Math.imul(code, k) + LOWEST_CM;
   }
-  return { values, allKnown };
+  return allKnown;
 }
 
 /** Whether the tile has a depth at every texel. */

@@ -75,7 +75,7 @@ export function planOver(
       const mosaic = mosaicOf(place, zs, pad, display);
       if (!display || registry.public || zs === baseZ) return mosaic;
       // Coarse depths are smoothed towards the next cell, and may come from as far up as the base layer.
-      return servingPart(mosaic, k, tiles, pad + 3 + 2 ** (zs - baseZ));
+      return servingPart(mosaic, k, tiles, pad + 3 + (1 << (zs - baseZ)));
     }),
     base: used.indexOf(baseZ),
     cores: regionCores(registry, place),
@@ -92,7 +92,7 @@ function placeOf({ baseMaxzoom }: BathyRegistry, z: number, geoAt: GeometryAt, e
     const [x, y] = [marginOf(geo) + ext, marginOf(geo) + extY];
     return sampleBox(geo, -x, geo.width - 1 + x, -y, geo.height - 1 + y);
   };
-  const align = TILE * 2 ** Math.max(0, z - baseMaxzoom);
+  const align = TILE << Math.max(0, z - baseMaxzoom);
   const [left, , top] = extent(geoAt(0, 0));
   const [vx, vy] = [left, top].map((quanta) => Math.floor(quanta / Q / align) * align) as [number, number];
   const range = extent(geoAt(vx, vy));

@@ -16,7 +16,7 @@ export function servingPart(
   { z, ftx0, fty0, ftw, fth, tileMosaic }: FrameTiles,
   about: number,
 ): MosaicLayout {
-  const side = TILE / 2 ** (z - mosaic.zs);
+  const side = TILE / (1 << (z - mosaic.zs));
   /** `served`: which of `count` tiles from the frame's first on. */
   const span = (start: number, size: number, first: number, count: number, served: readonly number[]) => {
     const [least, most] = [Math.min(...served), Math.max(...served)];
