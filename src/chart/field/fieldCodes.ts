@@ -6,14 +6,14 @@ export { OUTSIDE, UNKNOWN };
 export const LOADING = UNKNOWN + 2;
 
 /** Anything below is no depth; land lies between this and 0. */
-export const SENTINEL = -(2 ** 30);
+export const SENTINEL = -(1 << 30);
 
 /** From here on unsurveyed open water: `FREE_OFF` and a nominal depth, its distance to land plus one. */
-export const FREE_MIN = 2 ** 27;
-export const FREE_OFF = 2 ** 28;
+export const FREE_MIN = 1 << 27;
+export const FREE_OFF = 1 << 28;
 /** From here on unsurveyed water of a cleared area, which is painted with nothing: `CLEAR_OFF` more. */
-export const CLEAR_MIN = 2 ** 29;
-export const CLEAR_OFF = 2 ** 29;
+export const CLEAR_MIN = 1 << 29;
+export const CLEAR_OFF = 1 << 29;
 
 /** Nominal depths from here on are open ocean: halfway between those near land and those far out. */
 export const FREE_OCEAN_V = 1 + FREE_Q_MAX + FREE_OCEAN_Q / 2;

@@ -20,9 +20,9 @@ export const MAX_LEVELS = 64;
 export const MAX_FIELD_LEVELS = MAX_LEVELS + 3;
 
 /** Depths are cut to this on either side before a line's place between them is told. */
-export const ISO_CLAMP = 2 ** 21;
+export const ISO_CLAMP = 1 << 21;
 /** The squared distance of a pixel that no line comes near: small enough that no object need be made to hold it. */
-export const NO_LINE = 2 ** 30 - 1;
+export const NO_LINE = (1 << 30) - 1;
 
 /** How strongly the seam between surveyed and unsurveyed water is drawn, of 256. */
 export const SEAM_COVERAGE = 160;

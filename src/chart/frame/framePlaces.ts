@@ -4,7 +4,7 @@ import type { FrameGeo, SampledFrame } from "./plannedFrame.ts";
 
 /** A frame tile is 256 texels wide at the frame's zoom. */
 export const TILE_BITS = 20;
-export const TILE_QUANTA = 2 ** TILE_BITS;
+export const TILE_QUANTA = 1 << TILE_BITS;
 
 /** The number of the tile, as `tileMosaic` counts them; -1 beyond the frame. */
 export function frameTileAt(
