@@ -134,7 +134,7 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
       const inLog = new Set(
         (logReads.log({ vessel: boat }) ?? []).flatMap(({ photos }) => photos.slice(0, ROW_PHOTOS)),
       );
-      return photoTags.photosOf({ boat }).filter(({ photo }) => !inLog.has(photo));
+      return (photoTags.photosOf({ boat }) ?? []).filter(({ photo }) => !inLog.has(photo));
     },
     openTagged: ({ name }, photos, start, way) =>
       openTaggedPhotos(photos, start, { title: name, openEntry: (entry) => openers.entry?.(entry, way) }),

@@ -38,12 +38,12 @@ test("who is tagged shows on no profile before a yes, and can take it back", asy
   expect(tag).toMatchObject({ byName: "Ann", canAnswer: true, entry });
   const shown = async () => {
     await anns.readPhotosOf({ person: ben.id });
-    return anns.photosOf({ person: ben.id }).map((one) => one.photo);
+    return anns.photosOf({ person: ben.id })?.map((one) => one.photo);
   };
   expect(await shown()).toEqual([]);
   await bens.readPhotosOf({ person: ben.id });
   await bens.answer(tag?.id ?? "", true);
-  expect([bens.of(photo)?.[0]?.state, await shown(), bens.photosOf({ person: ben.id }).length]).toEqual([
+  expect([bens.of(photo)?.[0]?.state, await shown(), bens.photosOf({ person: ben.id })?.length]).toEqual([
     "shown",
     [photo],
     1,

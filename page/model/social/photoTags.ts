@@ -77,9 +77,9 @@ export class PhotoTags {
     return this.change("photo_tag_remove", { p_id: tag });
   }
 
-  /** As last read, the newest first; empty before that. */
-  photosOf(target: TagTarget): readonly TaggedPhoto[] {
-    return this.photos.get(keyOf(target)) ?? [];
+  /** As last read, the newest first; null: never. */
+  photosOf(target: TagTarget): readonly TaggedPhoto[] | null {
+    return this.photos.get(keyOf(target)) ?? null;
   }
 
   async readPhotosOf(target: TagTarget): Promise<void> {

@@ -32,6 +32,8 @@ test("others see what somebody shows, who in turn sees what is hidden", () => {
     expect(pageOf(true)).toContain(words);
   }
   expect(pageOf(true)).toContain("Hidden from your profile Show");
+  // Whether there are photos is not known yet.
+  expect(pageOf(true)).not.toContain("once you say yes");
 });
 
 test.each([

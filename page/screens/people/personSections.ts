@@ -215,11 +215,11 @@ export class PersonSections {
   private photos({ id, name, isOwn }: SectionsPerson): unknown {
     const tagged = photoTags.photosOf({ person: id });
     const heading = isOwn ? t("posts.person.photosOfYou") : undefined;
-    if (tagged.length > 0) return photosOfSection(tagged, name, this.host.openEntry, heading);
+    if (tagged?.length) return photosOfSection(tagged, name, this.host.openEntry, heading);
     return isOwn
       ? html`<section>
           <h3>${heading}</h3>
-          <p class="qm-line">${t("posts.person.photosOfYouEmpty")}</p>
+          ${tagged ? html`<p class="qm-line">${t("posts.person.photosOfYouEmpty")}</p>` : nothing}
         </section>`
       : nothing;
   }
