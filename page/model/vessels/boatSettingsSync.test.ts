@@ -100,6 +100,24 @@ test("a vessel is the same on both devices, but under a watch she changes only o
   expect(tablet.vessels.get(id)).toBeUndefined();
 });
 
+test("nonsense from the server neither gives back old settings nor takes a vessel off the device", async () => {
+  const [phone, tablet] = [await madeDevice(), await madeDevice()];
+  const { id } = phone.active();
+  phone.vessels.update(id, { values: { name: "Avocet", draft: 1.6 } });
+  await phone.now();
+  await tablet.now();
+  tablet.vessels.update(id, { values: { draft: 2.1 } });
+  await tablet.now();
+  backend.faults.set("my_boat_settings", { kind: "nonsense" });
+  await phone.now();
+  await phone.now();
+  await tablet.now();
+  expect([phone.active().draft, tablet.active().draft]).toEqual([2.1, 2.1]);
+  backend.faults.set("vessel_hand_over", { kind: "nonsense" });
+  expect(await phone.sync.handOver(id, ben.email)).toMatchObject({ ok: false });
+  expect(phone.active().id).toBe(id);
+});
+
 test("a vessel that is handed over leaves one account's devices, and comes to the other's with her settings", async () => {
   const [hers, his] = [await madeDevice(), await madeDevice(ben)];
   const { id } = hers.active();

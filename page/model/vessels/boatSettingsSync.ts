@@ -1,15 +1,16 @@
 // Keeps the account's vessels and their settings the same on all its devices.
 import { cleanName } from "../../../src/deviceNames.ts";
 import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
-import { asText, isRecord, listOf, recordOf } from "../../../src/json.ts";
+import { asText, isRecord, recordOf } from "../../../src/json.ts";
 import { syncedParams } from "../../../src/settings/settingsRecord.ts";
 import type { BoatAnswer } from "../../../src/settings/vessels/accountBoats.ts";
 import { type AccountBoat, EDIT_KEYS, type EditValues } from "../../../src/settings/vessels/vessel.ts";
 import type { VesselRow } from "../../../src/settings/vessels/vesselRows.ts";
 import type { VesselStore } from "../../../src/settings/vessels/vesselStore.ts";
 import { mergePulledRows } from "../../../src/sync/recordMerge.ts";
-import { SyncError } from "../../../storage/sync/recordPull.ts";
+import { answeredRows, SyncError } from "../../../storage/sync/recordPull.ts";
 import { RecordSync } from "../../../storage/sync/recordSync.ts";
+import { notTaken } from "../../backend/backendCall.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import type { Outcome } from "../outcome.ts";
 import { VESSEL_RECORDS } from "./vesselRecords.ts";
@@ -99,7 +100,8 @@ export class BoatSettingsSync {
     const { vessels, client } = this.options;
     const bound = await this.whyStays(id, this.account);
     if (bound !== null) return { ok: false, message: bound };
-    const { error } = await client.rpc("vessel_hand_over", { p_vessel: id, p_to: to });
+    const answer = await client.rpc("vessel_hand_over", { p_vessel: id, p_to: to });
+    const error = answer.error ?? notTaken(answer);
     if (error)
       return { ok: false, message: wordsOf(NOT_HANDED_OVER.get(error.hint ?? "") ?? "social.vessel.transferFailed") };
     vessels.stopUsing(id);
@@ -160,9 +162,11 @@ export class BoatSettingsSync {
   private async readSettings(account: string): Promise<void> {
     const { vessels, client, mayChangeActive } = this.options;
     const p_vessels = [...vessels.keptRows().keys()];
-    const data = this.checked(account, "boats", await client.rpc("my_boat_settings", { p_vessels }));
+    const answer = await client.rpc("my_boat_settings", { p_vessels });
+    this.checked(account, "boats", answer);
+    const boats = answeredRows(answer, "boats").flatMap(boatOf);
     // What the account knows nothing of is offered to it.
-    vessels.mergeBoats(account, listOf(data).flatMap(boatOf), mayChangeActive(), true);
+    vessels.mergeBoats(account, boats, mayChangeActive(), true);
   }
 
   private checked(account: string, stage: string, { data, error }: BackendAnswer): unknown {
