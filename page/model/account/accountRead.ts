@@ -19,9 +19,9 @@ export interface AccountReader {
 
 type Mutable<Rows> = { -readonly [Name in keyof Rows]: Rows[Name] };
 
-/** The same may succeed in a while. */
-const isPassing = ({ error, status }: BackendAnswer): boolean =>
-  error !== null && (status === 0 || status === 408 || status === 429 || status >= 500);
+/** The same may succeed in a while. What is no rows was answered by somebody else. */
+const isPassing = ({ data, error, status }: BackendAnswer): boolean =>
+  error ? status === 0 || status === 408 || status === 429 || status >= 500 : !Array.isArray(data);
 
 const firstRow = ({ data, error }: BackendAnswer): unknown => (!error && Array.isArray(data) ? data[0] : undefined);
 
@@ -69,7 +69,8 @@ export class AccountRead {
     }
     const ownProfile = parseProfile(firstRow(profile));
     if (ownProfile && isNewest("profile")) rows.profile = ownProfile;
-    if (!contacts.error && isNewest("contacts")) rows.contacts = parseContacts(firstRow(contacts));
+    if (!contacts.error && !isPassing(contacts) && isNewest("contacts"))
+      rows.contacts = parseContacts(firstRow(contacts));
     if (!isPassing(account)) this.reader.flagsKnown();
     this.reader.take(userId, rows);
 

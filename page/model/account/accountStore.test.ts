@@ -58,7 +58,13 @@ test("a sign-in brings the account's rows; a page without a network knows them a
 });
 
 test("what was read with trouble is read again when the page comes back", async () => {
-  const { store } = await signedIn();
+  const { store, client } = await signedIn();
+  const phone = { kind: "phone", value: "+14105550123", label: "" };
+  await client.rpc("set_my_contacts", { p_methods: [phone], p_emergency: null });
+  await store.refreshProfile();
+  backend.faults.set("account_contacts", { kind: "nonsense" });
+  await store.refreshProfile();
+  expect(store.snapshot.contacts?.methods).toEqual([phone]);
   isOffline = true;
   await store.refreshProfile();
   backend.db.run("UPDATE profiles SET display_name = 'Ann B'");

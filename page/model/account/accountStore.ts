@@ -2,6 +2,7 @@
 import type { Contacts } from "../../../src/contacts.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { notTaken } from "../../backend/backendCall.ts";
 import { type BackendClient, backendClient, type SessionNews } from "../../backend/backendClient.ts";
 import type { BackendSession } from "../../backend/backendSession.ts";
 import type { Outcome } from "../outcome.ts";
@@ -132,7 +133,8 @@ export class AccountStore extends AccountExit {
       const words = error instanceof Error ? error.message : "";
       return words || t("account.error.logsNotDeleted");
     }
-    const { error } = await this.client.rpc("delete_my_account");
+    const answer = await this.client.rpc("delete_my_account");
+    const error = answer.error ?? notTaken(answer);
     return error && friendlyError(error);
   }
 
