@@ -1,6 +1,7 @@
 // Two friends whose devices share no crew call each other: core, page and the stand-in backend.
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { recordOf } from "../../../src/json.ts";
+import type { CallsView } from "../../../src/watch/calls/callsView.ts";
 import { ServerCalls } from "../../../src/watch/calls/serverCalls.ts";
 import type { CrewStepContext } from "../../../src/watch/context.ts";
 import type { CoreRequest } from "../../../src/watch/request.ts";
@@ -16,6 +17,8 @@ import { CallWays } from "./callWays.ts";
 
 let made: MadeBackend;
 let devices: Device[];
+/** The events that the backend told, of all calls. */
+const told: string[] = [];
 
 /** A page over a core that has only the calls between accounts. */
 class Device {
@@ -24,6 +27,8 @@ class Device {
   readonly server: ServerCalls;
   readonly controller: CallController;
   readonly accounts: AccountCalls;
+  /** What the page last heard of its core. */
+  heard: CallsView | null = null;
   /** The host rings. */
   rings = false;
   hasMicrophone = true;
@@ -41,7 +46,7 @@ class Device {
     const core: Pick<CoreHandle, "command" | "watchState"> = {
       command: (command) => device.command({ ...command }),
       get watchState() {
-        return { crew, calls: device.server.view() } as unknown as WatchState;
+        return { crew, calls: device.heard } as unknown as WatchState;
       },
     };
     const ways = new CallWays();
@@ -114,7 +119,11 @@ class Device {
   /** As the core does after each input: the page hears it a moment later. */
   private step(): void {
     this.server.step(this.context, null);
-    queueMicrotask(() => this.accounts.sync(this.server.view()));
+    const view = this.server.view();
+    setTimeout(() => {
+      this.heard = view;
+      this.accounts.sync(view);
+    }, 5);
   }
 
   get phase(): string {
@@ -128,6 +137,7 @@ beforeAll(async () => {
   const { token } = (await ann.rpc("create_friend_invite")).body;
   await ben.rpc("accept_friend_invite", { invite_token: token });
   vi.spyOn(backend.realtime, "tell").mockImplementation((topic, event, payload) => {
+    told.push(event);
     for (const device of devices) if (topic === `calls-${device.person.id}`) device.hear(event, recordOf(payload));
   });
 });
@@ -165,7 +175,7 @@ test("who rings somebody that talks gets through when that call ends, and else h
   await ben.controller.answer();
   await until("in-call", "in-call", "idle");
   void eve.accounts.place(made.ben.id);
-  await expect.poll(() => ben.rings).toBe(true);
+  await expect.poll(() => ben.rings && told.includes("call-busy")).toBe(true);
   const { callId } = eve.controller.current;
   eve.controller.endQuietly(callId ?? "", "no-answer");
   await expect.poll(() => eve.accounts.endedNote(callId ?? "")).toMatch("is on another call");

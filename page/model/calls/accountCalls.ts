@@ -182,11 +182,13 @@ export class AccountCalls implements CallWay {
       core.command({ type: "crew.ring-seen", id: call.id, answered: true });
     }
     if (type !== "ended") return;
+    // The core knows of the answer, and may not have said so yet.
+    const isTaken = this.isTaken && ring?.id === call.id;
     this.isTaken = false;
     call.settle(new Error("the call has ended"));
     if (ring?.id === call.id && controller.current.endedReason === "decline") {
       core.command({ type: "crew.call-decline", id: call.id });
-    } else if (core.watchState?.calls?.active === call.id) {
+    } else if (isTaken || core.watchState?.calls?.active === call.id) {
       core.command({ type: "crew.call-hangup", id: call.id });
     }
     core.command({ type: "calls.ended", id: call.id });
