@@ -444,11 +444,12 @@ export class PageLayout {
    */
   private writeTaskRoom(): boolean {
     const { shell, foot, regions } = this.parts;
-    if (!this.task || this.pos === "side") return true;
+    // A page to read has whatever the readouts leave, also once they have given way.
+    if (!this.task || this.pos === "side" || this.sheetOpen) return true;
     const inner = innerBox(shell);
     // Not what it takes now: its words may grow.
     const free = heightOf(inner) - regions.band.offsetHeight - regions.alert.offsetHeight;
-    const hidesChart = this.task.tall || this.tallHeld || this.sheetOpen || this.task.fullscreen;
+    const hidesChart = this.task.tall || this.tallHeld || this.task.fullscreen;
     const least = foot.offsetHeight + LEAST_TASK.scaledPx * uiScale() + LEAST_TASK.fixedPx;
     const form = Math.min(foot.offsetHeight + LEAST_FORM.scaledPx * uiScale(), free * LEAST_FORM.part);
     const room = Math.max(least, this.task.form ? form : 0, free - (hidesChart ? 0 : heightOf(inner) * 0.4));

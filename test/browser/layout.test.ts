@@ -180,6 +180,20 @@ test("over an open page the report button covers no status line", async () => {
   expect(await button.isVisible()).toBe(false);
 });
 
+test("with the largest words the readouts of a small phone leave an open page a row", async () => {
+  const page = await opened([360, 640]);
+  await page.evaluate(() => {
+    document.documentElement.style.setProperty("--qm-size", "1.6");
+    window.stage.fill(2);
+    window.stage.openTask("sheet");
+  });
+  await settled(page);
+  const [row, body] = await page.evaluate(() =>
+    ["[data-least]", ".qm-task-body"].map((one) => document.querySelector(one)?.getBoundingClientRect().bottom ?? 0),
+  );
+  expect(row).toBeLessThanOrEqual((body ?? 0) + 1);
+});
+
 test("a page with room takes no step, and one that fits is left alone", async () => {
   const page = await opened([1440, 900]);
   await page.evaluate(() => window.stage.fill(2));
