@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { recordOf } from "../../src/json.ts";
+import { type JsonRecord, recordOf } from "../../src/json.ts";
 import { createLogPolicy } from "../../src/watch/host/log/logPolicy.ts";
 import { WatchTapeReader } from "../../src/watch/host/log/watchTape.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
@@ -29,7 +29,11 @@ beforeEach(() => {
     random: (count) => new Uint8Array(count),
   });
   // Only texts cross between the phone and its scripts.
-  const ask = (request: object) => JSON.parse(JSON.stringify(policy(JSON.parse(JSON.stringify(request))) ?? null));
+  const ask = (request: JsonRecord) => {
+    // On a full phone the logs give way.
+    if (request.op === "prune") expect(request.freeBytes).toBeGreaterThan(0);
+    return JSON.parse(JSON.stringify(policy(JSON.parse(JSON.stringify(request))) ?? null));
+  };
   logs = new PhoneLogs({ ask, folder, clock: new MadeClock(0), warn: (words) => warned.push(words) });
 });
 

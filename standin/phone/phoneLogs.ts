@@ -1,6 +1,6 @@
 // The phone's log files. What is written, when a new file begins and which ones go, the log policy says.
 import { createHash } from "node:crypto";
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statfsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { asText, isRecord, type JsonRecord, listOf, recordOf, recordsOf, withoutInfinities } from "../../src/json.ts";
@@ -213,7 +213,9 @@ export class PhoneLogs {
 
   private prune(log: LogName, active: string): void {
     const files = this.filesOf(log);
-    const gone = listOf(this.ask({ op: "prune", id: log, t: this.options.clock.now(), active, files }));
+    const { bavail, bsize } = statfsSync(this.options.folder);
+    const disk = { freeBytes: bavail * bsize };
+    const gone = listOf(this.ask({ op: "prune", id: log, t: this.options.clock.now(), active, files, ...disk }));
     for (const name of gone) rmSync(join(this.folderOf(log), String(name)), { force: true });
     if (gone.length === 0) return;
     for (const line of listOf(this.ask({ op: "prune.lost", id: log }))) this.options.warn(asText(line) ?? "");
