@@ -156,6 +156,12 @@ class Night {
         this.sickAtM = this.clock.m;
       },
       () => {
+        // The system lets it sleep. What sounded until then sounds anew.
+        if (phone.sounds === "siren") this.sirenSinceM = null;
+        this.clock.m += random.whole(1, 600) * 1000;
+        this.sickAtM = this.clock.m;
+      },
+      () => {
         if (phone.sounds === "siren" && random.chance(0.3)) {
           phone.command("silence");
           this.sirenSinceM = 0;
