@@ -10,6 +10,7 @@ import { accountStore } from "../model/account/accountStore.ts";
 import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { boatProfiles, prefetchBoatsInView } from "../model/boats/boatProfiles.ts";
 import { FlotillaWays } from "../model/boats/flotillaWays.ts";
+import { boatHere } from "../model/boats/ownBoatShare.ts";
 import { PublicBoatTrack } from "../model/boats/publicBoatTrack.ts";
 import { queueFrameJob } from "../run/frameJobs.ts";
 import { joinBoatCard } from "./joinBoatCard.ts";
@@ -19,15 +20,18 @@ const MARKS_EVERY_MS = 30_000;
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
-/** The one that this device is aboard is drawn as the boat herself. */
 export function joinSocialBoats(screen: ChartScreen): void {
   const { boats, chart, flotillas, publicBoats, records, settings } = screen;
   const marks = chart.add(new SocialBoats());
   const publicTrack = showPublicBoats(screen);
-  const shared = () => boats.list.filter(({ id }) => id !== boats.vesselId && !settings.vessels.get(id)?.archived);
+  const here = () => boatHere({ boats, vessels: settings.vessels }, screen.boat.hasOwnGps);
+  const shared = () => {
+    const own = here();
+    return boats.list.filter(({ id }) => id !== own && !settings.vessels.get(id)?.archived);
+  };
   // Those of followed sailors show wherever they are; who is also a friend stands in the list above.
   const others = () => {
-    const known = new Set([...boats.list.map(({ id }) => id), boats.vesselId]);
+    const known = new Set([...boats.list.map(({ id }) => id), here()]);
     const found = new Map([...publicBoats.followed, ...publicBoats.list].map((boat) => [boat.id, boat]));
     return [...found.values()].filter(({ id }) => !known.has(id));
   };

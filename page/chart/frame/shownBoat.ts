@@ -21,6 +21,11 @@ export class ShownBoat {
     return this.source.pick !== null;
   }
 
+  /** She tells where she is herself. */
+  get hasOwnGps(): boolean {
+    return this.source.pick?.kind === "boat-gps";
+  }
+
   /** Null while none is heard. */
   get trueWind(): TrueWind | null {
     return this.wind;

@@ -37,6 +37,11 @@ export function boatToShare(parts: OwnBoatsParts): OwnBoat | null {
   return is(parts.boats.vesselId) ?? is(parts.vessels.active?.id) ?? own[0] ?? null;
 }
 
+/** The one that the chart draws as the boat herself. `hearsHer`: her own GPS tells this device where she is. */
+export function boatHere({ boats, vessels }: OwnBoatsParts, hearsHer: boolean): string | null {
+  return boats.vesselId ?? (hearsHer ? (vessels.active?.id ?? null) : null);
+}
+
 /** For the rows that lead to the choice. Null: there is no boat to show. */
 export function ownBoatShare(
   parts: OwnBoatsParts & {
