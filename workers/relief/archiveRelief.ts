@@ -126,9 +126,7 @@ export class ArchiveRelief {
     if (width !== size || height !== size) {
       throw new Error(`hachure level ${zr}/${tx}/${ty}: ${width} × ${height} px, not ${size}`);
     }
-    const coverage = new Uint8Array(size * size);
-    for (let i = 0; i < coverage.length; i += 1) coverage[i] = rgba[4 * i] as number;
-    return reduceLevel(coverage, gain, levelSide(dpr));
+    return reduceLevel(redOf(rgba), gain, levelSide(dpr));
   }
 
   private async compose(
@@ -155,4 +153,10 @@ export class ArchiveRelief {
     this.composed.trim(COMPOSED_BYTES);
     return whole;
   }
+}
+
+function redOf(rgba: Bytes): Bytes {
+  const red = new Uint8Array(rgba.length / 4);
+  for (let i = 0; i < red.length; i += 1) red[i] = rgba[4 * i] as number;
+  return red;
 }

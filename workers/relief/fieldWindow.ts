@@ -179,11 +179,9 @@ class WindowBuild {
       const bytes = this.tiles.at(elevation);
       if (!bytes) continue;
       this.forEachTexel(x, y, this.square.zoom, (at, texel) => {
-        const [red, green, blue] = [bytes[4 * texel], bytes[4 * texel + 1], bytes[4 * texel + 2]] as [
-          number,
-          number,
-          number,
-        ];
+        const red = bytes[4 * texel] as number;
+        const green = bytes[4 * texel + 1] as number;
+        const blue = bytes[4 * texel + 2] as number;
         relief[at] = red * 256 + green + blue / 256 + LOWEST_M;
       });
     }
@@ -209,8 +207,8 @@ class WindowBuild {
   private forEachTexel(x: number, y: number, sourceZ: number, visit: (at: number, texel: number) => void): void {
     const { zoom, x0, y0, side } = this.square;
     const up = Math.max(0, zoom - sourceZ);
-    const left = (wrapTileX(x, zoom) % 2 ** up) * TILE;
-    const top = (y % 2 ** up) * TILE;
+    const left = (wrapTileX(x, zoom) % (1 << up)) * TILE;
+    const top = (y % (1 << up)) * TILE;
     const [fromX, toX] = [Math.max(x0, x * TILE), Math.min(x0 + side, (x + 1) * TILE)];
     const [fromY, toY] = [Math.max(y0, y * TILE), Math.min(y0 + side, (y + 1) * TILE)];
     for (let v = fromY; v < toY; v += 1) {
@@ -278,7 +276,8 @@ function dropLakes(heights: Float32Array, known: Uint8Array, side: number): void
     seen[start] = 1;
     for (let i = 0; i < count; i += 1) {
       const at = region[i] as number;
-      const [col, row] = [at % side, Math.floor(at / side)];
+      const col = at % side;
+      const row = Math.floor(at / side);
       if (known[at] === 1 || col === 0 || row === 0 || col === side - 1 || row === side - 1) isSea = true;
       for (let v = Math.max(0, row - 1); v <= Math.min(side - 1, row + 1); v += 1) {
         for (let u = Math.max(0, col - 1); u <= Math.min(side - 1, col + 1); u += 1) {

@@ -50,7 +50,7 @@ function made() {
 test("each plate is asked for once, though neighbouring tiles share them, and nothing twice", async () => {
   const { requests, plates, asks, answer } = made();
   requests.want([tile(10, 10), tile(11, 10), tile(10, 10, 1, 11)], [0, 0]);
-  await vi.runAllTimersAsync();
+  // At once: the view's first frame is being drawn, and takes long.
   expect(asks.map(({ ask }) => ask.have.length)).toEqual([0, 6, 0]);
   for (const asked of asks) answer(asked);
   await vi.runAllTimersAsync();

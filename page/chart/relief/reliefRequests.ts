@@ -94,7 +94,8 @@ export class ReliefRequests {
     const wantedKeys = tiles.map(({ key }) => key).join();
     if (wantedKeys !== this.cameFor) this.came.clear();
     this.cameFor = wantedKeys;
-    this.pumpSoon();
+    // Not after the frame that is being drawn: the first one of a new view takes long.
+    this.pump();
   }
 
   /** Nothing that was asked for is wanted any more. */

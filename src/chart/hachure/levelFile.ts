@@ -61,28 +61,20 @@ export function reduceLevel(
   if (!Number.isInteger(side) || side < 1 || side > SIZE) {
     throw new Error(`a level tile is shown at 1 to ${SIZE} px, not ${side}`);
   }
-  const { from, first, weights } = sharesOf(side);
-  const rows = new Float64Array(side * SIZE);
-  for (let y = 0; y < SIZE; y += 1) {
-    for (let i = 0; i < side; i += 1) {
-      const begin = from[i] as number;
-      const source = y * SIZE + (first[i] as number) - begin;
-      let sum = 0;
-      for (let k = begin; k < (from[i + 1] as number); k += 1) {
-        sum += (weights[k] as number) * (coverage[source + k] as number);
-      }
-      rows[y * side + i] = sum;
-    }
-  }
+  const shares = sharesOf(side);
+  const { from, first, weights } = shares;
+  const rows = new Int32Array(side * SIZE);
+  for (let y = 0; y < SIZE; y += 1) reduceRow(coverage, y * SIZE, shares, rows, y * side, side);
   const reduced = new Uint8Array(side * side);
-  const sums = new Float64Array(side);
+  // No sum passes SIZE * SIZE * 255, which 32 bits hold.
+  const sums = new Int32Array(side);
   const gainsOf = shown === SIZE ? undefined : gains(gain, side, shown);
   for (let j = 0; j < side; j += 1) {
     sums.fill(0);
     for (let k = from[j] as number; k < (from[j + 1] as number); k += 1) {
       const weight = weights[k] as number;
       const row = ((first[j] as number) + k - (from[j] as number)) * side;
-      for (let i = 0; i < side; i += 1) sums[i] = (sums[i] as number) + weight * (rows[row + i] as number);
+      addWeighed(rows, row, weight, sums);
     }
     const rowGains = gainsOf?.(j);
     for (let i = 0; i < side; i += 1) {
@@ -92,6 +84,28 @@ export function reduceLevel(
     }
   }
   return reduced;
+}
+
+function reduceRow(
+  coverage: Uint8Array,
+  start: number,
+  { from, first, weights }: Shares,
+  rows: Int32Array,
+  to: number,
+  side: number,
+): void {
+  for (let i = 0; i < side; i += 1) {
+    const begin = from[i] as number;
+    const end = from[i + 1] as number;
+    const source = start + (first[i] as number) - begin;
+    let sum = 0;
+    for (let k = begin; k < end; k += 1) sum += (weights[k] as number) * (coverage[source + k] as number);
+    rows[to + i] = sum;
+  }
+}
+
+function addWeighed(rows: Int32Array, start: number, weight: number, sums: Int32Array): void {
+  for (let i = 0; i < sums.length; i += 1) sums[i] = (sums[i] as number) + weight * (rows[start + i] as number);
 }
 
 /** Of a whole row: the same array for each. */
