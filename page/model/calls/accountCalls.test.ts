@@ -33,14 +33,14 @@ class Device {
   rings = false;
   hasMicrophone = true;
 
-  constructor(person: MadePerson, id: string) {
+  /** `server`: of the page before this one. */
+  constructor(person: MadePerson, id: string, server?: ServerCalls) {
     this.person = person;
     this.id = id;
     const backend = { url: made.backend.origin, anonKey: made.backend.accounts.key };
     const session = { accessToken: person.token, refreshToken: "r", expiresAt: Number.MAX_SAFE_INTEGER };
-    this.server = new ServerCalls(() => ({
-      ...{ selfId: id, account: person.id, session, backend, online: true, linkBusy: false },
-    }));
+    const facts = { selfId: id, account: person.id, session, backend, online: true, linkBusy: false };
+    this.server = server ?? new ServerCalls(() => facts);
     const device = this;
     const crew = madeCrewView({ self: { ...madeCrewView().self, id } });
     const core: Pick<CoreHandle, "command" | "watchState"> = {
@@ -201,6 +201,19 @@ test("who answered hears that the call ended, also from a core that started mean
   };
   ben.accounts.sync({ ring: null, events: [event] });
   expect(ben.phase).toBe("ended");
+});
+
+test("a page that is loaded anew while it rings can still answer", async () => {
+  void ann.accounts.place(made.ben.id);
+  await until("calling", "ringing", "ringing");
+  await expect.poll(() => ben.heard?.events.some(({ event }) => event === "call-offer")).toBe(true);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  ben = new Device(made.ben, ben.id, ben.server);
+  devices = [ann, ben, bensTablet];
+  ben.heard = ben.server.view();
+  ben.accounts.sync(ben.heard);
+  await ben.controller.answer();
+  await until("in-call", "in-call", "ended");
 });
 
 test("a call is declined, and one that is given up stops ringing", async () => {

@@ -42,6 +42,8 @@ export class AccountCalls implements CallWay {
   /** The other side answered this call. */
   private accepted: string | null = null;
   private seen = 0;
+  /** The core was told that this page has everything up to here. */
+  private told = 0;
   /** The core was told that the user answered. */
   private isTaken = false;
   /** What came for a ring that waits until the call that is on ends: its offer comes once. */
@@ -86,7 +88,7 @@ export class AccountCalls implements CallWay {
   sync({ ring, events }: CallsView): void {
     // A core that started anew counts from one again.
     const last = events.at(-1);
-    if (last && last.n < this.seen) this.seen = 0;
+    if (last && last.n < this.seen) [this.seen, this.told] = [0, 0];
     const news = events.filter(({ n }) => n > this.seen);
     if (ring) this.present(ring);
     for (const event of news) {
@@ -97,14 +99,22 @@ export class AccountCalls implements CallWay {
       else this.take(event);
     }
     const { call } = this;
-    const { controller, core } = this.options;
+    const { controller } = this.options;
     // Its time is over.
     const isRinging =
       call?.isIncoming && controller.current.callId === call.id && controller.current.phase === "ringing";
     if (isRinging && ring?.id !== call.id) controller.endQuietly(call.id, "no-answer");
-    if (!last || news.length === 0) return;
-    this.seen = last.n;
-    core.command({ type: "calls.seen", n: last.n });
+    this.seen = last?.n ?? this.seen;
+    this.tellSeen(ring, events);
+  }
+
+  /** What came of a ring stays with the core until it is over: a page that is loaded anew can still answer. */
+  private tellSeen(ring: CallsView["ring"], events: CallsView["events"]): void {
+    const first = events.findIndex(({ call_id }) => call_id === ring?.id);
+    const n = events.at(first < 0 ? -1 : first - 1)?.n;
+    if (first === 0 || n === undefined || n === this.told) return;
+    this.told = n;
+    this.options.core.command({ type: "calls.seen", n });
   }
 
   private present({ id, from, name, answered }: NonNullable<CallsView["ring"]>): void {
