@@ -59,9 +59,10 @@ test("a tape read back gives the steps that were taken", () => {
 
 test("a log is listed, measured, put and marked as sent", async () => {
   const url = `http://127.0.0.1:${await listen(storage)}/part`;
-  logs.event("alarm-raised", { token: "s" });
+  logs.event("alarm-raised", JSON.parse('{"token":"s","__proto__":{"a":1}}'));
   logs.sentence("$GPRMC,1*00");
   const [row = ""] = linesOf("alarm-log");
+  expect(row).toContain('"__proto__":{"a":1}');
   expect(JSON.parse(row)).toMatchObject({ kind: "alarm-raised", data: { token: "[redacted]" } });
   const list = async () => recordOf((await logs.upload({ action: "list" })).result).days;
   const [sentences, alarms] = (await list()) as { day: string; name: string; sourceSize: number; kind: string }[];

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statfsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
-import { asText, isRecord, type JsonRecord, listOf, recordOf, recordsOf, withoutInfinities } from "../../src/json.ts";
+import { asText, isRecord, type JsonRecord, listOf, recordOf, recordsOf } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
 import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
@@ -59,7 +59,8 @@ export class PhoneLogs {
   event(kind: unknown, data: JsonRecord, { source = "phone", t }: { source?: string; t?: unknown } = {}): void {
     this.guarded(() => {
       const now = { ...this.now(), ...(isFiniteNumber(t) && { t }) };
-      const request = { op: "event", id: "alarm", ...now, kind, source, data: withoutInfinities(data) };
+      // As it crosses to a script, whatever its keys are called.
+      const request = { op: "event", id: "alarm", ...now, kind, source, data: JSON.parse(JSON.stringify(data)) };
       for (const { line } of recordsOf(this.ask(request))) this.append("alarm", String(line));
     });
   }
