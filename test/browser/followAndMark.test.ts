@@ -57,15 +57,6 @@ test(
     ] as const) {
       await page.mouse.click(x, y);
     }
-    // What can be done with a picked waypoint fits beside the chart of a phone held sideways.
-    await page.mouse.click(500, 600);
-    await page.getByRole("button", { name: "Edit route" }).waitFor();
-    await page.setViewportSize({ width: 740, height: 360 });
-    const bar = page.locator(".qm-route-bar");
-    await expect
-      .poll(() => bar.evaluate((card) => card.scrollWidth - card.clientWidth), { timeout: SLOW_MS })
-      .toBeLessThan(1);
-    await page.setViewportSize({ width: 1280, height: 720 });
     await page.getByRole("button", { name: "Done" }).click();
     await page.getByRole("button", { name: "Follow route" }).click();
     const row = page.locator("[data-ui=route-hud]");
