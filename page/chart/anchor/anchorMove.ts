@@ -156,7 +156,7 @@ export class AnchorMove {
   private ensureHandle() {
     if (this.handle) return this.handle;
     const element = document.createElement("div");
-    element.className = "qm-radius-handle";
+    element.className = "qm-handle qm-radius-handle";
     const words = document.createElement("span");
     element.append(words);
     const marker = this.mount(new Marker({ element, anchor: "center", draggable: true }));

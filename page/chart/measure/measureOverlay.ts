@@ -160,7 +160,7 @@ export class MeasureOverlay implements ChartGroup {
 
   private makeEnd(end: MeasureEnd): Marker {
     const element = document.createElement("div");
-    element.className = "qm-measure-end";
+    element.className = "qm-handle qm-measure-end";
     const marker = this.mount(new Marker({ element, anchor: "center", draggable: true }));
     guardMarkerDrag(marker, {
       start: () => {

@@ -101,7 +101,7 @@ export class AisTargetCard {
         ${danger ? html`<p class="qm-ais-danger" role="status">${[danger.pass, danger.why].map(line)}</p>` : nothing}
       </div>
       ${this.photos(target, danger !== null)}
-      <dl class="qm-ais-facts">
+      <dl class="qm-facts">
         ${row(t("cards.ais.closest"), closest)} ${row(t("cards.ais.speed"), speed)}
         ${row(t("cards.ais.course"), course)}
         ${row(t("cards.ais.type"), aisTypeName(type) ?? t("cards.ais.notReported"))}

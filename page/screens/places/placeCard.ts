@@ -296,7 +296,7 @@ function factRows({ facts }: ShownPlace): unknown {
   if (phone) rows.push([t("places.phone"), phoneLink(phone)]);
   if (website) rows.push([t("places.website"), outsideLink(website, website)]);
   if (rows.length === 0) return nothing;
-  return html`<dl class="qm-places-facts">${rows.map(([label, value]) => html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>`;
+  return html`<dl class="qm-facts">${rows.map(([label, value]) => html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>`;
 }
 
 /** Whatever else stands there is only text. */

@@ -50,7 +50,7 @@ export function showMember(panel: PanelActions, id: string): void {
       <p class="qm-line">
         ${[roster.person(id), roster.captain === id ? t("crew.captain") : ""].filter(Boolean).join(" · ")}
       </p>
-      <dl class="qm-crew-facts">
+      <dl class="qm-facts">
         <dt>${t("crew.position")}</dt>
         <dd>${positionWords(panel, id, now)}</dd>
         <dt>${t("crew.heard")}</dt>

@@ -322,7 +322,7 @@ export class BoatCard {
 const lineList = (lines: readonly CardLine[]): unknown =>
   lines.length === 0
     ? nothing
-    : html`<dl class="qm-boat-lines">${lines.map(([label, words]) => html`<dt>${label}</dt><dd>${words}</dd>`)}</dl>`;
+    : html`<dl class="qm-facts">${lines.map(([label, words]) => html`<dt>${label}</dt><dd>${words}</dd>`)}</dl>`;
 
 function instruments(sample: BoatSample, openHistory: () => void): unknown {
   const lines = boatInstrumentLines(sample);
