@@ -82,18 +82,8 @@ describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
 
   test("it comes back after a lost context, and after each of its workers was ended", async () => {
     await page.evaluate(async () => {
-      const { map, rest } = window.depths;
-      const losing = map.painter.context.gl.getExtension("WEBGL_lose_context");
-      const heard = (event: string) => new Promise((resolve) => map.getCanvas().addEventListener(event, resolve));
-      const lost = heard("webglcontextlost");
-      losing?.loseContext();
-      await lost;
-      // Only then may it come back.
-      await new Promise((resolve) => setTimeout(resolve, 100));
-      const restored = heard("webglcontextrestored");
-      losing?.restoreContext();
-      await restored;
-      await rest();
+      await window.depths.loseContext();
+      await window.depths.rest();
     });
     await expectTheBay();
     // The second one holds the tiles of the first.

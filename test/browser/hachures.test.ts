@@ -47,16 +47,7 @@ test(
     expect(await page.evaluate((hill) => window.depths.inkAt(hill), HILL)).toBeLessThan(ink / 3);
     await page.evaluate(async () => {
       window.depths.hachures.setOn(true);
-      const { map } = window.depths;
-      const losing = map.painter.context.gl.getExtension("WEBGL_lose_context");
-      const heard = (event: string) => new Promise((resolve) => map.getCanvas().addEventListener(event, resolve));
-      const lost = heard("webglcontextlost");
-      losing?.loseContext();
-      await lost;
-      await new Promise((resolve) => setTimeout(resolve, 100));
-      const restored = heard("webglcontextrestored");
-      losing?.restoreContext();
-      await restored;
+      await window.depths.loseContext();
     });
     expect(Math.abs((await inkOnTheHill()) - ink)).toBeLessThan(0.02);
   },

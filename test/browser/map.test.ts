@@ -249,17 +249,8 @@ test("a camera movement ends at its place though the window changes its size", a
 
 test("the whole chart comes back after a lost context, the own ship too", async () => {
   await page.evaluate(async () => {
-    const { map } = window.chartStage;
-    const losing = map.painter.context.gl.getExtension("WEBGL_lose_context");
-    const heard = (event: string) => new Promise((resolve) => map.getCanvas().addEventListener(event, resolve));
-    const lost = heard("webglcontextlost");
-    losing?.loseContext();
-    await lost;
-    map.triggerRepaint();
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    const restored = heard("webglcontextrestored");
-    losing?.restoreContext();
-    await restored;
+    const { map, loseContext } = window.chartStage;
+    await loseContext();
     await new Promise((resolve) => map.once("idle", resolve));
   });
   const error = await page.evaluate(async () => {

@@ -2,18 +2,12 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { phonePage, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
 async function openDevice(): Promise<Page> {
-  const context = await served.browser.newContext({
-    viewport: { width: 390, height: 844 },
-    hasTouch: true,
-    isMobile: true,
-  });
-  context.setDefaultTimeout(2 * SLOW_MS);
-  const page = await context.newPage();
+  const page = await phonePage(served.browser);
   await page.goto(served.application.signedInAddress);
   return page;
 }

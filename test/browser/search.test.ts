@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { phonePage, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
@@ -23,13 +23,7 @@ const screenPoint = (page: Page, { lon, lat }: { lon: number; lat: number }) =>
 test(
   "a slip still finds the island; the chart goes there, and back leads to the same results",
   async () => {
-    const context = await served.browser.newContext({
-      viewport: { width: 390, height: 844 },
-      hasTouch: true,
-      isMobile: true,
-    });
-    context.setDefaultTimeout(2 * SLOW_MS);
-    const page = await context.newPage();
+    const page = await phonePage(served.browser);
     await page.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Search" }).click();
     const field = page.getByRole("searchbox", { name: "Search" });

@@ -1,10 +1,21 @@
 // The whole application for a test file, and a browser to open it in.
-import type { Browser } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+
+/** A page on a phone held upright, for the fingers of a test. */
+export async function phonePage(browser: Browser): Promise<Page> {
+  const context = await browser.newContext({
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  });
+  context.setDefaultTimeout(3 * SLOW_MS);
+  return context.newPage();
+}
 
 /** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
 export const UNHURRIED = "--js-flags=--no-turbofan";

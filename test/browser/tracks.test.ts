@@ -3,19 +3,11 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { SAFETY_READ_KEY } from "../../page/notices/safetyNotice.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { phonePage, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
-async function openDevice(): Promise<Page> {
-  const context = await served.browser.newContext({
-    viewport: { width: 390, height: 844 },
-    hasTouch: true,
-    isMobile: true,
-  });
-  context.setDefaultTimeout(3 * SLOW_MS);
-  return context.newPage();
-}
+const openDevice = () => phonePage(served.browser);
 
 /** How many lines of that layer the map draws. */
 const drawnLines = (page: Page, layer: string) =>

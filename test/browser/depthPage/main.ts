@@ -9,6 +9,7 @@ import { PageWorker } from "../../../page/run/pageWorker.ts";
 import { type ChartWorkers, joinPorts } from "../../../page/start/earlyChart.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
+import { loseContext } from "../loseContext.ts";
 
 useEnglish(Object.values(NAMESPACES));
 
@@ -50,6 +51,7 @@ const depths = {
   hachures,
   workers,
   noteFailure,
+  loseContext: () => loseContext(map),
   async rest(): Promise<void> {
     while (!isAtRest()) await new Promise((resolve) => setTimeout(resolve, 20));
   },

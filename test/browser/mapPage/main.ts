@@ -8,6 +8,7 @@ import { pointFeature } from "../../../page/chart/map/features.ts";
 import { OwnVessel } from "../../../page/chart/ownShip/ownVessel.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
+import { loseContext } from "../loseContext.ts";
 
 useEnglish(Object.values(NAMESPACES));
 
@@ -92,7 +93,10 @@ function coverBut(strips: readonly Strip[] | null): void {
   if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
 }
 
-const chartStage = { chart, map, ship, anchor, boat: BOAT, colourAt, pixels, screen, coverBut };
+const chartStage = {
+  ...{ chart, map, ship, anchor, boat: BOAT, colourAt, pixels, screen, coverBut },
+  loseContext: () => loseContext(map),
+};
 
 declare global {
   interface Window {
