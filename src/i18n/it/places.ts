@@ -72,7 +72,7 @@ export const itPlaces: Translation<"it", typeof places> = {
   "places.service.dinghyDock": "Pontile per tender",
   "places.service.ice": "Ghiaccio",
   "places.service.gas": "Gas",
-  "places.publicPhoto": "Chiunque abbia un account Quillomarn può vederlo, con il tuo nome.",
+  "places.publicPhoto": "Chiunque abbia un account Quillomarn può vederla, con il tuo nome.",
   "places.aSailor": "Un velista",
   "places.you": "Tu",
   "places.edited": "modificata",

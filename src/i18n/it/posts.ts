@@ -119,7 +119,7 @@ export const itPosts: Translation<"it", typeof posts> = {
   "posts.ais.lead": "La vedrà chiunque tocchi questa imbarcazione.",
   "posts.person.photos": "Foto di {name}",
   "posts.person.aboard": "A bordo di {boat}",
-  "posts.person.crewChat": "Scrivi a tutti",
+  "posts.person.crewChat": "Scrivi all’equipaggio",
   "posts.person.message": "Messaggio",
   "posts.person.call": "Chiama",
   "posts.person.readFailed": "Impossibile leggere il profilo di {name}.",

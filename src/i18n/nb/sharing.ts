@@ -92,7 +92,7 @@ export const nbSharing: Translation<"nb", typeof sharing> = {
   "sharing.boat.onBoard": "{boat} · Om bord",
   "sharing.boat.headingUnnamed": "Båten din",
   "sharing.boat.unnamed": "båten din",
-  "sharing.boat.none": "Du er ikke om bord i noen båt, så posisjonen til ingen båt vises.",
+  "sharing.boat.none": "Du er ikke om bord i noen båt, så det vises ingen båtposisjon.",
   "sharing.boat.reading": "Leser innstillingen for {boat}…",
   "sharing.boat.readFailed": "Kunne ikke lese innstillingen for {boat}.",
   "sharing.who.label": "Hvem ser hvor {boat} er",

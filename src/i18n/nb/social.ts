@@ -226,7 +226,7 @@ export const nbSocial: Translation<"nb", typeof social> = {
   "social.friends.cancelFailed": "Kunne ikke trekke tilbake forespørselen. Prøv igjen.",
   "social.friends.accepted": "Godtatt",
   "social.friends.declined": "Avslått",
-  "social.link.open": "Åpne vennelenker ({n})",
+  "social.link.open": "Ubrukte vennelenker ({n})",
   "social.link.title": "Vennelenke",
   "social.link.made": "Laget {made} · utløper {expires}",
   "social.link.share": "Del",

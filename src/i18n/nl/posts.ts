@@ -156,7 +156,7 @@ export const nlPosts: Translation<"nl", typeof posts> = {
   "posts.person.logEmpty":
     "Je logboek is leeg. Schrijf over een overtocht, een plek of een dag aan boord. Het blijft op je profiel tot je het verwijdert.",
   "posts.person.more": "Meer",
-  "posts.person.photosOfYou": "Foto’s van jou",
+  "posts.person.photosOfYou": "Foto’s met jou",
   "posts.person.photosOfYouEmpty": "Foto’s waarin je bent getagd, staan hier zodra je ja zegt.",
   "posts.person.rowFriends": "Vrienden",
   "posts.person.rowFollowing": "Gevolgd",

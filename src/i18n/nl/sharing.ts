@@ -32,7 +32,7 @@ export const nlSharing: Translation<"nl", typeof sharing> = {
   "sharing.link.cancelFailed": "Kon de link niet intrekken. Probeer het opnieuw.",
   "sharing.link.cancelled": "Link ingetrokken.",
   "sharing.link.changeFailed": "Wijzigen mislukt. Probeer het opnieuw.",
-  "sharing.link.ends": "De link eindigt 7 dagen nadat {boat} voor het laatst zijn positie stuurt.",
+  "sharing.link.ends": "De link eindigt 7 dagen nadat {boat} voor het laatst zijn positie heeft gestuurd.",
   "sharing.link.field": "Live-link",
   "sharing.link.copied": "Link gekopieerd.",
   "sharing.link.copyByHand": "Kopieer de link hierboven om hem te versturen.",

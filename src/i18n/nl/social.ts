@@ -228,7 +228,7 @@ export const nlSocial: Translation<"nl", typeof social> = {
   "social.friends.cancelFailed": "Kon het verzoek niet intrekken. Probeer het opnieuw.",
   "social.friends.accepted": "Geaccepteerd",
   "social.friends.declined": "Afgewezen",
-  "social.link.open": "Open vriendenlinks ({n})",
+  "social.link.open": "Openstaande vriendenlinks ({n})",
   "social.link.title": "Vriendenlink",
   "social.link.made": "Gemaakt {made} · verloopt {expires}",
   "social.link.share": "Delen",

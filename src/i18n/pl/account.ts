@@ -144,7 +144,7 @@ export const plAccount: Translation<"pl", typeof account> = {
   "account.contacts.callSignForm": "Znak wywoławczy to litery i cyfry, do 12.",
   "account.contacts.tooLong": "Za długie.",
   "account.disclaimer.label": "Informacja o bezpieczeństwie",
-  "account.disclaimer.title": "⚠ Przeczytaj, zanim na tym polegasz",
+  "account.disclaimer.title": "⚠ Przeczytaj, zanim zaufasz aplikacji",
   "account.disclaimer.lead":
     "Quillomarn pomaga planować i czuwać. <b>NIE JEST</b> certyfikowaną pomocą nawigacyjną. Jego granice:",
   "account.disclaimer.depths": "Głębokości i mapy",

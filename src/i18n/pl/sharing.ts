@@ -32,7 +32,7 @@ export const plSharing: Translation<"pl", typeof sharing> = {
   "sharing.link.cancelFailed": "Nie udało się anulować linku. Spróbuj ponownie.",
   "sharing.link.cancelled": "Link anulowany.",
   "sharing.link.changeFailed": "Nie udało się tego zmienić. Spróbuj ponownie.",
-  "sharing.link.ends": "Link wygasa 7 dni po tym, jak {boat} ostatnio wyśle pozycję.",
+  "sharing.link.ends": "Link wygasa 7 dni po ostatniej pozycji wysłanej przez jacht {boat}.",
   "sharing.link.field": "Link na żywo",
   "sharing.link.copied": "Link skopiowany.",
   "sharing.link.copyByHand": "Skopiuj link powyżej, aby go wysłać.",
@@ -184,8 +184,8 @@ export const plSharing: Translation<"pl", typeof sharing> = {
   "sharing.links.readFailed": "Nie udało się odczytać twoich linków.",
   "sharing.ask.button": "Pokaż jacht {boat} innym żeglarzom",
   "sharing.start.setup":
-    "{boat} jest widoczny dla jachtów w pobliżu: dla znajomych i jachtów w promieniu {range}, które też pokazują się jachtom w pobliżu. Ty je widzisz, a ich załogi widzą jego nazwę i twoje imię. Zmienisz to w Udostępnianiu.",
+    "{boat} jest widoczny dla jachtów w pobliżu: dla znajomych i jachtów w promieniu {range}, które też pokazują się jachtom w pobliżu. Ty je widzisz, a ich załogi widzą jego nazwę i twoje imię. Kto go widzi, zmienisz w Udostępnianiu.",
   "sharing.start.heading": "Inne jachty",
   "sharing.start.firstRun":
-    "Twój jacht jest widoczny dla jachtów w pobliżu: dla znajomych i jachtów w promieniu {range}, które też pokazują się jachtom w pobliżu. Ty je widzisz, a ich załogi widzą twoje imię. Zmienisz to w Menu › Udostępnianie.",
+    "Twój jacht jest widoczny dla jachtów w pobliżu: dla znajomych i jachtów w promieniu {range}, które też pokazują się jachtom w pobliżu. Ty je widzisz, a ich załogi widzą twoje imię. Kto go widzi, zmienisz w Menu › Udostępnianie.",
 };

@@ -162,7 +162,7 @@ export const ptPosts: Translation<"pt", typeof posts> = {
   "posts.person.logEmpty":
     "O seu diário está vazio. Escreva sobre uma travessia, um lugar ou um dia a bordo. Fica no seu perfil até o eliminar.",
   "posts.person.more": "Mais",
-  "posts.person.photosOfYou": "Fotos suas",
+  "posts.person.photosOfYou": "Fotos em que aparece",
   "posts.person.photosOfYouEmpty": "As fotos em que é marcado aparecem aqui quando disser que sim.",
   "posts.person.rowFriends": "Amigos",
   "posts.person.rowFollowing": "Seguidos",

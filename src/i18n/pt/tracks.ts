@@ -39,7 +39,7 @@ export const ptTracks: Translation<"pt", typeof tracks> = {
   "tracks.sharing": "A enviar o trajeto…",
   "tracks.shareNeedsNetwork": "Agora não há ligação. Pode criar-se um link quando o trajeto tiver sido enviado.",
   "tracks.linkOpen": "Qualquer pessoa com o link vê este trajeto.",
-  "tracks.linkStopping": "Ainda aberto: o link para quando houver ligação.",
+  "tracks.linkStopping": "Ainda aberto: o link deixa de funcionar quando houver ligação.",
   "tracks.linkNotStopped": "Não foi possível parar o link: ainda está aberto.",
   "tracks.anchored": "Fundeado a {when}",
   "tracks.anchorDelete": "Eliminar este fundeio",

@@ -225,7 +225,7 @@ export const svSocial: Translation<"sv", typeof social> = {
   "social.friends.cancelFailed": "Kunde inte dra tillbaka förfrågan. Försök igen.",
   "social.friends.accepted": "Accepterad",
   "social.friends.declined": "Avböjd",
-  "social.link.open": "Öppna vänlänkar ({n})",
+  "social.link.open": "Oanvända vänlänkar ({n})",
   "social.link.title": "Vänlänk",
   "social.link.made": "Skapad {made} · gäller till {expires}",
   "social.link.share": "Dela",

@@ -17,7 +17,7 @@ export const trMessages: Translation<"tr", typeof messages> = {
   "messages.threadEmpty": "Henüz mesaj yok.",
   "messages.noComments": "Henüz yorum yok.",
   "messages.start": "{name} ile mesajlarınız burada başlıyor.",
-  "messages.canSend": "{name} yanıtlamadan önce {n} gönderebilirsiniz.",
+  "messages.canSend": "{name} yanıtlamadan önce {n} mesaj gönderebilirsiniz.",
   "messages.waitReply": "{name} bekleniyor. Yanıtlayınca yeniden yazabilirsiniz.",
   "messages.readOnly": "Bunu okuyabilirsiniz, ama buraya yazamazsınız.",
   "messages.reportMessage": "Bu mesajı şikâyet et",

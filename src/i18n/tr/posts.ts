@@ -157,7 +157,7 @@ export const trPosts: Translation<"tr", typeof posts> = {
   "posts.person.logEmpty":
     "Seyir defteriniz boş. Bir geçişi, bir yeri ya da teknede bir günü yazın. Siz silene kadar profilinizde kalır.",
   "posts.person.more": "Diğer",
-  "posts.person.photosOfYou": "Sizin fotoğraflarınız",
+  "posts.person.photosOfYou": "Sizin olduğunuz fotoğraflar",
   "posts.person.photosOfYouEmpty": "Etiketlendiğiniz fotoğraflar, kabul edince burada görünür.",
   "posts.person.rowFriends": "Arkadaşlar",
   "posts.person.rowFollowing": "Takip edilenler",
