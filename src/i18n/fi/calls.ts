@@ -12,7 +12,7 @@ export const fiCalls: Translation<"fi", typeof calls> = {
   "calls.peer.failed": "Ei saatu yhteyttä",
   "calls.alarmHolds": "Hälytys soi. Puhelun ääni on tauolla, kunnes se vaikenee.",
   "calls.inThisCall": "Tässä puhelussa",
-  "calls.call": "Soita",
+  "calls.call": "Puhelu",
   "calls.member": "Miehistön jäsen",
   "calls.crewCall": "Miehistöpuhelu",
   "calls.quillomarnCall": "Quillomarn-puhelu",

@@ -143,7 +143,7 @@ export const hrPlans: Translation<"hr", typeof plans> = {
   "plans.hud.right": "desno",
   "plans.hud.left": "lijevo",
   "plans.hud.eta": "Dolazak",
-  "plans.hud.end": "Završi",
+  "plans.hud.end": "Kraj",
   "plans.hud.next": "Sljedeća točka rute {label}: dodirnite za rutu",
   "plans.stop.numberOf": "Točka rute {n} · {plan}",
   "plans.stop.alternateOf": "Alternativna točka rute · {plan}",

@@ -5,7 +5,7 @@ export const nbTracks: Translation<"nb", typeof tracks> = {
   "tracks.title": "Lagrede spor",
   "tracks.reading": "Leser sporene dine…",
   "tracks.none": "Ingen spor ennå. Start et, så tar denne enheten opp hvor båten går.",
-  "tracks.noneCrew": "Ingen spor ennå. Sporet til mannskapet begynner med den første posisjonen fra om bord.",
+  "tracks.noneCrew": "Ingen spor ennå. Sporet til mannskapet begynner med den første posisjonen om bord.",
   "tracks.count": { one: "{n} spor", other: "{n} spor" },
   "tracks.recording": "Tar opp",
   "tracks.otherDevice": "Annen enhet",

@@ -12,7 +12,7 @@ export const plCalls: Translation<"pl", typeof calls> = {
   "calls.peer.failed": "Nie udało się połączyć",
   "calls.alarmHolds": "Dzwoni alarm. Dźwięk rozmowy jest wstrzymany, aż ucichnie.",
   "calls.inThisCall": "W tej rozmowie",
-  "calls.call": "Zadzwoń",
+  "calls.call": "Rozmowa",
   "calls.member": "Członek załogi",
   "calls.crewCall": "Rozmowa załogi",
   "calls.quillomarnCall": "Połączenie Quillomarn",

@@ -5,7 +5,7 @@ export const svTracks: Translation<"sv", typeof tracks> = {
   "tracks.title": "Sparade spår",
   "tracks.reading": "Läser dina spår…",
   "tracks.none": "Inga spår än. Starta ett, så spelar den här enheten in vart båten går.",
-  "tracks.noneCrew": "Inga spår än. Besättningens spår börjar med den första positionen från ombord.",
+  "tracks.noneCrew": "Inga spår än. Besättningens spår börjar med den första positionen ombord.",
   "tracks.count": { one: "{n} spår", other: "{n} spår" },
   "tracks.recording": "Spelar in",
   "tracks.otherDevice": "Annan enhet",

@@ -12,7 +12,7 @@ export const trCalls: Translation<"tr", typeof calls> = {
   "calls.peer.failed": "Bağlanamadı",
   "calls.alarmHolds": "Bir alarm çalıyor. Susana kadar görüşmenin sesi bekletiliyor.",
   "calls.inThisCall": "Bu görüşmede",
-  "calls.call": "Ara",
+  "calls.call": "Görüşme",
   "calls.member": "Mürettebat üyesi",
   "calls.crewCall": "Mürettebat araması",
   "calls.quillomarnCall": "Quillomarn araması",
