@@ -127,9 +127,9 @@ export const itCrew: Translation<"it", typeof crew> = {
   "crew.camera.none": "Nessuna fotocamera da condividere: consenti l’accesso alla fotocamera, poi riprova.",
   "crew.camera.paused": "In pausa: riprende quando Quillomarn è aperto su questo dispositivo.",
   "crew.camera.streams": "Trasmette solo mentre qualcuno dell’equipaggio guarda.",
-  "crew.trackShare": "Usa la posizione di questo dispositivo per la traccia di {boat}",
+  "crew.trackShare": "Usa la posizione di questo dispositivo per tracciare {boat}",
   "crew.trackShareNote":
-    "Se è disattivato, le posizioni di questo dispositivo non entrano nella traccia di {boat}. Chi vede {boat} vede la sua traccia. Il tuo equipaggio vede comunque dove sei.",
+    "Se è disattivato, le posizioni di questo dispositivo non entrano nella traccia. Chi vede {boat} vede la sua traccia. Il tuo equipaggio vede comunque dove sei.",
   "crew.yourName": "Il tuo nome",
   "crew.yourNameOnDevice": "Il tuo nome su questo dispositivo",
   "crew.nameLeadAccount":

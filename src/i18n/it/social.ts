@@ -72,7 +72,7 @@ export const itSocial: Translation<"it", typeof social> = {
   "social.page.addBoat": "Aggiungi la tua barca",
   "social.page.addBoat.sub": "Gli altri velisti potranno vederla sulla carta.",
   "social.page.boat.checking": "Verifica…",
-  "social.page.boat.failed": "Impossibile leggere l’impostazione di {boat}.",
+  "social.page.boat.failed": "Impossibile leggere chi vede {boat}.",
   "social.page.boat.crew": "Visibile solo al suo equipaggio",
   "social.page.boat.friends": "Visibile agli amici",
   "social.page.boat.nearby": "Visibile alle barche vicine",

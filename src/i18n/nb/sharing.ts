@@ -113,7 +113,7 @@ export const nbSharing: Translation<"nb", typeof sharing> = {
     "{boat} sender hvor den er mens en av enhetene til mannskapet er om bord. Etter det står den i 4 uker der den sist ble sett.",
   "sharing.who.whenNearby": "Båter i nærheten ser den bare mens den sender.",
   "sharing.who.ownerChooses": "{owner} velger hvem som ser {boat}.",
-  "sharing.who.ownerChoosesUnnamed": "Eieren av {boat} velger hvem som ser den.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: eieren velger hvem som ser den.",
   "sharing.who.saveFailed": "Kunne ikke lagre. Prøv igjen.",
   "sharing.who.asOthers": "Se {boat} slik andre seilere gjør",
   "sharing.now.noFriends": "Du har ingen venner på Quillomarn ennå, så bare du ser {boat}.",

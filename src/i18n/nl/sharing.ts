@@ -114,7 +114,7 @@ export const nlSharing: Translation<"nl", typeof sharing> = {
     "{boat} stuurt waar hij is zolang er een apparaat van de bemanning aan boord is. Daarna blijft hij 4 weken staan waar hij het laatst is gezien.",
   "sharing.who.whenNearby": "Boten in de buurt zien hem alleen zolang hij dat stuurt.",
   "sharing.who.ownerChooses": "{owner} kiest wie {boat} ziet.",
-  "sharing.who.ownerChoosesUnnamed": "De eigenaar van {boat} kiest wie hem ziet.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: de eigenaar kiest wie hem ziet.",
   "sharing.who.saveFailed": "Opslaan mislukt. Probeer het opnieuw.",
   "sharing.who.asOthers": "{boat} bekijken zoals andere zeilers",
   "sharing.now.noFriends": "Je hebt nog geen vrienden op Quillomarn, dus alleen jij ziet {boat}.",
@@ -177,7 +177,7 @@ export const nlSharing: Translation<"nl", typeof sharing> = {
   "sharing.links.readFailed": "Kon je links niet lezen.",
   "sharing.ask.button": "{boat} aan andere zeilers tonen",
   "sharing.start.setup":
-    "Boten in de buurt zien {boat}: je vrienden, en boten binnen {range} die zich ook aan boten in de buurt tonen. Jij ziet hen, en hun bemanningen zien zijn naam en die van jou. Wijzig bij Delen wie hem ziet.",
+    "{boat} is te zien voor boten in de buurt: je vrienden, en boten binnen {range} die zich ook aan boten in de buurt tonen. Jij ziet hen, en hun bemanningen zien zijn naam en die van jou. Wijzig bij Delen wie hem ziet.",
   "sharing.start.heading": "Andere boten",
   "sharing.start.firstRun":
     "Boten in de buurt zien je boot: je vrienden, en boten binnen {range} die zich ook aan boten in de buurt tonen. Jij ziet hen, en hun bemanningen zien je naam. Wijzig bij Menu › Delen wie hem ziet.",

@@ -95,7 +95,7 @@ export const plSharing: Translation<"pl", typeof sharing> = {
   "sharing.boat.none": "Nie jesteś na pokładzie, więc nie widać pozycji żadnego jachtu.",
   "sharing.boat.reading": "Odczyt ustawienia jachtu {boat}…",
   "sharing.boat.readFailed": "Nie udało się odczytać ustawienia jachtu {boat}.",
-  "sharing.who.label": "Kto widzi, gdzie jest {boat}",
+  "sharing.who.label": "Kto widzi, gdzie jest jacht {boat}",
   "sharing.who.crew": "Tylko załoga",
   "sharing.who.friends": "Znajomi",
   "sharing.who.nearby": "Jachty w pobliżu",
@@ -114,7 +114,7 @@ export const plSharing: Translation<"pl", typeof sharing> = {
     "{boat} wysyła swoją pozycję, gdy urządzenie załogi jest na pokładzie. Potem przez 4 tygodnie zostaje tam, gdzie był ostatnio widziany.",
   "sharing.who.whenNearby": "Jachty w pobliżu widzą go tylko, gdy wysyła.",
   "sharing.who.ownerChooses": "{owner} wybiera, kto widzi jacht {boat}.",
-  "sharing.who.ownerChoosesUnnamed": "Właściciel jachtu {boat} wybiera, kto go widzi.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: właściciel wybiera, kto go widzi.",
   "sharing.who.saveFailed": "Nie udało się zapisać. Spróbuj ponownie.",
   "sharing.who.asOthers": "Zobacz jacht {boat} tak jak inni żeglarze",
   "sharing.now.noFriends": "Nie masz jeszcze znajomych w Quillomarn, więc jacht {boat} widzisz tylko ty.",
@@ -146,7 +146,7 @@ export const plSharing: Translation<"pl", typeof sharing> = {
   "sharing.confirm.line1":
     "Każdy zalogowany w Quillomarn widzi jacht {boat} na mapie: nazwę, zdjęcia i opis, pozycję, gdy urządzenie załogi jest na pokładzie, oraz ślad od teraz.",
   "sharing.confirm.line2":
-    "Potem {boat} zostaje na mapie przez 4 tygodnie tam, gdzie był ostatnio widziany. Także w porcie lub na boi, gdy nikogo nie ma na pokładzie.",
+    "Potem jacht {boat} zostaje na mapie przez 4 tygodnie tam, gdzie był ostatnio widziany. Także w porcie lub na boi, gdy nikogo nie ma na pokładzie.",
   "sharing.confirm.line3": "Widzą też twoje imię, zdjęcie i opis.",
   "sharing.confirm.line4":
     "Nic sprzed tej chwili nie jest pokazywane, a twój e-mail nigdy. Możesz to w każdej chwili zakończyć w Udostępnianiu.",

@@ -127,9 +127,9 @@ export const ptCrew: Translation<"pt", typeof crew> = {
   "crew.camera.none": "Nenhuma câmara para partilhar — permita o acesso à câmara e tente de novo.",
   "crew.camera.paused": "Em pausa: volta a partilhar quando o Quillomarn estiver aberto neste dispositivo.",
   "crew.camera.streams": "Só transmite enquanto alguém da tripulação está a ver.",
-  "crew.trackShare": "Usar a posição deste dispositivo no trajeto de {boat}",
+  "crew.trackShare": "Usar a posição deste dispositivo para registar por onde vai {boat}",
   "crew.trackShareNote":
-    "Se desativar, as posições deste dispositivo ficam fora do trajeto de {boat}. Quem vê {boat} vê o seu trajeto. A sua tripulação continua a ver onde está.",
+    "Se desativar, as posições deste dispositivo ficam fora do trajeto. Quem vê {boat} vê o seu trajeto. A sua tripulação continua a ver onde está.",
   "crew.yourName": "O seu nome",
   "crew.yourNameOnDevice": "O seu nome neste dispositivo",
   "crew.nameLeadAccount":

@@ -73,7 +73,7 @@ export const ptSocial: Translation<"pt", typeof social> = {
   "social.page.addBoat": "Adicione o seu barco",
   "social.page.addBoat.sub": "Os outros velejadores poderão então vê-lo na carta.",
   "social.page.boat.checking": "A verificar…",
-  "social.page.boat.failed": "Não foi possível ler a definição de {boat}.",
+  "social.page.boat.failed": "Não foi possível ler quem vê {boat}.",
   "social.page.boat.crew": "Só a tripulação o vê",
   "social.page.boat.friends": "Os amigos veem-no",
   "social.page.boat.nearby": "Os barcos próximos veem-no",

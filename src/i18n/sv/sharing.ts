@@ -114,7 +114,7 @@ export const svSharing: Translation<"sv", typeof sharing> = {
     "{boat} skickar var den är medan en av besättningens enheter är ombord. Efter det står den kvar där den senast sågs i 4 veckor.",
   "sharing.who.whenNearby": "Båtar i närheten ser den bara medan den skickar.",
   "sharing.who.ownerChooses": "{owner} väljer vem som ser {boat}.",
-  "sharing.who.ownerChoosesUnnamed": "Ägaren till {boat} väljer vem som ser den.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: ägaren väljer vem som ser den.",
   "sharing.who.saveFailed": "Kunde inte spara. Försök igen.",
   "sharing.who.asOthers": "Se {boat} som andra seglare gör",
   "sharing.now.noFriends": "Du har inga vänner på Quillomarn än, så bara du ser {boat}.",

@@ -125,9 +125,9 @@ export const trCrew: Translation<"tr", typeof crew> = {
   "crew.camera.none": "Paylaşılacak kamera yok — kamera iznini verip yeniden deneyin.",
   "crew.camera.paused": "Duraklatıldı: Quillomarn bu cihazda açılınca yeniden paylaşır.",
   "crew.camera.streams": "Yalnızca mürettebattan biri izlerken yayınlar.",
-  "crew.trackShare": "{boat} izi için bu cihazın konumunu kullan",
+  "crew.trackShare": "{boat} teknesinin izi için bu cihazın konumunu kullan",
   "crew.trackShareNote":
-    "Kapalıyken bu cihazın konumları {boat} izine girmez. {boat} teknesini gören, izini de görür. Mürettebatınız nerede olduğunuzu yine görür.",
+    "Kapalıyken bu cihazın konumları {boat} teknesinin izine girmez. {boat} teknesini gören, izini de görür. Mürettebatınız nerede olduğunuzu yine görür.",
   "crew.yourName": "Adınız",
   "crew.yourNameOnDevice": "Bu cihazdaki adınız",
   "crew.nameLeadAccount":

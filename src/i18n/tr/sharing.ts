@@ -95,7 +95,7 @@ export const trSharing: Translation<"tr", typeof sharing> = {
   "sharing.boat.none": "Teknede değilsiniz, bu yüzden hiçbir teknenin konumu gösterilmiyor.",
   "sharing.boat.reading": "{boat} teknesinin ayarı okunuyor…",
   "sharing.boat.readFailed": "{boat} teknesinin ayarı okunamadı.",
-  "sharing.who.label": "{boat} nerede, kim görür",
+  "sharing.who.label": "{boat} teknesinin yerini kim görür",
   "sharing.who.crew": "Yalnızca mürettebatı",
   "sharing.who.friends": "Arkadaşlar",
   "sharing.who.nearby": "Yakındaki tekneler",
@@ -116,7 +116,7 @@ export const trSharing: Translation<"tr", typeof sharing> = {
     "{boat}, mürettebatının bir cihazı teknedeyken konumunu gönderir. Sonra 4 hafta boyunca son görüldüğü yerde kalır.",
   "sharing.who.whenNearby": "Yakındaki tekneler onu yalnızca gönderirken görür.",
   "sharing.who.ownerChooses": "{boat} teknesini kimin göreceğini {owner} seçer.",
-  "sharing.who.ownerChoosesUnnamed": "{boat} teknesini kimin göreceğini sahibi seçer.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: kimin göreceğini sahibi seçer.",
   "sharing.who.saveFailed": "Kaydedilemedi. Yeniden deneyin.",
   "sharing.who.asOthers": "{boat} teknesini diğer denizcilerin gördüğü gibi gör",
   "sharing.now.noFriends": "Quillomarn’de henüz arkadaşınız yok, bu yüzden {boat} teknesini yalnızca siz görürsünüz.",
@@ -144,7 +144,7 @@ export const trSharing: Translation<"tr", typeof sharing> = {
   "sharing.confirm.line1":
     "Quillomarn’de oturum açan herkes {boat} teknesini haritada görür: adını, fotoğraflarını ve tanıtımını, mürettebatının bir cihazı teknedeyken yerini ve şu andan sonraki izini.",
   "sharing.confirm.line2":
-    "Sonra {boat} 4 hafta boyunca haritada son görüldüğü yerde kalır. Teknede kimse yokken bağlama yeri veya tonozu da buna dahildir.",
+    "Sonra {boat} teknesi 4 hafta boyunca haritada son görüldüğü yerde kalır. Teknede kimse yokken bağlama yeri veya tonozu da buna dahildir.",
   "sharing.confirm.line3": "Adınızı, fotoğrafınızı ve tanıtımınızı da görürler.",
   "sharing.confirm.line4":
     "Şu andan öncesi gösterilmez, e-postanız ise hiçbir zaman. Paylaşım’dan istediğiniz an durdurabilirsiniz.",
