@@ -86,10 +86,12 @@ export class PresentGuard {
     const m = numberOf(request.m);
     const silentMs = numberOf(request.silentMs);
     const kind = asText(request.kind) || null;
+    const stale = watching && silentMs > GUARDS.staleMs;
+    // Nobody hears the siren of a silent core: it has its whole time again when the core speaks.
+    if (stale && this.sirenSince !== null) this.sirenSince = m;
     const soundedMs = this.sirenSince === null ? 0 : m - this.sirenSince;
     const backstop = !this.sirenCut && soundedMs >= GUARDS.sirenBackstopMs;
     if (backstop) this.sirenCut = true;
-    const stale = watching && silentMs > GUARDS.staleMs;
     const maySiren = request.test === true || (request.anchorActive === true && !this.sirenCut);
     const isPresented = !stale && kind !== null && kind !== this.cutKind && (kind !== "drag" || maySiren);
     const rings = this.chime.ring(m, silentMs, armed);

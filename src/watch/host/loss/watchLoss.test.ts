@@ -46,6 +46,13 @@ it("cuts a siren that has sounded for too long, until it turns on anew", () => {
   expect(render(139_000)).toMatchObject({ play: "presented" });
 });
 
+it("gives a siren its whole time again once a silent core speaks", () => {
+  guard({ present: { op: "output", m: 0, dragging: true, anchorActive: true, anchor: {} } });
+  expect(render(135_000, { silentMs: 115_000 })).toMatchObject({ play: null, backstop: false });
+  expect(render(140_000)).toMatchObject({ play: "presented" });
+  expect(render(270_000)).toMatchObject({ play: null, backstop: true });
+});
+
 it("presents no word of a silent core, and rings when it is dead", () => {
   const silent = (silentMs: number) => render(silentMs, { silentMs });
   expect(silent(30_000)).toMatchObject({ play: "presented", stale: false });
