@@ -96,7 +96,7 @@ class Device {
     this.step();
   }
 
-  hear(event: string, payload: unknown): void {
+  hear(event: string | null, payload: unknown): void {
     this.server.event(this.context, event, payload);
     this.step();
   }
@@ -214,6 +214,18 @@ test("a page that is loaded anew while it rings can still answer", async () => {
   ben.accounts.sync(ben.heard);
   await ben.controller.answer();
   await until("in-call", "in-call", "ended");
+});
+
+test("a browser's page that is loaded anew while it rings, and its core with it, can still answer", async () => {
+  void ann.accounts.place(made.ben.id);
+  await until("calling", "ringing", "ringing");
+  await expect.poll(() => ben.heard?.events.some(({ event }) => event === "call-offer")).toBe(true);
+  ben = new Device(made.ben, ben.id);
+  devices = [ann, ben, bensTablet];
+  ben.hear(null, null);
+  await until("calling", "ringing", "ringing");
+  await ben.controller.answer();
+  await expect.poll(phases, { timeout: 4000 }).toEqual(["in-call", "in-call", "ended"]);
 });
 
 test("a call is declined, and one that is given up stops ringing", async () => {

@@ -165,7 +165,9 @@ export class AccountCalls implements CallWay {
     } else if (from === call.account) {
       const { device } = said;
       const signal: unknown = { ...recordOf(said.msg), cid: id, from: device };
-      if (isMemberId(device) && isCallSignal(signal) && signal.t === event) controller.handleMessage(device, signal);
+      if (!isMemberId(device) || !isCallSignal(signal) || signal.t !== event) return;
+      // Whom this device calls it knows by the account: any of its devices may answer.
+      controller.handleMessage(event === "call-offer" && !call.isIncoming ? call.account : device, signal);
     }
   }
 

@@ -27,6 +27,8 @@ const CALL_MAX_PARTICIPANTS = 6;
 const PEER_TIMEOUT_MS = 45_000;
 /** One to a member of the crew who is still being rung waits as long as the ring. */
 const RUNG_TIMEOUT_MS = 65_000;
+/** Whoever answered offers by itself when the caller's offer has not come by then. */
+const OFFER_LOST_MS = 2000;
 const ENDED_KEPT = 32;
 
 export interface CallControllerOptions extends MediaSources {
@@ -60,8 +62,10 @@ export class CallController {
   private isTaken = false;
   /** The core's call was answered here, and the others in it were offered to. */
   private hasMet = false;
-  /** Whose first offer "Answer" answers; null once it came. */
+  /** Whose first offer needs no question; null once it came. */
   private awaited: string | null = null;
+  /** Their own offer was lost with an earlier page, and this device's took its place. */
+  private offeredBack: string | null = null;
   private readonly peers = new Map<string, CallPeer>();
   private expected: ReadonlySet<string> = new Set();
   /** Calls that ended here, and why. */
@@ -135,6 +139,8 @@ export class CallController {
     if (callId !== undefined && !(CALL_ID.test(callId) && callOwner(callId) === self)) return false;
     const random = () => crypto.getRandomValues(new Uint8Array(CALL_ID_RANDOM));
     this.begin(callId ?? callIdAt(self, Date.now(), random()), "calling", [self, ...targets]);
+    // Whom the server rang may have lost this device's offer.
+    if (callId !== undefined) this.awaited = targets[0] ?? null;
     if (this.expected.size > CALL_MAX_PARTICIPANTS) {
       this.finish("too-many-participants", false);
       return false;
@@ -173,7 +179,17 @@ export class CallController {
       if (!(await this.openMedia())) return;
       for (const peer of this.peers.values()) if (peer.state === "ringing" && !peer.offer) peer.state = "connecting";
       await this.meetOthers();
+      if (this.awaited !== null) setTimeout(() => this.offerBack(callId), OFFER_LOST_MS);
     });
+  }
+
+  /** A page that was loaded anew while it rang never sees the caller's offer. */
+  private offerBack(callId: string): void {
+    const { awaited } = this;
+    if (awaited === null || callId !== this.callId || !this.isActive) return;
+    this.awaited = null;
+    this.offeredBack = awaited;
+    void this.tryAll(() => this.sendOffer(this.peerOf(awaited)));
   }
 
   decline(): void {
@@ -385,6 +401,8 @@ export class CallController {
 
   /** In a crew's call the core has let only its members through. Elsewhere anybody may claim to be anyone. */
   private takeOffer(from: string, offer: CallOffer): void {
+    // The caller takes this device's instead.
+    if (this.offeredBack === from && this.peerOf(from).state !== "connected") return;
     if (this.isOnPage && this.awaited !== from) {
       this.requests.add(from, callerName(this.options.nameOf(from) || offer.name), offer, () =>
         this.refuse(from, offer, "no-answer"),
@@ -630,6 +648,7 @@ export class CallController {
     this.isTaken = false;
     this.hasMet = false;
     this.awaited = null;
+    this.offeredBack = null;
     this.expected = new Set();
     this.peers.clear();
     this.offered.clear();
