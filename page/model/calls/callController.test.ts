@@ -143,7 +143,7 @@ test("whoever calls a device that talks hears that it is busy", async () => {
 });
 
 test.each([
-  ["nobody answers", () => vi.advanceTimersByTimeAsync(46_000), "no-answer"],
+  ["nobody answers", () => vi.advanceTimersByTimeAsync(48_000), "no-answer"],
   ["it is declined", async () => ben.calls.decline(), "decline"],
 ])("the caller learns that %s", async (_, end, reason) => {
   await ada.calls.startCall([BEN]);
@@ -161,7 +161,7 @@ test.each([
   ring();
   await ben.calls.answer();
   if (ben.told.length > 0) ben.calls.syncCoreCall(view({ phase: "answered", startedAt: 5 }));
-  await vi.advanceTimersByTimeAsync(46_000);
+  await vi.advanceTimersByTimeAsync(48_000);
   expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "failed" });
 });
 
@@ -249,6 +249,22 @@ test("who talks past the core takes no call of the crew, and the caller need not
   ben.calls.syncCoreCall(view({}));
   ben.calls.syncCoreCall(view({ fromName: "Ada once more" }));
   expect([ben.phase, ben.told]).toEqual(["in-call", [["decline", CALL]]]);
+});
+
+test("who declined the crew's call is listed as being called by nobody", () => {
+  const members = [ADA, BEN, EVE];
+  const rings = (other: string) =>
+    view({ members, peers: [...view({}).peers, { id: other, name: "", state: "invited" }] });
+  ben.calls.syncCoreCall(rings(EVE));
+  ben.calls.decline();
+  const media = { t: "call-hangup", reason: "decline" };
+  expect(ben.told).toMatchObject([
+    ["media", CALL, EVE, media],
+    ["decline", CALL],
+  ]);
+  eve.calls.syncCoreCall(rings(BEN));
+  eve.calls.syncCoreCall({ ...rings(BEN), media: [{ id: "1", from: BEN, media: ben.told[0]?.[3] as typeof media }] });
+  expect([eve.phase, eve.others]).toEqual(["ringing", ["ringing", "left"]]);
 });
 
 test("who placed the crew's call offers once somebody answered", async () => {

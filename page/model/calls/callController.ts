@@ -193,8 +193,15 @@ export class CallController {
   }
 
   decline(): void {
-    if (this.phase !== "ringing" || this.callId === null) return;
-    if (!this.isOnPage) this.options.core.decline(this.callId);
+    const { callId } = this;
+    if (this.phase !== "ringing" || callId === null) return;
+    if (!this.isOnPage) {
+      // The core tells the caller alone, and the others would list this device as being called.
+      for (const { id, isLive } of this.peers.values()) {
+        if (isLive && id !== callOwner(callId)) void this.sendTo(id, callId, hangupOf("decline", null));
+      }
+      this.options.core.decline(callId);
+    }
     this.finish("decline", this.isOnPage);
   }
 
