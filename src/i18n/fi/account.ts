@@ -230,5 +230,5 @@ export const fiAccount: Translation<"fi", typeof account> = {
   "account.vessel.removeLead": "Alus ja sen asetukset poistuvat kaikista laitteistasi.",
   "account.vessel.last": "Hälytykset tarvitsevat veneen. Lisää toinen ennen kuin poistat tämän.",
   "account.vessel.crews": "Tämä on miehistösi alus. Poistu miehistöstä, niin voit poistaa sen.",
-  "account.emailExample": "purjehtija@esimerkki.fi",
+  "account.emailExample": "purjehtija@example.com",
 };

@@ -139,7 +139,7 @@ export const hrSharing: Translation<"hr", typeof sharing> = {
   "sharing.now.liveEveryone": "Sada uživo na kartama drugih nautičara.",
   "sharing.now.lastSeen": "Zadnji put {age}. Ostaje na njihovim kartama do {date}.",
   "sharing.now.never": "Brod {boat} pojavljuje se na njihovim kartama čim je na njemu uređaj posade.",
-  "sharing.now.hidden": "Brod {boat} nakon prijava je skriven od drugih nautičara. Pregledava ga tim Quillomarna.",
+  "sharing.now.hidden": "Brod {boat} nakon pritužbi je skriven od drugih nautičara. Pregledava ga tim Quillomarna.",
   "sharing.confirm.title": "Pokazati brod {boat} drugim nautičarima na Quillomarnu?",
   "sharing.confirm.line1":
     "Svi prijavljeni na Quillomarn vide brod {boat} na karti: ime, fotografije i „O brodu”, gdje je dok je na njemu uređaj posade i njegov trag od sada.",

@@ -79,7 +79,7 @@ export const hrSocial: Translation<"hr", typeof social> = {
   "social.page.boat.all": "Vide ga svi nautičari",
   "social.page.boat.allLive": "Vide ga svi nautičari · uživo",
   "social.page.boat.allSeen": "Vide ga svi nautičari · zadnji put {age}",
-  "social.page.boat.hidden": "Nakon prijava skriven od drugih nautičara",
+  "social.page.boat.hidden": "Nakon pritužbi skriven od drugih nautičara",
   "social.page.boat.ownerChooses": "{line}. Odlučuje vlasnik.",
   "social.page.crew": "Posada",
   "social.page.crew.aboard": "Na brodu: {name}",
