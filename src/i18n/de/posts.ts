@@ -119,7 +119,7 @@ export const dePosts: Translation<"de", typeof posts> = {
   "posts.ais.addTitleNoName": "Dieses Foto zu diesem Schiff (MMSI {mmsi}) hinzufügen?",
   "posts.ais.lead": "Alle, die auf dieses Schiff tippen, werden es sehen.",
   "posts.person.photos": "Fotos von {name}",
-  "posts.person.aboard": "An Bord der {boat}",
+  "posts.person.aboard": "An Bord: {boat}",
   "posts.person.crewChat": "Crew schreiben",
   "posts.person.message": "Nachricht",
   "posts.person.call": "Anrufen",

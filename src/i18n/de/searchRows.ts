@@ -28,7 +28,7 @@ export const deSearchRows: Translation<"de", typeof searchRows> = {
   "searchRows.position": "Position",
   "searchRows.friend": "Freund",
   "searchRows.flotilla": "Flottille",
-  "searchRows.aboard": "An Bord der {boat}",
+  "searchRows.aboard": "An Bord: {boat}",
   "searchRows.aboardAfter": "an Bord der {boat}",
   "searchRows.boat": "Boot",
   "searchRows.yourBoat": "Dein Boot",

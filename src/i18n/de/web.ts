@@ -8,7 +8,7 @@ export const deWeb: Translation<"de", typeof web> = {
   "web.person.title": "{name} · Quillomarn",
   "web.person.noName": "Ein Segler",
   "web.person.photo": "Foto von {name}",
-  "web.person.aboard": "An Bord der {boat}",
+  "web.person.aboard": "An Bord: {boat}",
   "web.person.boat": "Ein Boot",
   "web.person.map": "Weltkarte der Fahrten von {name}",
   "web.person.trips": {

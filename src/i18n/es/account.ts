@@ -179,7 +179,7 @@ export const esAccount: Translation<"es", typeof account> = {
   "account.unofficial.lead":
     "Aquí puedes ver nuestras propias profundidades. Son estimaciones nuestras a partir de satélites y levantamientos, no una carta oficial, y pueden fallar por metros. Nunca las uses para navegar. La alarma de encalle no las usa.",
   "account.unofficial.no": "No",
-  "account.report.title": "Denunciar {label}",
+  "account.report.title": "Denunciar: {label}",
   "account.report.spam": "Spam",
   "account.report.harassment": "Acoso o amenazas",
   "account.report.unsafe": "Aviso falso o peligroso",

@@ -123,7 +123,7 @@ export const frAccount: Translation<"fr", typeof account> = {
   "account.contacts.emergency": "Contact d’urgence",
   "account.contacts.relationship": "Lien avec vous",
   "account.contacts.addTheirNumber": "Ajouter son numéro",
-  "account.contacts.addAnother": "Ajouter un autre",
+  "account.contacts.addAnother": "En ajouter un autre",
   "account.contacts.theirNumber": "Son numéro",
   "account.contacts.kind": "Type de contact",
   "account.contacts.labelPlaceholder": "Libellé (facultatif)",
