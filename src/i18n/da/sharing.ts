@@ -114,7 +114,7 @@ export const daSharing: Translation<"da", typeof sharing> = {
     "{boat} sender, hvor den er, mens en af besætningens enheder er om bord. Derefter står den i 4 uger, hvor den sidst blev set.",
   "sharing.who.whenNearby": "Både i nærheden ser den kun, mens den sender.",
   "sharing.who.ownerChooses": "{owner} vælger, hvem der ser {boat}.",
-  "sharing.who.ownerChoosesUnnamed": "Ejeren af {boat} vælger, hvem der ser den.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: ejeren vælger, hvem der ser den.",
   "sharing.who.saveFailed": "Kunne ikke gemme. Prøv igen.",
   "sharing.who.asOthers": "Se {boat}, som andre sejlere gør",
   "sharing.now.noFriends": "Du har ingen venner på Quillomarn endnu, så kun du ser {boat}.",

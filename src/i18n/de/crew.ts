@@ -127,9 +127,9 @@ export const deCrew: Translation<"de", typeof crew> = {
   "crew.camera.none": "Keine Kamera zum Teilen — erlaube die Kamera und versuche es erneut.",
   "crew.camera.paused": "Pausiert: Sie wird wieder geteilt, sobald Quillomarn auf diesem Gerät offen ist.",
   "crew.camera.streams": "Sie sendet nur, solange jemand aus der Crew zusieht.",
-  "crew.trackShare": "Position dieses Geräts für den Track von {boat} nutzen",
+  "crew.trackShare": "Position dieses Geräts für den Track nutzen ({boat})",
   "crew.trackShareNote":
-    "Aus heißt: Die Positionen dieses Geräts fehlen im Track von {boat}. Wer {boat} sieht, sieht auch den Track. Deine Crew sieht trotzdem, wo du bist.",
+    "Aus heißt: Die Positionen dieses Geräts fehlen im Track. Wer {boat} sieht, sieht auch den Track. Deine Crew sieht trotzdem, wo du bist.",
   "crew.yourName": "Dein Name",
   "crew.yourNameOnDevice": "Dein Name auf diesem Gerät",
   "crew.nameLeadAccount":

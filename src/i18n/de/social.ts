@@ -72,7 +72,7 @@ export const deSocial: Translation<"de", typeof social> = {
   "social.page.addBoat": "Dein Boot hinzufügen",
   "social.page.addBoat.sub": "Dann können andere Segler es auf der Karte sehen.",
   "social.page.boat.checking": "Wird geprüft\u00a0…",
-  "social.page.boat.failed": "Die Einstellung von {boat} konnte nicht gelesen werden.",
+  "social.page.boat.failed": "Es konnte nicht gelesen werden, wer {boat} sieht.",
   "social.page.boat.crew": "Nur der Crew gezeigt",
   "social.page.boat.friends": "Freunden gezeigt",
   "social.page.boat.nearby": "Booten in der Nähe gezeigt",

@@ -74,7 +74,7 @@ export const elSocial: Translation<"el", typeof social> = {
   "social.page.addBoat": "Προσθήκη σκάφους",
   "social.page.addBoat.sub": "Οι άλλοι ιστιοπλόοι θα μπορούν να το βλέπουν στον χάρτη.",
   "social.page.boat.checking": "Έλεγχος…",
-  "social.page.boat.failed": "Η ρύθμιση του {boat} δεν διαβάστηκε.",
+  "social.page.boat.failed": "Δεν διαβάστηκε ποιος βλέπει το {boat}.",
   "social.page.boat.crew": "Φαίνεται μόνο στο πλήρωμά του",
   "social.page.boat.friends": "Φαίνεται στους φίλους",
   "social.page.boat.nearby": "Φαίνεται στα κοντινά σκάφη",

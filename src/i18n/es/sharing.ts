@@ -114,7 +114,7 @@ export const esSharing: Translation<"es", typeof sharing> = {
     "{boat} envía dónde está mientras hay a bordo un dispositivo de su tripulación. Después se queda 4 semanas donde se vio por última vez.",
   "sharing.who.whenNearby": "Los barcos cercanos solo lo ven mientras envía.",
   "sharing.who.ownerChooses": "{owner} decide quién ve {boat}.",
-  "sharing.who.ownerChoosesUnnamed": "El propietario de {boat} decide quién lo ve.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: el propietario decide quién lo ve.",
   "sharing.who.saveFailed": "No se pudo guardar. Inténtalo de nuevo.",
   "sharing.who.asOthers": "Ver {boat} como otros navegantes",
   "sharing.now.noFriends": "Aún no tienes amigos en Quillomarn, así que solo tú ves {boat}.",

@@ -127,9 +127,9 @@ export const fiCrew: Translation<"fi", typeof crew> = {
   "crew.camera.none": "Ei jaettavaa kameraa — salli kameran käyttö ja yritä uudelleen.",
   "crew.camera.paused": "Tauolla: jakaa taas, kun Quillomarn on auki tässä laitteessa.",
   "crew.camera.streams": "Se lähettää kuvaa vain, kun joku miehistöstä katsoo.",
-  "crew.trackShare": "Käytä tämän laitteen sijaintia veneen {boat} reittiin",
+  "crew.trackShare": "Käytä tämän laitteen sijaintia reittiin: {boat}",
   "crew.trackShareNote":
-    "Pois päältä: tämän laitteen sijainnit jätetään pois veneen {boat} reitiltä. Kuka näkee veneen {boat}, näkee sen reitin. Miehistösi näkee yhä, missä olet.",
+    "Pois päältä: tämän laitteen sijainnit jätetään pois reitiltä. Kenelle {boat} näkyy, sille näkyy myös sen reitti. Miehistösi näkee yhä, missä olet.",
   "crew.yourName": "Nimesi",
   "crew.yourNameOnDevice": "Nimesi tässä laitteessa",
   "crew.nameLeadAccount":
@@ -139,7 +139,7 @@ export const fiCrew: Translation<"fi", typeof crew> = {
   "crew.inviteLead": "Avaa toisella laitteella Valikko › Alukset › Liity miehistöön kutsulla ja skannaa tämä koodi.",
   "crew.inviteNote":
     "Yhdellä koodilla liitetään yksi laite. Laitteiden on oltava vierekkäin, samassa Wi-Fissä tai internetissä.",
-  "crew.inviteFriends": "Myös heidän ystävänsä näkevät veneen {boat}, ellei se näy vain miehistölleen.",
+  "crew.inviteFriends": "Myös heidän ystävilleen näkyy {boat}, ellei se näy vain miehistölleen.",
   "crew.waitingForScan": "Odotetaan, että miehistö skannaa…",
   "crew.connectingTo": "Yhdistetään: {name}…",
   "crew.connectingToCrew": "Yhdistetään miehistöön…",

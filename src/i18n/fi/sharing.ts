@@ -93,8 +93,8 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
   "sharing.boat.headingUnnamed": "Veneesi",
   "sharing.boat.unnamed": "veneesi",
   "sharing.boat.none": "Et ole veneessä, joten minkään veneen sijaintia ei näytetä.",
-  "sharing.boat.reading": "Luetaan veneen {boat} asetusta…",
-  "sharing.boat.readFailed": "Veneen {boat} asetusta ei voitu lukea.",
+  "sharing.boat.reading": "Luetaan asetusta: {boat}…",
+  "sharing.boat.readFailed": "Asetusta ei voitu lukea: {boat}.",
   "sharing.who.label": "Ketkä näkevät, missä {boat} on",
   "sharing.who.crew": "Vain miehistö",
   "sharing.who.friends": "Ystävät",
@@ -113,8 +113,8 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
   "sharing.who.when":
     "{boat} lähettää sijaintiaan, kun miehistön laite on veneessä. Sen jälkeen se näkyy 4 viikkoa siellä, missä se viimeksi nähtiin.",
   "sharing.who.whenNearby": "Lähellä olevat veneet näkevät sen vain, kun se lähettää.",
-  "sharing.who.ownerChooses": "{owner} valitsee, ketkä näkevät veneen {boat}.",
-  "sharing.who.ownerChoosesUnnamed": "Veneen {boat} omistaja valitsee, ketkä näkevät sen.",
+  "sharing.who.ownerChooses": "{owner} valitsee, kenelle {boat} näkyy.",
+  "sharing.who.ownerChoosesUnnamed": "{boat}: omistaja valitsee, ketkä näkevät sen.",
   "sharing.who.saveFailed": "Tallennus ei onnistunut. Yritä uudelleen.",
   "sharing.who.asOthers": "Katso {boat} muiden purjehtijoiden silmin",
   "sharing.now.noFriends": "Sinulla ei ole vielä ystäviä Quillomarnissa, joten vain sinulle näkyy {boat}.",
@@ -138,7 +138,7 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
     "{boat} on ilmoitusten jälkeen piilotettu muilta purjehtijoilta. Quillomarnin tiimi tutkii asiaa.",
   "sharing.confirm.title": "Näytetäänkö {boat} muille Quillomarnin purjehtijoille?",
   "sharing.confirm.line1":
-    "Kaikki Quillomarniin kirjautuneet näkevät kartalla veneen {boat}: sen nimen, kuvat ja esittelyn, sijainnin miehistön laitteen ollessa veneessä ja reitin tästä hetkestä alkaen.",
+    "Kaikille Quillomarniin kirjautuneille näkyy kartalla {boat}: sen nimi, kuvat ja esittely, sijainti miehistön laitteen ollessa veneessä ja reitti tästä hetkestä alkaen.",
   "sharing.confirm.line2":
     "Sen jälkeen {boat} pysyy kartalla 4 viikkoa siellä, missä se viimeksi nähtiin. Se koskee myös laituri- tai poijupaikkaa, vaikka kukaan ei ole veneessä.",
   "sharing.confirm.line3": "He näkevät myös nimesi, kuvasi ja esittelysi.",

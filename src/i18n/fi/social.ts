@@ -72,7 +72,7 @@ export const fiSocial: Translation<"fi", typeof social> = {
   "social.page.addBoat": "Lisää veneesi",
   "social.page.addBoat.sub": "Muut purjehtijat voivat sitten nähdä sen kartalla.",
   "social.page.boat.checking": "Tarkistetaan…",
-  "social.page.boat.failed": "Veneen {boat} asetusta ei voitu lukea.",
+  "social.page.boat.failed": "Asetusta ei voitu lukea: {boat}.",
   "social.page.boat.crew": "Näkyy vain miehistölleen",
   "social.page.boat.friends": "Näkyy ystäville",
   "social.page.boat.nearby": "Näkyy lähellä oleville veneille",

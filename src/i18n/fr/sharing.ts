@@ -116,7 +116,7 @@ export const frSharing: Translation<"fr", typeof sharing> = {
     "{boat} envoie sa position tant qu’un appareil de son équipage est à bord. Ensuite, il reste 4 semaines là où il a été vu pour la dernière fois.",
   "sharing.who.whenNearby": "Les bateaux proches ne le voient que pendant qu’il envoie.",
   "sharing.who.ownerChooses": "{owner} choisit qui voit {boat}.",
-  "sharing.who.ownerChoosesUnnamed": "Le propriétaire de {boat} choisit qui le voit.",
+  "sharing.who.ownerChoosesUnnamed": "{boat} : le propriétaire choisit qui le voit.",
   "sharing.who.saveFailed": "Enregistrement impossible. Réessayez.",
   "sharing.who.asOthers": "Voir {boat} comme les autres marins",
   "sharing.now.noFriends": "Vous n’avez pas encore d’amis sur Quillomarn : vous seul voyez {boat}.",

@@ -90,7 +90,7 @@ export const hrSharing: Translation<"hr", typeof sharing> = {
   "sharing.page.signIn": "Prijavi se",
   "sharing.boat.select": "Brod",
   "sharing.boat.onBoard": "{boat} · Na brodu",
-  "sharing.boat.headingUnnamed": "Vaš brod",
+  "sharing.boat.headingUnnamed": "Bez imena",
   "sharing.boat.unnamed": "bez imena",
   "sharing.boat.none": "Niste na brodu pa se ne prikazuje položaj nijednog broda.",
   "sharing.boat.reading": "Čitanje postavke broda {boat}…",
