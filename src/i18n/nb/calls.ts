@@ -2,8 +2,8 @@ import type { Translation } from "../catalogue.ts";
 import type { calls } from "../en/calls.ts";
 
 export const nbCalls: Translation<"nb", typeof calls> = {
-  "calls.peer.invited": "Ringer opp…",
-  "calls.peer.ringing": "Ringer…",
+  "calls.peer.invited": "Ringes opp…",
+  "calls.peer.ringing": "Det ringer…",
   "calls.peer.connecting": "Kobler til…",
   "calls.peer.connected": "I samtalen",
   "calls.peer.left": "Lagt på",

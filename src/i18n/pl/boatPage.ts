@@ -59,7 +59,7 @@ export const plBoatPage: Translation<"pl", typeof boatPage> = {
   "boatPage.log.entry": "Wpis w dzienniku",
   "boatPage.log.heading": "Dziennik",
   "boatPage.log.boat": "Napisano na pokładzie",
-  "boatPage.log.aboardBoat": "Na pokładzie {boat}",
+  "boatPage.log.aboardBoat": "Na pokładzie: {boat}",
   "boatPage.log.removePhoto": "Usuń zdjęcie",
   "boatPage.log.photosCount": "Dodaj zdjęcie ({n} z {max})",
   "boatPage.log.notSent": "Nie wysłano: {why}",

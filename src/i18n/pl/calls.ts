@@ -2,8 +2,8 @@ import type { Translation } from "../catalogue.ts";
 import type { calls } from "../en/calls.ts";
 
 export const plCalls: Translation<"pl", typeof calls> = {
-  "calls.peer.invited": "Dzwonienie…",
-  "calls.peer.ringing": "Dzwoni…",
+  "calls.peer.invited": "Wywoływanie…",
+  "calls.peer.ringing": "Sygnał…",
   "calls.peer.connecting": "Łączenie…",
   "calls.peer.connected": "W rozmowie",
   "calls.peer.left": "Rozłączono",
@@ -17,7 +17,7 @@ export const plCalls: Translation<"pl", typeof calls> = {
   "calls.crewCall": "Rozmowa załogi",
   "calls.quillomarnCall": "Połączenie Quillomarn",
   "calls.callingCrew": "Dzwonienie do załogi…",
-  "calls.calling": "Dzwonienie: {name}…",
+  "calls.calling": "Dzwonisz do: {name}…",
   "calls.crewCallFrom": "Rozmowa załogi, dzwoni {name}",
   "calls.missedFrom": "Nieodebrane połączenie: {name}",
   "calls.declined": "Odrzucono",

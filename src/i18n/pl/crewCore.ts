@@ -112,7 +112,7 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.follow.title": "{name} jest blisko ciebie",
   "crewCore.follow.aSailor": "Żeglarz",
   "crewCore.follow.aBoat": "Jacht",
-  "crewCore.follow.body": "Na pokładzie {boat}, {distance} stąd.",
+  "crewCore.follow.body": "Na pokładzie: {boat}, {distance} stąd.",
   "crewCore.notice.friendRequest": "Zaprasza cię do znajomych.",
   "crewCore.notice.friendAccepted": "Przyjmuje twoje zaproszenie do znajomych.",
   "crewCore.notice.photoTag": "Oznacza cię na zdjęciu.",

@@ -123,7 +123,7 @@ export const plPosts: Translation<"pl", typeof posts> = {
   "posts.ais.addTitleNoName": "Dodać to zdjęcie do tej jednostki (MMSI {mmsi})?",
   "posts.ais.lead": "Zobaczy je każdy, kto dotknie tej jednostki.",
   "posts.person.photos": "Zdjęcia: {name}",
-  "posts.person.aboard": "Na pokładzie {boat}",
+  "posts.person.aboard": "Na pokładzie: {boat}",
   "posts.person.crewChat": "Napisz do załogi",
   "posts.person.message": "Wiadomość",
   "posts.person.call": "Zadzwoń",

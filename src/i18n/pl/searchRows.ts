@@ -28,7 +28,7 @@ export const plSearchRows: Translation<"pl", typeof searchRows> = {
   "searchRows.position": "Pozycja",
   "searchRows.friend": "Znajomy",
   "searchRows.flotilla": "Flotylla",
-  "searchRows.aboard": "Na pokładzie {boat}",
+  "searchRows.aboard": "Na pokładzie: {boat}",
   "searchRows.aboardAfter": "na pokładzie {boat}",
   "searchRows.boat": "Jacht",
   "searchRows.yourBoat": "Twój jacht",

@@ -8,7 +8,7 @@ export const plWeb: Translation<"pl", typeof web> = {
   "web.person.title": "{name} · Quillomarn",
   "web.person.noName": "Żeglarz",
   "web.person.photo": "Zdjęcie: {name}",
-  "web.person.aboard": "Na pokładzie {boat}",
+  "web.person.aboard": "Na pokładzie: {boat}",
   "web.person.boat": "Jacht",
   "web.person.map": "Mapa świata z rejsami: {name}",
   "web.person.trips": {

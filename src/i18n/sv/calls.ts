@@ -2,8 +2,8 @@ import type { Translation } from "../catalogue.ts";
 import type { calls } from "../en/calls.ts";
 
 export const svCalls: Translation<"sv", typeof calls> = {
-  "calls.peer.invited": "Ringer upp…",
-  "calls.peer.ringing": "Ringer…",
+  "calls.peer.invited": "Rings upp…",
+  "calls.peer.ringing": "Det ringer…",
   "calls.peer.connecting": "Ansluter…",
   "calls.peer.connected": "I samtalet",
   "calls.peer.left": "Lade på",
