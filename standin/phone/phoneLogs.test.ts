@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -55,6 +55,20 @@ test("a tape read back gives the steps that were taken", () => {
   const rows = linesOf("tape").map((line) => reader.read(JSON.parse(line)));
   expect(rows.map(({ input }) => input)).toEqual(inputs);
   expect(rows[2]?.output).toEqual({ wakeAt: 5 });
+});
+
+test("a tape goes on whole after a step that could not be written", () => {
+  const step = (kind: string) => logs.step(JSON.stringify({ kind }), null, null);
+  step("wake");
+  const [tape, away] = [join(folder, "tape"), join(folder, "away")];
+  renameSync(tape, away);
+  step("fix");
+  renameSync(away, tape);
+  step("fix");
+  expect(warned.splice(0)).toHaveLength(1);
+  const reader = new WatchTapeReader();
+  const inputs = linesOf("tape").map((line) => reader.read(JSON.parse(line)).input);
+  expect(inputs).toEqual([{ kind: "wake" }, { kind: "fix" }]);
 });
 
 test("a log is listed, measured, put and marked as sent", async () => {

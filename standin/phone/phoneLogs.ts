@@ -1,12 +1,13 @@
 // The phone's log files. What is written, when a new file begins and which ones go, the log policy says.
 import { createHash } from "node:crypto";
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statfsSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statfsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { asText, isRecord, type JsonRecord, listOf, recordOf, recordsOf } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
 import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
+import { appendWhole } from "./appendWhole.ts";
 
 export interface PhoneLogsOptions {
   /** The log policy: answers a request by its `op`, or throws. */
@@ -94,7 +95,14 @@ export class PhoneLogs {
     this.guarded(() => {
       // The file first: a new one begins with a whole row.
       this.fileFor("tape");
-      this.append("tape", String(this.ask({ op: "tape", id: "tape", ...this.now(), input, output, error })));
+      const line = String(this.ask({ op: "tape", id: "tape", ...this.now(), input, output, error }));
+      try {
+        this.append("tape", line);
+      } catch (failure) {
+        // The next one must not tell only what changed since a line that is not there.
+        this.ask({ op: "tape.reset", id: "tape" });
+        throw failure;
+      }
     });
   }
 
@@ -194,7 +202,7 @@ export class PhoneLogs {
   private append(log: LogName, line: string): void {
     const file = this.fileFor(log);
     const text = `${line}\n`;
-    appendFileSync(join(this.folderOf(log), file.name), text, { mode: 0o600 });
+    appendWhole(join(this.folderOf(log), file.name), text);
     file.bytes += Buffer.byteLength(text);
   }
 

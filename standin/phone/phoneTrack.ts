@@ -1,10 +1,11 @@
 // What a phone records of the track while no page is there: positions and instrument rows, for the page to take over.
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { type JsonRecord, listOf } from "../../src/json.ts";
 import type { TrackRows } from "../../src/native/phone/phoneMessages.ts";
 import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
+import { appendWhole } from "./appendWhole.ts";
 
 /** The most that the page takes at a time. */
 const PART_CHARS = 256 * 1024;
@@ -63,7 +64,7 @@ export class PhoneTrack {
     if (lines.length === 0) return;
     const { folder, warn } = this.options;
     try {
-      appendFileSync(join(folder, this.fileOfToday()), `${lines.join("\n")}\n`, { mode: 0o600 });
+      appendWhole(join(folder, this.fileOfToday()), `${lines.join("\n")}\n`);
     } catch (error) {
       warn(`the track was not written: ${errorMessage(error)}`);
     }
