@@ -3,7 +3,7 @@ import type { socialCore } from "../en/socialCore.ts";
 
 export const frSocial: Translation<"fr", typeof socialCore> = {
   "socialCore.kind.question": "Question",
-  "socialCore.kind.warning": "Mise en garde",
+  "socialCore.kind.warning": "Avertissement",
   "socialCore.kind.event": "Événement",
   "socialCore.kind.crewWanted": "Cherche équipier",
   "socialCore.kind.crewAvailable": "Équipier dispo",
