@@ -119,7 +119,7 @@ export const elPosts: Translation<"el", typeof posts> = {
   "posts.ais.lead": "Θα τη βλέπει όποιος πατά αυτό το πλοίο.",
   "posts.person.photos": "Φωτογραφίες: {name}",
   "posts.person.aboard": "Στο σκάφος {boat}",
-  "posts.person.crewChat": "Μήνυμα σε όλους",
+  "posts.person.crewChat": "Μήνυμα στο πλήρωμα",
   "posts.person.message": "Μήνυμα",
   "posts.person.call": "Κλήση",
   "posts.person.readFailed": "Το προφίλ δεν διαβάστηκε: {name}.",

@@ -119,7 +119,7 @@ export const hrPosts: Translation<"hr", typeof posts> = {
   "posts.ais.lead": "Vidjet će je svatko tko dodirne ovo plovilo.",
   "posts.person.photos": "Fotografije: {name}",
   "posts.person.aboard": "Na brodu {boat}",
-  "posts.person.crewChat": "Piši svima",
+  "posts.person.crewChat": "Piši posadi",
   "posts.person.message": "Poruka",
   "posts.person.call": "Nazovi",
   "posts.person.readFailed": "Profil se nije mogao pročitati: {name}.",
