@@ -118,7 +118,7 @@ export const deSharing: Translation<"de", typeof sharing> = {
   "sharing.who.ownerChooses": "{owner} wählt, wer {boat} sieht.",
   "sharing.who.ownerChoosesUnnamed": "{boat}: Der Eigner wählt, wer es sieht.",
   "sharing.who.saveFailed": "Das Speichern ging nicht. Versuche es erneut.",
-  "sharing.who.asOthers": "{boat} so sehen wie andere Segler",
+  "sharing.who.asOthers": "Wie andere Segler {boat} sehen",
   "sharing.now.noFriends": "Du hast auf Quillomarn noch keine Freunde, daher siehst nur du {boat}.",
   "sharing.now.onlyYou": "Nur du siehst {boat}.",
   "sharing.now.crewOne": "Nur die Crew sieht {boat}: du und {name}.",
@@ -137,7 +137,7 @@ export const deSharing: Translation<"de", typeof sharing> = {
   "sharing.now.lastSeen": "Zuletzt gesehen {age}. Es bleibt bis {date} auf ihren Karten.",
   "sharing.now.never": "{boat} erscheint auf ihren Karten, sobald ein Gerät der Crew an Bord ist.",
   "sharing.now.hidden": "{boat} ist nach Meldungen für andere Segler verborgen. Das Quillomarn-Team sieht es sich an.",
-  "sharing.confirm.title": "{boat} anderen Quillomarn-Seglern zeigen?",
+  "sharing.confirm.title": "Anderen Quillomarn-Seglern {boat} zeigen?",
   "sharing.confirm.line1":
     "Alle, die bei Quillomarn angemeldet sind, sehen {boat} auf der Karte: Namen, Fotos und Beschreibung, wo es ist, solange ein Gerät der Crew an Bord ist, und den Track ab jetzt.",
   "sharing.confirm.line2":
@@ -148,7 +148,7 @@ export const deSharing: Translation<"de", typeof sharing> = {
   "sharing.confirm.yourName": "Dein Name, wie andere ihn sehen",
   "sharing.confirm.boatName": "Name des Boots",
   "sharing.confirm.notNow": "Nicht jetzt",
-  "sharing.confirm.yes": "{boat} zeigen",
+  "sharing.confirm.yes": "Ja, {boat} zeigen",
   "sharing.confirm.turningOn": "Wird eingeschaltet\u00a0…",
   "sharing.confirm.failed": "Das Einschalten ging nicht. Prüfe die Verbindung und versuche es erneut.",
   "sharing.you.heading": "Du",

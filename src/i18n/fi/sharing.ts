@@ -121,8 +121,8 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
   "sharing.now.onlyYou": "Vain sinulle näkyy {boat}.",
   "sharing.now.crewOne": "Vain miehistölle näkyy {boat}: sinulle ja käyttäjälle {name}.",
   "sharing.now.crewMany": {
-    one: "{boat} näkyy vain miehistölleen: sinä ja {n} muu.",
-    other: "{boat} näkyy vain miehistölleen: sinä ja {n} muuta.",
+    one: "Vain miehistölle näkyy {boat}: sinulle ja {n} muulle.",
+    other: "Vain miehistölle näkyy {boat}: sinulle ja {n} muulle.",
   },
   "sharing.now.friends": { one: "{n} ystävä", other: "{n} ystävää" },
   "sharing.now.flotilla": { one: "flotillan {flotilla} {n} vene", other: "flotillan {flotilla} {n} venettä" },

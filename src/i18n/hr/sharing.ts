@@ -151,7 +151,7 @@ export const hrSharing: Translation<"hr", typeof sharing> = {
   "sharing.confirm.yourName": "Vaše ime, kako ga vide drugi",
   "sharing.confirm.boatName": "Ime broda",
   "sharing.confirm.notNow": "Ne sada",
-  "sharing.confirm.yes": "Pokaži: {boat}",
+  "sharing.confirm.yes": "Pokaži brod {boat}",
   "sharing.confirm.turningOn": "Uključivanje…",
   "sharing.confirm.failed": "Uključivanje nije uspjelo. Provjerite vezu i pokušajte ponovno.",
   "sharing.you.heading": "Vi",
