@@ -180,9 +180,11 @@ test("a failed pass loses nothing and says so; without a network none is tried",
   expect((await all())[0]).toMatchObject({ text: "kept", dirty: true });
   table.isDown = false;
   const { insert } = table;
-  table.insert = async () => ({ data: { ok: "maybe" }, error: null });
-  await sync.syncNow();
-  expect(sync.status).toBe("failed");
+  for (const data of [{ ok: "maybe" }, [], [null, "…"]]) {
+    table.insert = async () => ({ data, error: null });
+    await sync.syncNow();
+    expect(sync.status).toBe("failed");
+  }
   table.insert = insert;
   await sync.syncNow();
   expect([sync.status, table.rows.size]).toEqual(["synced", 1]);

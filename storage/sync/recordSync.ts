@@ -1,5 +1,6 @@
 // Keeps one kind of an account's records the same on all its devices: pushes what changed here, pulls what changed there.
 import { backoffMs } from "../../src/backoff.ts";
+import { isRecord } from "../../src/json.ts";
 import {
   type Merged,
   type MergeRules,
@@ -7,7 +8,7 @@ import {
   mergePushedRows,
   type SyncedRecord,
 } from "../../src/sync/recordMerge.ts";
-import { answeredRows, type PullMark, pullPage, type RecordTable, type SyncBackend } from "./recordPull.ts";
+import { answeredRows, type PullMark, pullPage, type RecordTable, type SyncBackend, SyncError } from "./recordPull.ts";
 import type { SyncedRecordStore } from "./syncedRecordDb.ts";
 
 export type SyncStatus = "signedOut" | "offline" | "syncing" | "synced" | "failed";
@@ -169,8 +170,14 @@ export class RecordSync<Row extends SyncedRecord> {
       kind.table,
       list.map((record) => kind.toRow(record, account)),
     );
-    const held = answeredRows(answer, "push").flatMap((row) => kind.fromRow(row) ?? []);
-    await this.merge(held, account);
+    const answered = answeredRows(answer, "push");
+    await this.merge(
+      answered.flatMap((row) => kind.fromRow(row) ?? []),
+      account,
+    );
+    const held = new Set(answered.map((row) => (isRecord(row) ? row.id : null)));
+    // Taken for sent, it would stand as synced, and not be tried again.
+    if (list.some(({ id }) => !held.has(id))) throw new SyncError("push", 200, "rows missing");
   }
 
   /** What others may have changed. */
