@@ -53,6 +53,8 @@ test("a signal reaches the device or the boat that it is meant for, on each flot
   await ada.send(TOKEN, BUSY);
   expect(heard).toEqual([1, 2].map(() => [BEN, ADA, "call-busy", "Ada"]));
   expect([ben.reaches(ADA), ada.reaches(BEN)]).toEqual([true, false]);
+  // Who is called back keeps the name that the ring came with.
+  expect(ben.nameOf(ADA)).toBe("Ada");
   await ada.send(BEN, BUSY);
   expect(heard).toHaveLength(4);
   await ada.send("another-boats-token-1", BUSY);

@@ -1,6 +1,7 @@
 // Carries the signals of calls between boats that sail together. Only who is in the flotilla can open them.
 import { isRecord } from "../../../src/json.ts";
 import { keepRecent } from "../../../src/keepRecent.ts";
+import { callerName } from "../../../src/watch/calls/callIdentity.ts";
 import { isUuid } from "../../../src/watch/chat/chatThreads.ts";
 import { CREW_KEY } from "../../../src/watch/crew/sealing/crewKeys.ts";
 import { sealCrewDoc } from "../../../src/watch/crew/sealing/sealedDoc.ts";
@@ -50,8 +51,8 @@ export const isCallToken = (value: string): boolean => CALL_TOKEN.test(value) &&
 export class FlotillaCallChannels {
   private readonly options: FlotillaCallOptions;
   private readonly channels = new Map<string, Channel>();
-  /** Devices that spoke to this one. */
-  private readonly heard = new Map<string, true>();
+  /** Devices that spoke to this one, and who they said is calling. */
+  private readonly heard = new Map<string, string>();
 
   constructor(options: FlotillaCallOptions) {
     this.options = options;
@@ -65,6 +66,11 @@ export class FlotillaCallChannels {
   /** The device called here, or answered, and can be called the same way. */
   reaches(device: string): boolean {
     return this.isReady && this.heard.has(device);
+  }
+
+  /** As the device named itself; empty: it never did. */
+  nameOf(device: string): string {
+    return this.heard.get(device) ?? "";
   }
 
   private get ready(): readonly Channel[] {
@@ -125,7 +131,8 @@ export class FlotillaCallChannels {
     if (to !== selfId() && !(isCallToken(to) && ringTokens().includes(to))) return;
     const signal: unknown = { ...msg, from };
     if (!isCallSignal(signal)) return;
-    keepRecent(this.heard, from, true, HEARD_KEPT);
+    const name = signal.name ? callerName(signal.name) : this.nameOf(from);
+    keepRecent(this.heard, from, name, HEARD_KEPT);
     onMessage(from, signal);
   }
 }

@@ -29,7 +29,8 @@ export function openCalls(core: CoreHandle, boats: Pick<BoatRegistry, "list" | "
   const nameOf = (id: string): string => {
     if (isUuid(id)) return profileCards.card(id)?.name ?? "";
     const boat = boats.list.find(({ callToken }) => callToken === id);
-    return boat?.name ?? core.watchState?.crew?.members.find((member) => member.id === id)?.name ?? "";
+    const member = core.watchState?.crew?.members.find((one) => one.id === id);
+    return boat?.name ?? member?.name ?? channels.nameOf(id);
   };
   const controller = new CallController({
     ...{ core: coreCalls(core), send: ways.send, nameOf },
