@@ -99,6 +99,13 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
     social.start(() => crew.view.self.id, crypto.randomUUID());
     boats.start();
   };
+  let publishes = false;
+  core.onWatchState(({ service }) => {
+    if (!service || service.publishes === publishes) return;
+    publishes = service.publishes;
+    // Rings to the boat are for whoever publishes her, by another token each time. A hidden page would learn it late.
+    void boats.refresh();
+  });
   accountStore.subscribe(take);
   accountStore.beforeAccountExit(() => boats.releaseForAccountExit());
   accountStore.afterAccountExit(() => forgetTrackPages());

@@ -7,6 +7,9 @@ import { FlotillaScreen } from "../screens/flotillas/flotillaScreen.ts";
 import { FlotillasPage } from "../screens/flotillas/flotillasPage.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
+/** Who calls need not wait for longer. */
+const RENEWED_MS = 2000;
+
 export function joinFlotillas(screen: ChartScreen): void {
   const { boats, boatSharing, calls, flotillas, linkOpeners, menu, openers, openPerson, settings, tasks, threads } =
     screen;
@@ -16,7 +19,10 @@ export function joinFlotillas(screen: ChartScreen): void {
     boats: new FlotillaBoatsModel({
       service: flotillas,
       registry: boats,
-      ring: async (callToken) => {
+      ring: async (known, { boatId }) => {
+        // Another of her devices may answer by now.
+        await Promise.race([boats.refresh(), new Promise((resolve) => setTimeout(resolve, RENEWED_MS))]);
+        const callToken = boats.list.find(({ id }) => id === boatId)?.callToken ?? known;
         if (!(await calls.controller.startCall([callToken]))) throw new Error("The ring could not be started.");
       },
     }),

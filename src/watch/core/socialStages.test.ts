@@ -18,7 +18,7 @@ test("the boat's publisher hears the server and the other devices, and the crew'
     connection: (joined) => told.push(["joined", joined]),
     rejoin: () => told.push(["rejoin"]),
     event: (payload) => told.push(["event", payload]),
-    view: () => ({ account: "a", vessel: "v1", start: null, viewed: false, revision: 0 }),
+    view: () => ({ account: "a", vessel: "v1", start: null, viewed: false, revision: 0, publishes: false }),
   };
   const boatPublisher: BoatPublisherPart = {
     control,

@@ -73,7 +73,9 @@ describe("the server's word on the boat", () => {
     expect(control.accept(state, 50)).toBe(true);
     expect(control.view(30_049)).toMatchObject({ viewed: true, start: 7, revision: 3 });
     expect(control.view(30_050)).toMatchObject({ viewed: false, start: 7 });
-    expect(control.view(360_050)).toEqual({ account: "a", vessel: "v", start: null, viewed: false, revision: 3 });
+    expect(control.view(360_050)).toEqual({
+      ...{ account: "a", vessel: "v", start: null, viewed: false, revision: 3, publishes: false },
+    });
     control.accept({ ...state, at: 2000, viewed_until: 400_000 }, 0);
     expect([control.view(59_999).viewed, control.view(60_000).viewed]).toEqual([true, false]);
   });

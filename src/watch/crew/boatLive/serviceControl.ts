@@ -31,6 +31,8 @@ export interface BoatServiceView {
   readonly start: number | null;
   readonly viewed: boolean;
   readonly revision: number;
+  /** This device publishes the boat. */
+  readonly publishes: boolean;
 }
 
 /** For whom the server's word is taken. */
@@ -59,13 +61,17 @@ function isProjection(value: unknown): value is BoatProjection {
 export class ServiceControl {
   /** Somebody records the boat's track now: only then the server's start counts. */
   recording = false;
+  /** The server took the boat's place from this device last. */
+  publishes = false;
   private of: ServiceScope = { account: "", vessel: "", device: "", backend: "", crew: "" };
   private state: BoatProjection | null = null;
   private joined = false;
   private viewedUntilM = 0;
   private freshUntilM = 0;
   private readDueM = 0;
-  private shown: BoatServiceView = { account: "", vessel: "", start: null, viewed: false, revision: 0 };
+  private shown: BoatServiceView = {
+    ...{ account: "", vessel: "", start: null, viewed: false, revision: 0, publishes: false },
+  };
 
   get account(): string {
     return this.of.account;
@@ -144,14 +150,15 @@ export class ServiceControl {
     const start = isFresh && this.recording ? (this.state?.start ?? null) : null;
     const viewed = isFresh && m < this.viewedUntilM;
     const revision = this.state?.revision ?? 0;
-    const { shown } = this;
+    const { shown, publishes } = this;
     const isSame =
       shown.account === account &&
       shown.vessel === vessel &&
       shown.start === start &&
       shown.viewed === viewed &&
-      shown.revision === revision;
-    if (!isSame) this.shown = { account, vessel, start, viewed, revision };
+      shown.revision === revision &&
+      shown.publishes === publishes;
+    if (!isSame) this.shown = { account, vessel, start, viewed, revision, publishes };
     return this.shown;
   }
 }

@@ -160,9 +160,13 @@ it("has one device of the boat publish, and another one within 90 seconds after 
   expect(new Set(placed(waters).map(({ at, by }) => at > 30_000 && by))).toEqual(new Set([false, waters.holder]));
   const holder = waters.devices.find(({ id }) => id === waters.holder);
   if (!holder) throw new Error("nobody publishes");
+  // Their pages learn for whom the boat's calls are.
+  const publishing = () => waters.devices.filter(({ publisher }) => publisher.control.view(waters.m).publishes);
+  expect(publishing()).toEqual([holder]);
   waters.devices.splice(waters.devices.indexOf(holder), 1);
   waters.run(120_000);
   expect(waters.holder).toBe(waters.devices[0]?.id);
+  expect(publishing()).toEqual(waters.devices);
 });
 
 it("gives the lease back when the track ends, also one from before a restart, and waits where that fails at once", () => {

@@ -140,6 +140,7 @@ export class BoatPublisher implements BoatPublisherPart {
     const isLive = this.scope !== "" && isOnline;
     channels.boatWant(c, isLive ? vessel : null);
     for (const beat of facts.beats) this.beats.receive(beat, c.m, device ?? "");
+    this.control.publishes = this.duty.holding === true;
     this.control.recording = this.duty.trackStart !== null || this.beats.earliestStart(c.m) !== null;
     if (!isLive || !device || !session || !backend) return;
     this.publish(c, channels, facts, spec, { backend, session, vessel, device });
