@@ -209,7 +209,9 @@ export type NoticeBody =
   /** `automatic`: the captain left, and the next one took over. */
   | { readonly kind: "captain"; readonly captainId: string; readonly automatic: boolean }
   /** `by`: who ended the crew, in words; null: this device. `anchor`: her anchor was set. */
-  | { readonly kind: "disbanded"; readonly by: string | null; readonly boat: string; readonly anchor?: true };
+  | { readonly kind: "disbanded"; readonly by: string | null; readonly boat: string; readonly anchor?: true }
+  /** Somebody took this device out of the crew. */
+  | { readonly kind: "removed"; readonly anchor?: true };
 
 /** An answer of a device whose camera is watched here. */
 export interface CameraSignal {

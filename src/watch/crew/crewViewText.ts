@@ -63,5 +63,7 @@ function noticeLine(notice: CrewNotice): string {
       return notice.automatic ? "the captain left, and the next one took over" : "there is another captain";
     case "disbanded":
       return `crew ended by ${notice.by ?? "this device"}`;
+    case "removed":
+      return "removed from the crew";
   }
 }

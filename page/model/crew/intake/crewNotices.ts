@@ -33,6 +33,7 @@ export class CrewNotices {
     if (notice.kind === "refused") this.host.toast(notice.why, "warn");
     else if (notice.kind === "captain") this.newCaptain(notice, view);
     else if (notice.kind === "disbanded") this.disbanded(notice);
+    else if (notice.kind === "removed") this.removed(notice);
     else if (notice.kind === "silenced") {
       const name = notice.name?.trim() || t("chart.crewDevice");
       this.host.toast(t("chart.crew.silenced", { name }), "info");
@@ -50,6 +51,15 @@ export class CrewNotices {
         : t("chart.crew.captainLeft", { name: name || t("chart.crew.anotherDevice") }),
       "captain",
     );
+  }
+
+  private removed({ anchor }: Told<"removed">): void {
+    const words = [
+      t("crewCore.refuse.gone", { device: t("core.source.self") }),
+      ...(anchor ? [t("chart.disband.anchorStopped")] : []),
+    ].join(" ");
+    this.host.toast(words, "warn");
+    this.host.setNotice(words, "disband");
   }
 
   private disbanded({ by, boat, anchor }: Told<"disbanded">): void {

@@ -31,6 +31,8 @@ test("what the core held before the page came is not told, and a captain of choi
     "The captain left the crew. Ben's device is captain now.",
   ]);
   expect(told[2]).toMatch(/^Ben disbanded the crew.* Its tracks stay on it\.$/);
+  take({ id: "5", kind: "removed", anchor: true });
+  expect(told.at(-1)).toMatch(/^This device is no longer in the crew\. .*its alarm stopped here\.$/);
 });
 
 test("the account's name and contacts go to the core once, and again when it has others", () => {

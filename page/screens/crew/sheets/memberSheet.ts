@@ -79,7 +79,10 @@ async function makeCaptain(panel: PanelActions, id: string): Promise<void> {
 
 async function remove(panel: PanelActions, id: string): Promise<void> {
   const name = panel.roster.named(id);
-  const question = { title: t("crew.removeTitle", { name }), lead: t("crew.removeLead", { name }) };
+  const isWatching = panel.roster.anchor(id)?.on === true;
+  const stops = isWatching ? [t("crewCore.disband.anchor", { name })] : [];
+  const lead = [...stops, t("crew.removeLead", { name })].join(" ");
+  const question = { title: t("crew.removeTitle", { name }), lead };
   if (await confirmDialog({ ...question, yes: t("crew.remove"), danger: true }))
     panel.send({ type: "crew.remove", id });
 }

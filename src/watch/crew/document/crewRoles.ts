@@ -40,6 +40,15 @@ export const memberOf = ({ members }: Pick<CrewDoc, "members">, id: string): Cre
 export const wasRemoved = (doc: Pick<CrewDoc, "members">, id: string): boolean =>
   memberOf(doc, id)?.status.v === "removed";
 
+/** Who removed this member; null: nobody, or the same person from another device. */
+export function removedBy(doc: Pick<CrewDoc, "members">, id: string): string | null {
+  const own = memberOf(doc, id);
+  if (own?.status.v !== "removed") return null;
+  const { by } = own.status;
+  const account = own.account?.v;
+  return account && memberOf(doc, by)?.account?.v === account ? null : by;
+}
+
 /** As said to a person: the member's name, else its device's. Empty for nobody. */
 export function memberName(doc: Pick<CrewDoc, "members">, id: string): string {
   const member = memberOf(doc, id);

@@ -398,7 +398,7 @@ export interface LifecycleOps extends Pick<PairingHost, "crewFor" | "takeCrew"> 
   /** Another ended the crew. `by`: null when the server said so. `tell`: the server may not know yet. */
   disbanded(c: CrewStepContext, by: string | null, tell: boolean): void;
   /** `forget`: also the stored record; false when another crew's has replaced it. */
-  dropCrew(c: CrewStepContext, why: "left" | "removed", forget?: boolean): void;
+  dropCrew(c: CrewStepContext, why: "left" | "removed" | "ended", forget?: boolean): void;
   keepAccount(c: CrewStepContext, session: Session | null, signedOut: boolean, joined?: boolean): void;
   /** A way came up for that channel, or for all: the old crew is told again. */
   farewellReady(c: CrewStepContext, channel: string | null): void;

@@ -4,7 +4,7 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { forgetCrew } from "../../document/crewRecord.ts";
 import { disembarkAlso } from "../../document/crewRights.ts";
-import { activeMembers, crewVessel, memberName } from "../../document/crewRoles.ts";
+import { activeMembers, crewVessel, memberName, removedBy, wasRemoved } from "../../document/crewRoles.ts";
 import type { Replica } from "../../document/replica.ts";
 import { crewEndToken } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -58,11 +58,12 @@ export function disbanded(link: Link, c: CrewStepContext, by: string | null, tel
   const { doc } = replica;
   const name = by === null || by === link.vault.selfId ? "" : memberName(doc, by);
   if (tell) tellEnd(link, c, replica);
-  link.dropCrew(c, "removed");
-  const anchor = doc.anchor?.v ? ({ anchor: true } as const) : {};
-  notice(link, c, { kind: "disbanded", by: name || t("core.source.crew"), boat: boatOf(doc), ...anchor });
+  link.dropCrew(c, "ended");
+  notice(link, c, { kind: "disbanded", by: name || t("core.source.crew"), boat: boatOf(doc), ...anchorOf(doc) });
   c.log("crew-doc", { action: "disbanded", by, server: !tell });
 }
+
+const anchorOf = (doc: CrewDoc) => (doc.anchor?.v ? ({ anchor: true } as const) : {});
 
 const boatOf = (doc: CrewDoc): string => crewVessel(doc)?.edit.name ?? "";
 
@@ -81,7 +82,8 @@ function part(link: Link, c: CrewStepContext): void {
   link.viewDirty = true;
 }
 
-export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed", isForgotten = true): void {
+export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed" | "ended", isForgotten = true): void {
+  const doc = link.replica?.doc;
   link.channel.flush(c);
   link.replica = null;
   link.leaving = null;
@@ -91,6 +93,10 @@ export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed"
   for (const folder of link.folders) folder.crewDropped?.(c);
   link.viewDirty = true;
   c.log("crew-doc", { action: why });
+  if (why !== "removed" || !doc) return;
+  const { selfId } = link.vault;
+  const isOwnDoing = wasRemoved(doc, selfId) && removedBy(doc, selfId) === null;
+  if (!isOwnDoing) notice(link, c, { kind: "removed", ...anchorOf(doc) });
 }
 
 /** A store that refuses is asked again: its record would bring the device back into the crew at the next start. */

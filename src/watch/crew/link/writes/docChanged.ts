@@ -1,7 +1,7 @@
 // What a changed document means on this device: the crew may have ended, or have another captain, key or member.
 import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
-import { activeMembers, crewCaptainId, memberOf } from "../../document/crewRoles.ts";
+import { activeMembers, crewCaptainId, memberOf, removedBy } from "../../document/crewRoles.ts";
 import { crewOf, type Link } from "../linkState.ts";
 import { notice } from "../notices.ts";
 import { type KeyFields, takeKey } from "./crewKey.ts";
@@ -38,13 +38,8 @@ export function docChanged(link: ChangedLink, c: CrewStepContext): void {
 }
 
 /** Who removed this device with everybody else. A person that leaves with all of its devices does not end the crew. */
-function disbandedBy(doc: CrewDoc, selfId: string): string | null {
-  const own = memberOf(doc, selfId);
-  if (own?.status.v !== "removed" || activeMembers(doc).length > 0) return null;
-  const { by } = own.status;
-  const account = own.account?.v;
-  return account && memberOf(doc, by)?.account?.v === account ? null : by;
-}
+const disbandedBy = (doc: CrewDoc, selfId: string): string | null =>
+  activeMembers(doc).length > 0 ? null : removedBy(doc, selfId);
 
 function lookAtCaptain(link: ChangedLink, c: CrewStepContext, doc: CrewDoc): void {
   const captainId = crewCaptainId(doc);

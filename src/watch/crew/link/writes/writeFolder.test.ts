@@ -109,6 +109,7 @@ describe("the key", () => {
     carry();
     expect(crewOf(ben)).toEqual(crewOf(ann));
     expect([cy.link.replica, cy.actions().at(-1)]).toEqual([null, "removed"]);
+    expect(cy.link.notices).toMatchObject([{ kind: "removed" }]);
   });
 
   it("comes to a device that was away while it changed twice", () => {
