@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync, renameSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, truncateSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type JsonRecord, recordOf } from "../../src/json.ts";
+import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
 import { createLogPolicy } from "../../src/watch/host/log/logPolicy.ts";
 import { WatchTapeReader } from "../../src/watch/host/log/watchTape.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
@@ -69,6 +70,20 @@ test("a tape goes on whole after a step that could not be written", () => {
   const reader = new WatchTapeReader();
   const inputs = linesOf("tape").map((line) => reader.read(JSON.parse(line)).input);
   expect(inputs).toEqual([{ kind: "wake" }, { kind: "fix" }]);
+});
+
+test("the alarm log names a tape that had to go before it was sent", async () => {
+  const opts = { kind: "upload-policy", day: "tapes", action: "ledger", value: '{"state":"keep-unsent"}' };
+  await logs.upload({ action: "day", opts });
+  const old = join(folder, "tape", "1970-01-01-001.jsonl");
+  writeFileSync(old, "");
+  truncateSync(old, LOG_LIMITS.tapeLastResortBytes + 1);
+  logs.step('{"kind":"wake"}', null, null);
+  expect(warned.splice(0)).toEqual(linesOf("alarm-log"));
+  expect(JSON.parse(linesOf("alarm-log")[0] ?? "")).toMatchObject({
+    kind: "log-unsent-deleted",
+    data: { file: "1970-01-01-001.jsonl", log: "tape" },
+  });
 });
 
 test("a log is listed, measured, put and marked as sent", async () => {

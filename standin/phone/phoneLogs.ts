@@ -227,7 +227,12 @@ export class PhoneLogs {
     const gone = listOf(this.ask({ op: "prune", id: log, t: this.options.clock.now(), active, files, ...disk }));
     for (const name of gone) rmSync(join(this.folderOf(log), String(name)), { force: true });
     if (gone.length === 0) return;
-    for (const line of listOf(this.ask({ op: "prune.lost", id: log }))) this.options.warn(asText(line) ?? "");
+    for (const lost of listOf(this.ask({ op: "prune.lost", id: log }))) {
+      const line = asText(lost) ?? "";
+      this.options.warn(line);
+      // Of the other logs it is a row, for whoever looks for the file later.
+      if (log !== "nmea") this.guarded(() => this.append("alarm", line));
+    }
   }
 
   private folderOf(log: LogName): string {
