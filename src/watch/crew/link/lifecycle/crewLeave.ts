@@ -96,7 +96,8 @@ export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed"
   if (why !== "removed" || !doc) return;
   const { selfId } = link.vault;
   const isOwnDoing = wasRemoved(doc, selfId) && removedBy(doc, selfId) === null;
-  if (!isOwnDoing) notice(link, c, { kind: "removed", ...anchorOf(doc) });
+  // A watch that stops is news, whoever did it.
+  if (!isOwnDoing || doc.anchor?.v) notice(link, c, { kind: "removed", ...anchorOf(doc) });
 }
 
 /** A store that refuses is asked again: its record would bring the device back into the crew at the next start. */

@@ -293,6 +293,17 @@ describe("the end of a crew", () => {
     carry();
     expect([ben.link.replica, ben.link.notices]).toEqual([null, []]);
   });
+
+  test("is news where the anchor was watched, also for the same person's other device", () => {
+    for (const { id } of [ann, ben]) ann.link.write(ann.c, { t: "member", id, account: "acc" });
+    const anchor = { lat: 1, lon: 2, radiusM: 30, setAt: ann.c.t };
+    ann.crew.update(ann.c, { t: "anchor", anchor: anchor as never });
+    ann.link.announce(ann.c);
+    carry();
+    removeAll(ann, ben, cy);
+    carry();
+    expect(ben.link.notices).toMatchObject([{ kind: "removed", anchor: true }]);
+  });
 });
 
 it("greets a member that is another device now, and forgets what the one before sent", () => {
