@@ -74,7 +74,7 @@ export function addSamplePosts(asked: Asked<null>, sailors: SampleSailors): void
     const photos =
       photo === undefined ? [] : [addSamplePhoto(asked, { author: sailors[author], kind: "log", seed: photo })];
     db.run(
-      "INSERT INTO log_entries VALUES (:id, :author, :vessel, :title, :body, :lon, :lat, :photos, :posted, NULL)",
+      "INSERT INTO log_entries VALUES (:id, :author, :vessel, :title, :body, :lon, :lat, :photos, :posted, NULL, NULL)",
       {
         ...{ id: randomUUID(), author: sailors[author], vessel: `sample-${author}`, title, body, lon, lat },
         ...{ photos: JSON.stringify(photos), posted: nowMs - daysAgo * DAY_MS },

@@ -25,6 +25,7 @@ interface EntryRow {
   readonly id: string;
   readonly author: string;
   readonly posted_at: number;
+  readonly spot_at: number | null;
   readonly photos: string;
   readonly lon: number | null;
   readonly lat: number | null;
@@ -37,16 +38,16 @@ export function entryRows(asked: Asked, where: string, values: SqlValues = {}): 
   return db
     .all<EntryRow>(
       `SELECT log_entries.id, log_entries.author, display_name AS author_name, log_entries.vessel, boats.name AS boat,
-        title, body, photos, posted_at, edited_at, lon, lat,
+        title, body, photos, posted_at, edited_at, lon, lat, spot_at,
         (SELECT count(*) FROM messages WHERE thread = 'p:' || log_entries.id) AS comments,
         EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'log' AND hidden.id = log_entries.id) AS hidden
       FROM log_entries JOIN profiles ON profiles.id = log_entries.author
       LEFT JOIN boats ON boats.vessel = log_entries.vessel WHERE ${ENTRIES_SEEN} AND ${where}`,
       { ...values, me },
     )
-    .map(({ lon, lat, hidden, ...row }) => {
+    .map(({ lon, lat, spot_at, hidden, ...row }) => {
       const mine = row.author === me;
-      const spotFrom = row.posted_at + SHARING.spotAfterMs;
+      const spotFrom = (spot_at ?? row.posted_at) + SHARING.spotAfterMs;
       const isShown = mine || spotFrom <= nowMs;
       return {
         ...row,
@@ -72,6 +73,8 @@ export const logEntries: Feature = {
     CREATE INDEX log_entries_by_author ON log_entries (author, posted_at);
     CREATE INDEX log_entries_by_vessel ON log_entries (vessel, posted_at);
     CREATE INDEX log_entries_by_place ON log_entries (lat, lon)`,
+    // When the author gave the entry another spot.
+    "ALTER TABLE log_entries ADD COLUMN spot_at INTEGER",
   ],
   calls: {
     log_entry_add: once(
@@ -85,7 +88,7 @@ export const logEntries: Feature = {
           const photos = JSON.stringify(p_photos);
           db.run(
             `INSERT INTO log_entries VALUES (:p_id, :me, :p_aboard, :p_title, :p_body, :p_lon, :p_lat, :photos, :nowMs,
-              NULL)`,
+              NULL, NULL)`,
             { p_id, me, p_aboard, p_title, p_body, p_lon, p_lat, photos, nowMs },
           );
         },
@@ -105,7 +108,8 @@ export const logEntries: Feature = {
       const next = { p_id, p_aboard, p_title, p_body, p_lon, p_lat, photos: JSON.stringify(p_photos) };
       db.run(
         `UPDATE log_entries SET vessel = :p_aboard, title = :p_title, body = :p_body, lon = :p_lon, lat = :p_lat,
-          photos = :photos, edited_at = :nowMs WHERE id = :p_id`,
+          photos = :photos, edited_at = :nowMs,
+          spot_at = iif(lon IS :p_lon AND lat IS :p_lat, spot_at, :nowMs) WHERE id = :p_id`,
         { ...next, nowMs },
       );
       const before = parseJson(held.photos);
@@ -147,7 +151,7 @@ export const logEntries: Feature = {
       ({ p_lon, p_lat, p_nm }, asked) =>
         entryRows(
           asked,
-          `lat BETWEEN :p_lat - :reach AND :p_lat + :reach AND posted_at <= :clock - ${SHARING.spotAfterMs}
+          `lat BETWEEN :p_lat - :reach AND :p_lat + :reach AND coalesce(spot_at, posted_at) <= :clock - ${SHARING.spotAfterMs}
             AND pow(lat - :p_lat, 2) + pow(${lonsApart("lon", ":p_lon")} * cos(radians(:p_lat)), 2) <= pow(:reach, 2)
           ORDER BY posted_at DESC LIMIT ${SHOWN_MAX}`,
           { p_lon, p_lat, reach: (p_nm * M_PER_NM) / M_PER_DEGREE },

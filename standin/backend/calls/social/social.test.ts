@@ -224,6 +224,10 @@ it("shows a log entry's spot to others a day later, and a tag after a yes", asyn
   expect((await cara.rpc("log_near", { p_lon: -30.01, p_lat: 46.8, p_nm: 5 })).body).toMatchObject([
     { id: p_id, lon: -30 },
   ]);
+  // Whoever moves an old entry to where they are now tells nobody of it today.
+  await ann.rpc("log_entry_edit", { ...entry, p_lon: -29.9 });
+  expect(await read(cara)).toMatchObject([{ lon: null, spot_from: clock.now + DAY_MS }]);
+  expect((await cara.rpc("log_near", { p_lon: -29.9, p_lat: 46.8, p_nm: 5 })).body).toEqual([]);
 
   const write = async (who: MadePerson) => {
     const comment = {
