@@ -33,3 +33,13 @@ test("a past voyage opens for whoever still waits for it, and never over what th
   tasks.current = "anchoring";
   expect(await answered()).toEqual(["second"]);
 });
+
+test("whoever asked by a link to follow a sailor hears that it failed", async () => {
+  const set = vi.fn(async () => ({ ok: false, message: "No connection." }));
+  const toaster = { show: vi.fn() };
+  const follows = { following: () => false, set };
+  const screen = { openPerson: vi.fn(), openers: {}, linkOpeners: {}, follows, toaster } as unknown as ChartScreen;
+  joinPersonLinks(screen, vi.fn(), vi.fn());
+  screen.linkOpeners.person?.("tom", { kind: "person", code: "tom", follow: true });
+  await vi.waitFor(() => expect(toaster.show).toHaveBeenCalledWith("No connection.", expect.anything()));
+});

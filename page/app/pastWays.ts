@@ -84,6 +84,9 @@ export function joinPersonLinks(
   linkOpeners.person = (id, { follow }) => {
     openPerson(id, "");
     // Nobody is asked or told.
-    if (follow && featureOn("follows") && id !== account() && !follows.following(id)) void follows.set(id, true);
+    if (!follow || !featureOn("follows") || id === account() || follows.following(id)) return;
+    void follows.set(id, true).then((outcome) => {
+      if (!outcome.ok) toaster.show(outcome.message ?? t("social.follow.failed"), { tone: "warn" });
+    });
   };
 }
