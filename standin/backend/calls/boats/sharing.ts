@@ -139,6 +139,8 @@ export const sharing: Feature = {
       if (account === me) throw refused("owns_already");
       db.run("UPDATE boats SET owner = :account WHERE vessel = :p_vessel", { account, p_vessel });
       db.run("UPDATE boat_settings SET account = :account WHERE vessel = :p_vessel", { account, p_vessel });
+      // A device that is still of her crew takes its seat again with the crew's proof.
+      db.run("DELETE FROM seats WHERE vessel = :p_vessel AND account = :me", { p_vessel, me });
       listVessel(asked, me, { id: p_vessel, removed: true });
       listVessel(asked, account, { id: p_vessel, removed: false });
       boatChanged(asked, p_vessel);

@@ -328,6 +328,8 @@ it("hands a boat over to another account, and gives her readings to those who se
     owner: { name: "Ben" },
     editor: true,
   });
+  // An old device of hers had been aboard.
+  expect((await ann.rpc("relay_ticket", { p_topic: "boat-a" })).status).toBe(403);
 });
 
 it("takes a boat off the charts with the last account that looked after her", async () => {
