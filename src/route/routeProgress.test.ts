@@ -45,6 +45,10 @@ it.each([
   expect(nearestLeg(plan, { lat, lon })?.index).toBe(index);
 });
 
+it("past the last waypoint its distance grows again", () => {
+  expect(at(46.1, -29.89)?.distM).toBeCloseTo(distanceM({ lat: 46.1, lon: -29.89 }, stops[2]), -1);
+});
+
 it.each([
   ["at 5 knots along the leg", { ve: 0, vn: 5 * KNOT_MPS }, "made", true],
   ["away from the waypoint", { ve: 0, vn: -3 * KNOT_MPS }, "made", false],

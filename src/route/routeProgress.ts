@@ -164,7 +164,9 @@ export function routeProgress(
   let distM = distanceM(position, point);
   if (on) {
     const next = on.path[on.vertex] as LatLon;
-    distM = distanceM(on.projection, next) + (on.t < 0 ? on.distanceM : 0) + lengthOf(on.path.slice(on.vertex));
+    // Past the end of the route she has to come back.
+    const isOutside = on.t < 0 || (on.t > 1 && on.vertex === on.path.length - 1);
+    distM = distanceM(on.projection, next) + (isOutside ? on.distanceM : 0) + lengthOf(on.path.slice(on.vertex));
   }
   const after = pathLength(active, index);
   const remainingM = distM + after;
