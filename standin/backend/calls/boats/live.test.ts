@@ -39,6 +39,10 @@ it("lets one device at a time publish the boat, until it falls silent or another
   expect([await place(ben), await place(ann)]).toEqual(["not_allowed", "live"]);
   await ann.rpc("release_boat_lease", { p_vessel: "v1", p_device: seat.p_device });
   expect(await place(ann)).toBe("placed");
+  // Who leaves her publishes her no more.
+  expect(await save(ben, second)).toMatchObject({ held: true });
+  await ben.rpc("release_boat", { p_vessel: "v1", p_device: second.p_device });
+  expect(await place(ann)).toBe("placed");
 });
 
 it("carries a request to join to the devices aboard, and their answer back, for five minutes", async () => {

@@ -60,9 +60,14 @@ export const seats: Feature = {
       },
     ),
     release_boat: call({ p_vessel: vessel, p_device: device }, signedIn, ({ p_vessel, p_device }, { db, me }) => {
-      db.run("DELETE FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", {
-        ...{ p_vessel, p_device, me },
-      });
+      const seat = { p_vessel, p_device, me };
+      db.run("DELETE FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", seat);
+      // Others would go on calling a device that left.
+      db.run(
+        `UPDATE boat_live SET device = NULL, call_token = NULL, lease_at = NULL, tier = 0
+        WHERE vessel = :p_vessel AND device = :p_device AND account = :me`,
+        seat,
+      );
     }),
     crew_device_seat: call(
       { p_vessel: vessel, p_device: device, p_proof: proof },
