@@ -58,6 +58,9 @@ export interface InnerLayer {
   readonly paint?: object;
   readonly layout?: object;
   isHidden(zoom: number): boolean;
+  /** Works out its look for the zoom and the time. */
+  recalculate?(...values: unknown[]): void;
+  hasTransition?(): boolean;
   onAdd?(map: MapRenderer): void;
 }
 
