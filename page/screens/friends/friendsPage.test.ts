@@ -42,11 +42,11 @@ test.each<[string, { readonly [name: string]: unknown }, says: readonly string[]
   ["nobody", {}, ["No friends yet"], "Requests you sent"],
   [
     "only who was asked",
-    { friend_requests: { out: [ben] } },
+    { friend_requests: { in: [], out: [ben] } },
     ["Requests you sent", "Ben Sent 1 May"],
     "No friends yet",
   ],
-  ["who asks", { friend_requests: { in: [ben] } }, ["1 friend request is waiting in News. Open News"], "Sent"],
+  ["who asks", { friend_requests: { in: [ben], out: [] } }, ["1 friend request is waiting in News. Open News"], "Sent"],
   ["what could not be read", { friendships: new BackendError("", 500, "XX000") }, ["Could not read", "Retry"], "yet."],
   [
     "an open link",
@@ -62,8 +62,8 @@ test.each<[string, { readonly [name: string]: unknown }, says: readonly string[]
 
 test.each<[{ readonly [name: string]: unknown }, string]>([
   [{}, "Add friend"],
-  [{ friend_requests: { out: [ben] } }, "Request sent"],
-  [{ friend_requests: { in: [ben] } }, "Accept friend request"],
+  [{ friend_requests: { in: [], out: [ben] } }, "Request sent"],
+  [{ friend_requests: { in: [ben], out: [] } }, "Accept friend request"],
   [isFriend, "Friends ✓"],
 ])("a sailor's card offers what fits: %o", async (rows, button) => {
   const friends = await friendsWith(rows);
@@ -92,7 +92,7 @@ test("who asked somebody is asked whether this device may tell of the answer", a
     () => {},
   );
   expect(said(controls.template())).not.toContain("Notify");
-  rows.friend_requests = { out: [ben] };
+  rows.friend_requests = { in: [], out: [ben] };
   press(controls.template());
   await vi.waitFor(() => expect(said(controls.template())).toContain("Notify of Ben?"));
 });

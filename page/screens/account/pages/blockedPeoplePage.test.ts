@@ -8,8 +8,9 @@ import { BlockedPeoplePage } from "./blockedPeoplePage.ts";
 test("the menu counts whom the user has just blocked", async () => {
   const blocked: object[] = [];
   vi.spyOn(backendClient, "rpc").mockImplementation(async (name) => {
-    if (name === "block_person") blocked.push({ id: "eve", name: "Eve" });
-    return { data: [...blocked], error: null, status: 200 };
+    if (name !== "block_person") return { data: [...blocked], error: null, status: 200 };
+    blocked.push({ id: "eve", name: "Eve" });
+    return { data: null, error: null, status: 200 };
   });
   const account = { snapshot: { user: { id: "ann" } }, subscribe() {} } as unknown as AccountStore;
   const { summary } = new BlockedPeoplePage(account).menuPage;
