@@ -32,6 +32,8 @@ const CHUNK_MAX_BYTES = 262_144;
 /** The other one asks for what it is being sent: it goes once. */
 const SENT_AGAIN_MS = 300_000;
 const SENT_KEPT = 4000;
+/** What a device recorded of itself goes before what it heard of others, who send that themselves. */
+const OWN_FIRST_MS = FULL_DAYS * DAY_MS;
 
 type FrameOf<Kind extends HistoryFrame["t"]> = Extract<HistoryFrame, { readonly t: Kind }>;
 
@@ -165,8 +167,8 @@ export class HistoryExchange {
     if (scope !== this.host.scope()) return;
     const r = historyDigest([scope, p, c]);
     const base = inventory.sent.find((one) => one.acked === true && isSameParts(one.p, p));
-    await this.keep(to, { ...inventory, sent: keepInventory(inventory.sent, { r, p, c }) });
-    const delta = base && base.r !== r ? newRows(base, c) : null;
+    const isKept = await this.keep(to, { ...inventory, sent: keepInventory(inventory.sent, { r, p, c }) });
+    const delta = isKept && base && base.r !== r ? newRows(base, c) : null;
     this.host.queue(to, delta && base ? { t: "C", b: base.r, r, p, c: delta } : { t: "C", b: "", r, p, c });
   }
 
@@ -174,14 +176,14 @@ export class HistoryExchange {
     const inventory = await this.inventory(from, scope);
     if (scope !== this.host.scope()) return;
     const base = b === "" ? null : inventory.received.find((one) => one.r === b && isSameParts(one.p, p));
-    const rank = Math.max(0, ...p.map(([, day]) => day * DAY_MS));
+    const rank = Math.max(0, ...p.map(([, day]) => (day + 1) * DAY_MS)) + OWN_FIRST_MS;
     const rows = base === undefined ? [] : laidOver(base?.c ?? [], c);
     if (base === undefined || historyDigest([scope, p, rows]) !== r) {
       if (b !== "") this.host.queue(from, { t: "N", r }, rank);
       return;
     }
-    await this.keep(from, { ...inventory, received: keepInventory(inventory.received, { r, p, c: rows }) });
-    this.host.queue(from, { t: "A", r }, rank);
+    const received = keepInventory(inventory.received, { r, p, c: rows });
+    if (await this.keep(from, { ...inventory, received })) this.host.queue(from, { t: "A", r }, rank);
     await this.compareChunks(from, p, rows);
   }
 
@@ -223,7 +225,8 @@ export class HistoryExchange {
     const now = this.host.now();
     if (now - (this.sentAt.get(key) ?? Number.NEGATIVE_INFINITY) < SENT_AGAIN_MS) return;
     keepRecent(this.sentAt, key, now, SENT_KEPT);
-    this.host.queue(to, { t: "D", s: source, nm: chunk.name, c: start, x: b64url(zlibSync(chunk.bytes)) }, start);
+    const rank = start + (ownerOf(source) === this.host.selfId() ? OWN_FIRST_MS : 0);
+    this.host.queue(to, { t: "D", s: source, nm: chunk.name, c: start, x: b64url(zlibSync(chunk.bytes)) }, rank);
   }
 
   private async takeChunk(from: string, { s: source, nm: name, c: start, x }: FrameOf<"D">): Promise<void> {
@@ -252,8 +255,15 @@ export class HistoryExchange {
     return readInventory(await this.host.store.inventory(member), scope);
   }
 
-  private keep(member: string, inventory: HistoryInventory): Promise<void> {
-    return this.host.store.putInventory(member, inventory);
+  /** Answers whether it stands. A device whose disk is full still gives others what it has. */
+  private async keep(member: string, inventory: HistoryInventory): Promise<boolean> {
+    return this.host.store.putInventory(member, inventory).then(
+      () => true,
+      (error: unknown) => {
+        console.warn("source history: inventory not kept", error);
+        return false;
+      },
+    );
   }
 }
 

@@ -2,6 +2,7 @@
 import { frameFits, type HistoryFrame } from "./historyFrames.ts";
 
 const EVERY_MS = 1050;
+const LEAST_APART_MS = 1000;
 const WAITING_MAX = 600;
 
 interface Waiting {
@@ -14,6 +15,7 @@ export class HistoryOutbox {
   private readonly send: (to: string, text: string) => void;
   private waiting: Waiting[] = [];
   private timer: ReturnType<typeof setInterval> | undefined;
+  private sentAtMs = 0;
 
   constructor(send: (to: string, text: string) => void) {
     this.send = send;
@@ -23,7 +25,7 @@ export class HistoryOutbox {
     return this.waiting.some(({ to }) => to === member);
   }
 
-  /** `rank`: where there is no room, the lowest goes first. */
+  /** `rank`: the highest is sent first, and where there is no room the lowest is dropped. */
   queue(to: string, frame: HistoryFrame, rank = Number.POSITIVE_INFINITY): void {
     const text = JSON.stringify(frame);
     if (!frameFits(frame)) {
@@ -42,16 +44,23 @@ export class HistoryOutbox {
     this.pump();
   }
 
+  /** For whoever hears something every second: the timers of a hidden page may take a minute. */
+  pump(): void {
+    if (Math.abs(Date.now() - this.sentAtMs) < LEAST_APART_MS) return;
+    if (this.waiting.length === 0) {
+      this.clear();
+      return;
+    }
+    const next = this.waiting.reduce((high, one) => (one.rank > high.rank ? one : high));
+    this.waiting.splice(this.waiting.indexOf(next), 1);
+    this.sentAtMs = Date.now();
+    this.send(next.to, next.text);
+  }
+
   /** The crew was left. */
   clear(): void {
     this.waiting = [];
     clearInterval(this.timer);
     this.timer = undefined;
-  }
-
-  private pump(): void {
-    const next = this.waiting.shift();
-    if (next) this.send(next.to, next.text);
-    else this.clear();
   }
 }

@@ -9,7 +9,7 @@ import { SourceHistorySync } from "./sourceHistorySync.ts";
 
 const NOW = Date.parse("2026-05-02T12:00:00Z");
 const HOUR_MS = 3_600_000;
-const [A, B] = ["aaaaaaaaaaaa", "bbbbbbbbbbbb"] as const;
+const [A, B, C] = ["aaaaaaaaaaaa", "bbbbbbbbbbbb", "cccccccccccc"] as const;
 
 let made = 0;
 
@@ -18,6 +18,8 @@ class MadeSide {
   readonly store: SourceHistoryStore;
   readonly sync: SourceHistorySync;
   readonly sent: string[] = [];
+  /** Whose positions it sent, and how many hours old they were. */
+  readonly chunks: string[] = [];
   readonly seen: object[] = [];
   other: MadeSide | null = null;
   private readonly id: string;
@@ -37,7 +39,9 @@ class MadeSide {
       send: (command) => {
         if (command.type === "crew.history-seen") this.seen.push(command);
         if (command.type !== "crew.history") return;
-        this.sent.push(JSON.parse(command.b).t);
+        const { t, s, c } = JSON.parse(command.b);
+        this.sent.push(t);
+        if (t === "D") this.chunks.push(`${s} ${(NOW - c) / HOUR_MS}`);
         this.other?.hear(command.b);
       },
     });
@@ -54,7 +58,10 @@ class MadeSide {
       ...view,
       startId: this.startId,
       crew: { crewId: "c" } as MergedCrewView["crew"],
-      members: [{ id: this.peer, trackShare: true, quietMs: this.quietMs }] as unknown as MergedCrewView["members"],
+      members: [
+        { id: this.peer, trackShare: true, quietMs: this.quietMs },
+        { id: C, trackShare: true, quietMs: null },
+      ] as unknown as MergedCrewView["members"],
       history: { fixes, msgs: this.msgs, lost: this.lost },
     });
   }
@@ -77,8 +84,8 @@ function pair(): [MadeSide, MadeSide] {
 
 /** Until nobody says anything any more. */
 async function exchange(a: MadeSide, b: MadeSide): Promise<void> {
-  for (const side of [a, b]) side.take();
   for (let quiet = 0, count = -1; quiet < 5; ) {
+    for (const side of [a, b]) side.take();
     await vi.advanceTimersByTimeAsync(1100);
     await Promise.all([a.sync.settled(), b.sync.settled()]);
     // Each answer takes the store many turns.
@@ -95,7 +102,10 @@ const digests = async ({ store }: MadeSide) =>
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 it("gives a device that slept what the other one recorded meanwhile, and then both keep quiet", async () => {
   const [a, b] = pair();
@@ -112,6 +122,27 @@ it("gives a device that slept what the other one recorded meanwhile, and then bo
   vi.setSystemTime(NOW + HOUR_MS);
   await exchange(a, b);
   expect([a.sent, b.sent]).toEqual([["S"], ["S"]]);
+});
+
+it("sends its own positions first, the newest before all, also while its page is hidden", async () => {
+  // Its timers rest then.
+  vi.spyOn(globalThis, "setInterval").mockReturnValue(setTimeout(() => {}));
+  const [a, b] = pair();
+  for (const id of [B, C]) {
+    for (const hours of [3, 2]) await b.record(id, NOW - hours * HOUR_MS, NOW - hours * HOUR_MS + 60_000);
+  }
+  await exchange(a, b);
+  expect(b.chunks).toEqual([`device:${B} 2`, `device:${B} 3`, `device:${C} 2`, `device:${C} 3`]);
+});
+
+it("gives others what it has when its own disk is full", async () => {
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const [a, b] = pair();
+  await b.record(B, NOW - 2 * HOUR_MS, NOW - HOUR_MS);
+  vi.spyOn(b.store, "putInventory").mockRejectedValue(new Error("disk full"));
+  await exchange(a, b);
+  expect(warned).toHaveBeenCalled();
+  expect(await digests(a)).toEqual(await digests(b));
 });
 
 it("compares soon after rows were lost, also those of a core that started anew", async () => {

@@ -72,6 +72,7 @@ export class SourceHistorySync {
       this.synced.clear();
     }
     this.view = view;
+    this.outbox.pump();
     this.queue();
   }
 
