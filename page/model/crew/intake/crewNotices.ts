@@ -6,8 +6,8 @@ import { CrewRoster } from "../crewRoster.ts";
 
 export interface NoticeHost {
   readonly toast: (words: string, tone: "info" | "warn") => void;
-  /** Stands in the Crew task until it is dismissed. */
-  readonly setNotice: (words: string, key: string) => void;
+  /** Stands in the Crew task until it is dismissed. No words take away the one of that key. */
+  readonly setNotice: (words: string | null, key: string) => void;
 }
 
 type Told<Kind extends NoticeBody["kind"]> = Extract<NoticeBody, { readonly kind: Kind }>;
@@ -16,6 +16,8 @@ export class CrewNotices {
   private readonly host: NoticeHost;
   /** Of the last view; null before the first one. */
   private seen: ReadonlySet<string> | null = null;
+  /** Of whom the Crew task says that they are captain now. */
+  private toldCaptain: string | null = null;
 
   constructor(host: NoticeHost) {
     this.host = host;
@@ -25,6 +27,10 @@ export class CrewNotices {
   take(view: CrewView): void {
     const { seen } = this;
     this.seen = new Set(view.notices.map(({ id }) => id));
+    if (this.toldCaptain !== null && this.toldCaptain !== view.crew?.captainId) {
+      this.toldCaptain = null;
+      this.host.setNotice(null, "captain");
+    }
     if (seen) for (const notice of view.notices) if (!seen.has(notice.id)) this.tell(notice, view);
   }
 
@@ -41,7 +47,8 @@ export class CrewNotices {
   }
 
   private newCaptain({ captainId, automatic }: Told<"captain">, view: CrewView): void {
-    if (!automatic) return;
+    // Who left as captain hears nothing of a crew that is no longer theirs.
+    if (!automatic || view.crew?.captainId !== captainId) return;
     const name = new CrewRoster(view).named(captainId);
     const isOwn = captainId === view.self.id;
     this.host.toast(t("chart.crew.nowCaptain", { name: name || t("chart.crewDevice") }), "info");
@@ -51,6 +58,7 @@ export class CrewNotices {
         : t("chart.crew.captainLeft", { name: name || t("chart.crew.anotherDevice") }),
       "captain",
     );
+    this.toldCaptain = captainId;
   }
 
   private removed({ anchor }: Told<"removed">): void {

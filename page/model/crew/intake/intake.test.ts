@@ -13,7 +13,7 @@ import { CrewNotices } from "./crewNotices.ts";
 useEnglish(Object.values(NAMESPACES));
 
 test("what the core held before the page came is not told, and a captain of choice neither", () => {
-  const told: string[] = [];
+  const told: (string | null)[] = [];
   const notices = new CrewNotices({ toast: (words) => told.push(words), setNotice: (words) => told.push(words) });
   const refused: CrewNotice = { id: "1", kind: "refused", command: "crew.join", why: "No." };
   const crew = madeOwnCrew({ captainId: "b" });
@@ -33,6 +33,21 @@ test("what the core held before the page came is not told, and a captain of choi
   expect(told[2]).toMatch(/^Ben disbanded the crew.* Its tracks stay on it\.$/);
   take({ id: "5", kind: "removed", anchor: true });
   expect(told.at(-1)).toMatch(/^This device is no longer in the crew\. .*its alarm stopped here\.$/);
+});
+
+test("who is captain now is said as long as it is true, and never to a captain who left the crew", () => {
+  const told: (string | null)[] = [];
+  const notices = new CrewNotices({ toast: (words) => told.push(words), setNotice: (words) => told.push(words) });
+  const news: CrewNotice = { id: "1", kind: "captain", captainId: "b", automatic: true };
+  const take = (crew: CrewView["crew"], ...more: CrewNotice[]) =>
+    notices.take(madeCrewView({ crew, members: [madeMember("b", { name: "Ben" })], notices: more }));
+  take(madeOwnCrew({ captainId: "a" }));
+  take(null, news);
+  expect(told).toEqual([]);
+  take(madeOwnCrew({ captainId: "b" }), { ...news, id: "2" });
+  expect(told).toHaveLength(2);
+  take(madeOwnCrew({ captainId: "a" }));
+  expect(told.slice(2)).toEqual([null]);
 });
 
 test("the account's name and contacts go to the core once, and again when it has others", () => {
