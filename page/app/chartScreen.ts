@@ -50,7 +50,7 @@ import { joinInstruments } from "./joinInstruments.ts";
 import { tideOnChart } from "./joinTide.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
 import { plotOpenerOf } from "./plotOpener.ts";
-import { CHART_STEPS, PAGE_STEPS } from "./steps.ts";
+import { CHART_STEPS, PAGE_STEPS, PLAIN_STEPS } from "./steps.ts";
 
 /** Null where the browser can't draw a chart: the rest of the page goes on. */
 export function mountChartScreen(given: GivenParts): ChartScreen | null {
@@ -96,6 +96,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     depthCorrections: [],
     instrumentParts: [],
     openers,
+    linkOpeners: {},
     aisPicture: new AisPicture(given.watch.core, settings),
     openPerson: (id: string, name: string) => openers.person?.(id, undefined, name),
     calls,
@@ -113,7 +114,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     const tell = () => status.show("chart", t("chart.noMap"), "error");
     tell();
     reworded.add(tell);
-    given.layout.mount("rail", parts.menu.tool(), "menu");
+    runSteps("page without a chart", PLAIN_STEPS, parts);
     return null;
   }
 }
@@ -187,7 +188,6 @@ function makeChart(parts: PageParts): ChartScreen {
     form,
     composer,
     searchSources: [],
-    linkOpeners: {},
     chartTools: {},
     menuEntries: [],
     spotActions: [],

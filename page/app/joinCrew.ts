@@ -1,4 +1,5 @@
 // Joins the Crew task.
+import { t } from "../../src/i18n/index.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { crewFedAlarm } from "../model/crew/crewFedAlarm.ts";
@@ -43,12 +44,19 @@ export function crewPanelOf(parts: CrewParts): CrewPanel {
   return panel;
 }
 
+/** The way to the crew where no Social page leads there. */
+export function joinCrewButton({ crewPanel, mainBar, tasks }: PageParts): void {
+  mainBar.add({
+    place: "social",
+    look: () => ({ icon: "people", words: t("crew.title"), isOpen: crewPanel.isOpen }),
+    press: () => (crewPanel.isOpen ? tasks.close() : crewPanel.open()),
+  });
+}
+
 /** How near the chart shows a device that was asked for. */
 const DEVICE_ZOOM = 16;
 
-export function joinCrew(screen: ChartScreen): void {
-  const { crewActions, crewPanel, follow, linkOpeners } = screen;
-  linkOpeners.crew = (code) => crewPanel.joinByLink(code);
+export function joinCrewOnChart({ crewActions, crewPanel, follow }: ChartScreen): void {
   crewActions.showOnChart = (device) => {
     const fix = crewPanel.roster.fix(device);
     if (fix) follow.goTo(fix.lon, fix.lat, DEVICE_ZOOM);

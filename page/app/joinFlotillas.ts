@@ -5,14 +5,14 @@ import { ownBoats } from "../model/boats/ownBoatShare.ts";
 import { FlotillaBoatsModel } from "../model/flotillas/flotillaTree.ts";
 import { FlotillaScreen } from "../screens/flotillas/flotillaScreen.ts";
 import { FlotillasPage } from "../screens/flotillas/flotillasPage.ts";
-import type { ChartScreen } from "./pageParts.ts";
+import type { PageParts } from "./pageParts.ts";
 
 /** Who calls need not wait for longer. */
 const RENEWED_MS = 2000;
 
-export function joinFlotillas(screen: ChartScreen): void {
+export function joinFlotillas(parts: PageParts): void {
   const { boats, boatSharing, calls, flotillas, linkOpeners, menu, openers, openPerson, settings, tasks, threads } =
-    screen;
+    parts;
   const one = new FlotillaScreen({
     ...{ tasks, openPerson, service: flotillas, cards: profileCards },
     message: (id) => threads.open(flotillaThread(id)),

@@ -3,13 +3,13 @@ import { type ProductLinkKind, readLinkFragment } from "../elements/productLinks
 import { accountStore } from "../model/account/accountStore.ts";
 import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { pendingLink } from "../start/pendingLink.ts";
-import type { ChartScreen } from "./pageParts.ts";
+import type { PageParts } from "./pageParts.ts";
 
 /** What they open is for accounts alone. */
 const FOR_ACCOUNTS: ReadonlySet<ProductLinkKind> = new Set(["flotilla", "person", "trip"]);
 
 /** The last step: everybody has joined. */
-export function joinLinks({ crew, linkOpeners, tasks }: ChartScreen): void {
+export function joinLinks({ crew, linkOpeners, tasks }: PageParts): void {
   const follow = () => {
     const account = accountStore.snapshot.user?.id;
     // Offline the join page itself cannot open, and the application stands in its place.

@@ -8,13 +8,13 @@ import { PublicShareConfirm } from "../screens/sharing/publicShareConfirm.ts";
 import { SharingPage } from "../screens/sharing/sharingPage.ts";
 import { trackTitle } from "../screens/tracks/trackWords.ts";
 import { accountEdits, profileHandle } from "./accountEdits.ts";
-import type { ChartScreen } from "./pageParts.ts";
+import type { PageParts } from "./pageParts.ts";
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 const name = (): string => accountStore.snapshot.profile?.display_name?.trim() ?? "";
 
-export function joinSharing(screen: ChartScreen): void {
-  const { boats, boatSharing, flotillas, menu, openers, settings, tasks, tracks } = screen;
+export function joinSharing(parts: PageParts): void {
+  const { boats, boatSharing, flotillas, menu, openers, settings, tasks, tracks } = parts;
   const { vessels } = settings;
   const own = { boats, vessels };
   const confirm = new PublicShareConfirm({

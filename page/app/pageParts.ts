@@ -110,6 +110,8 @@ export interface PageParts extends GivenParts {
   readonly posts: MapPosts;
   /** Who shows a post, a log entry or a boat: a card of one joins here. */
   readonly openers: SocialOpeners;
+  /** Who opens the product's own links: a kind joins here. */
+  readonly linkOpeners: LinkOpeners;
   readonly crewPanel: CrewPanel;
   readonly tracks: AccountTracks;
   /** Voice calls: `controller.startCall` with the ids of crew members calls them. */
@@ -151,8 +153,6 @@ export interface ChartScreen extends PageParts {
   readonly nextChanges: ((nowMs: number) => number)[];
   /** Who else answers a search: a source joins here. */
   readonly searchSources: SearchSource[];
-  /** Who opens the product's own links: a kind joins here. */
-  readonly linkOpeners: LinkOpeners;
   /** The worker that reads what is charted. */
   readonly markTiles: MarkTileClient;
   /** Work on the chart that others borrow or end: a tool writes itself into it. */

@@ -17,7 +17,7 @@ import { joinChartMarks } from "./joinChartMarks.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCompose } from "./joinCompose.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
-import { joinCrew } from "./joinCrew.ts";
+import { joinCrewButton, joinCrewOnChart } from "./joinCrew.ts";
 import { joinCrewNews } from "./joinCrewNews.ts";
 import { joinCurrents } from "./joinCurrents.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
@@ -88,6 +88,22 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "phone", run: joinPhone },
   { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
+  { name: "aboard", run: joinAboard },
+  {
+    name: "links to crews",
+    run: ({ crewPanel, linkOpeners }) => {
+      linkOpeners.crew = (code) => crewPanel.joinByLink(code);
+    },
+  },
+  { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
+];
+
+/** Where no chart can be drawn: the other ways to people lead over the chart. */
+export const PLAIN_STEPS: readonly NamedStep<PageParts>[] = [
+  { name: "sharing", run: joinSharing },
+  { name: "flotillas", run: joinFlotillas },
+  { name: "crew", run: joinCrewButton },
+  { name: "links", run: joinLinks },
 ];
 
 /** Where a chart can be drawn. */
@@ -113,13 +129,11 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "weather", run: joinWeather },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },
-  { name: "aboard", run: joinAboard },
-  { name: "crew", run: joinCrew },
+  { name: "crew on the chart", run: joinCrewOnChart },
   { name: "Social page", run: joinSocialPage },
   { name: "search", run: joinSearch },
   { name: "measuring", run: joinMeasure },
   { name: "saved areas", run: joinSavedAreas },
-  { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },
   { name: "report button", run: joinReportButton },
   { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },

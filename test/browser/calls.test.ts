@@ -114,6 +114,25 @@ test(
     for (const page of all) await poll(() => heard(page)).toBe(2);
     await button(eve, "Hang up").click();
     for (const page of [ada, ben]) await poll(() => heard(page)).toBe(1);
+    await button(ada, "Hang up").click();
+  },
+  12 * SLOW_MS,
+);
+
+test(
+  "without a chart, too, a device turns on its alarm for the boat's anchor, and the captain disbands the crew",
+  async () => {
+    const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first().click();
+    await press(ada, "Anchor");
+    await press(ben, "On");
+    await press(ada, "Crew");
+    await ada.getByText("Anchor alarm on", { exact: true }).waitFor();
+    await ada.locator(".qm-bar-aboard").click();
+    await ada.getByRole("menuitem", { name: /^Disband/ }).click();
+    await ada.getByRole("dialog").getByText("Ben Bower’s anchor alarm is on: it stops.").waitFor();
+    await ada.getByRole("dialog").getByRole("button", { name: "Disband" }).click();
+    await press(ben, "Crew");
+    await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
   },
   12 * SLOW_MS,
 );

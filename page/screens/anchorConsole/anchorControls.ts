@@ -2,10 +2,9 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
-import { steadyPress } from "../../elements/steadyPress.ts";
 import { View } from "../../elements/view.ts";
 import { type AnchoringFacts, NO_ANCHORING } from "../../model/anchor/anchoringFacts.ts";
-import { ConfirmPress } from "./confirmPress.ts";
+import { AlarmSwitch } from "./alarmSwitch.ts";
 import { type FromBowSettings, FromBowSliders } from "./fromBowSliders.ts";
 import { RadiusControl } from "./radiusControl.ts";
 import { PositionSourceChip } from "./sourcePicker.ts";
@@ -31,7 +30,7 @@ export class AnchorControls {
   private readonly parts: AnchorControlsParts;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
-  private readonly switchingOff = new ConfirmPress(() => this.view.draw());
+  private readonly alarm: AlarmSwitch;
   private readonly radius: RadiusControl;
   private readonly source: PositionSourceChip;
   private readonly heat: SwingHeatOptions;
@@ -43,6 +42,7 @@ export class AnchorControls {
   constructor(callbacks: AnchorControlsCallbacks, parts: AnchorControlsParts) {
     this.callbacks = callbacks;
     this.parts = parts;
+    this.alarm = new AlarmSwitch(callbacks.onAlarm, () => this.view.draw());
     this.radius = new RadiusControl(callbacks.onRadius);
     this.source = new PositionSourceChip((source) => callbacks.onSource?.(source), true);
     this.heat = new SwingHeatOptions(callbacks);
@@ -89,38 +89,13 @@ export class AnchorControls {
     }
     return html`
       ${this.radius.root}
-      ${this.alarmRow()}
+      ${this.alarm.row(watch?.alarmOff !== true)}
       ${parts.chainOut ?? nothing}
       ${callbacks.onSource ? this.source.root : nothing}
       ${fromBow?.root ?? nothing}
       ${isHeatShown ? this.heat.root : nothing}
       ${this.corrections()}
     `;
-  }
-
-  private alarmRow(): unknown {
-    const { switchingOff, callbacks } = this;
-    const isOn = this.facts.watch?.alarmOff !== true;
-    const { isAsking } = switchingOff;
-    const off = t(isAsking ? "anchorConsole.confirm" : "anchorConsole.alarmOff");
-    const switchOn = () => {
-      switchingOff.ask(false);
-      callbacks.onAlarm(true);
-    };
-    return html`<div class="qm-alarm-row">
-      <span>${t("anchorConsole.alarmCaption")}</span>
-      <div class="qm-segments" role="group" aria-label=${t("anchorConsole.anchorAlarm")}>
-        <button type="button" class="qm-segment" aria-pressed=${isOn} @click=${switchOn}>${t("anchorConsole.alarmOn")}</button>
-        <button
-          type="button"
-          class=${isAsking ? "qm-segment confirm" : "qm-segment"}
-          aria-pressed=${!isOn}
-          title=${isAsking ? t("anchorConsole.offConfirmTip") : ""}
-          ${steadyPress(off, () => isOn && switchingOff.press(() => callbacks.onAlarm(false)))}
-        >${off}</button>
-      </div>
-      <p class="qm-hint" role="status" ?hidden=${isOn}>${t("anchorConsole.alarmOffNote")}</p>
-    </div>`;
   }
 
   private corrections(): unknown {

@@ -14,6 +14,7 @@ import { View } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
+import { AlarmSwitch } from "../anchorConsole/alarmSwitch.ts";
 import { ConfirmPress } from "../anchorConsole/confirmPress.ts";
 import "./plainScreen.css";
 
@@ -41,6 +42,10 @@ export class PlainScreen {
   private alarm: PresentedAlarm | null = null;
   private watchLine = "";
   private readonly raising = new ConfirmPress(() => this.draw());
+  private readonly switched = new AlarmSwitch(
+    (on) => this.core.command({ type: "anchor.alarm", on }),
+    () => this.draw(),
+  );
   private readonly status: StatusStack;
   private readonly views: readonly View[];
   private readonly foot: View;
@@ -167,6 +172,7 @@ export class PlainScreen {
         ${position ? placeWords(position) : t("account.gate.acquiring")}
       </p>
       ${isWatching(this.core) ? html`<p class="qm-plain-watch" role="status">${this.watchLine}</p>` : nothing}
+      ${this.core.watchState?.armed?.anchor ? this.switched.row(this.core.watchState.anchorAlarmOn !== false) : nothing}
     </div>`;
   }
 

@@ -55,16 +55,6 @@ export class MenuPages {
     press: () => this.openList(),
   };
 
-  /** The way in where there is no main bar. */
-  tool(): HTMLElement {
-    const view = new View(
-      () => html`<button type="button" class="qm-tool" @click=${() => this.openList()}>
-        ${icon("menu")}<span>${t("menu.title")}</span>
-      </button>`,
-    );
-    return view.root;
-  }
-
   /** It stands in the menu in the order in which it was added. */
   add(page: MenuPage): void {
     const at = page.isOwn ? this.pages.filter(({ isOwn }) => isOwn).length : this.pages.length;

@@ -4,6 +4,7 @@ import { joinInstruments } from "../../../page/app/joinInstruments.ts";
 import { joinLook, joinSettingPages } from "../../../page/app/joinSettingPages.ts";
 import type { CoreHandle } from "../../../page/core/coreHandle.ts";
 import { openWatch } from "../../../page/core/openWatch.ts";
+import { MainBar } from "../../../page/layout/mainBar.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { CoreSettings } from "../../../page/model/coreSettings.ts";
@@ -44,6 +45,6 @@ joinSettingPages({
   theme,
   workers,
 });
-layout.mount("rail", menu.tool(), "menu");
+new MainBar(layout).add(menu.button);
 window.core = watch.core;
 window.layout = layout;
