@@ -204,6 +204,8 @@ export class ChatView {
   }
 
   private startLine({ peer, title: name, isPost }: ThreadHead, messages: readonly KeptMessage[]): unknown {
+    // They are still being read.
+    if (messages.length === 0 && this.parts.store.threads.some(({ thread }) => thread === this.thread)) return nothing;
     let words = "";
     if (peer !== null && messages.every(({ mine }) => mine)) {
       const left = this.parts.store.view.left[this.thread] ?? 0;
