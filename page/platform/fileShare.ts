@@ -1,8 +1,8 @@
-// Hands a text to other applications as a file, or saves it.
+// Hands a file to other applications, or saves it.
 import { nativeHost } from "./nativeHost.ts";
 
 export interface SharedFile {
-  readonly text: string;
+  readonly content: string | Blob;
   readonly mime: string;
   /** The file's name. */
   readonly name: string;
@@ -22,8 +22,8 @@ export async function shareFile(
     await shareByHost(host, file);
     return "shared";
   }
-  const { text, mime, name, title } = file;
-  const shared = { files: [new File([text], name, { type: mime })], title };
+  const { content, mime, name, title } = file;
+  const shared = { files: [new File([content], name, { type: mime })], title };
   if (navigator.canShare?.(shared)) {
     try {
       await navigator.share(shared);
@@ -36,10 +36,10 @@ export async function shareFile(
   return "downloaded";
 }
 
-async function shareByHost(host: NonNullable<typeof nativeHost>, { text, mime, name, title }: SharedFile) {
-  const bytes = new TextEncoder().encode(text);
-  for (let at = 0; at === 0 || at < bytes.length; at += SLICE_BYTES) {
-    const b64 = base64(bytes.subarray(at, at + SLICE_BYTES));
+async function shareByHost(host: NonNullable<typeof nativeHost>, { content, mime, name, title }: SharedFile) {
+  const bytes = new Blob([content]);
+  for (let at = 0; at === 0 || at < bytes.size; at += SLICE_BYTES) {
+    const b64 = base64(new Uint8Array(await bytes.slice(at, at + SLICE_BYTES).arrayBuffer()));
     await host.call("file.sharePart", { filename: name, b64, append: at > 0 });
   }
   await host.call("file.share", { filename: name, mime, title, written: true });
@@ -51,9 +51,9 @@ function base64(bytes: Uint8Array): string {
   return btoa(binary);
 }
 
-function download({ text, mime, name }: SharedFile): void {
+function download({ content, mime, name }: SharedFile): void {
   const link = document.createElement("a");
-  link.href = URL.createObjectURL(new Blob([text], { type: mime }));
+  link.href = URL.createObjectURL(new Blob([content], { type: mime }));
   link.download = name;
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), ADDRESS_MS);

@@ -34,14 +34,14 @@ test("a phone gets a file in pieces that are whole together, an empty one too", 
     on: async () => {},
   };
   const text = "é".repeat(150_000);
-  const file = { text, mime: "text/plain", name: "a.txt", title: "A" };
+  const file = { content: text, mime: "text/plain", name: "a.txt", title: "A" };
   expect(await shareFile(file, host)).toBe("shared");
   const pieces = calls.filter(([method]) => method === "file.sharePart").map(([, args]) => args);
   expect(pieces.map(({ append }) => append)).toEqual([false, true]);
   expect(Buffer.from(pieces.map(({ b64 }) => b64).join(""), "base64").toString()).toBe(text);
   expect(calls.at(-1)).toEqual(["file.share", { filename: "a.txt", mime: "text/plain", title: "A", written: true }]);
   calls.length = 0;
-  await shareFile({ ...file, text: "" }, host);
+  await shareFile({ ...file, content: "" }, host);
   expect(calls[0]?.[1]).toEqual({ filename: "a.txt", b64: "", append: false });
 });
 

@@ -78,7 +78,7 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
       const kinds = (await nextHost.readAlarmLogEntries(0)).map(({ kind }) => kind);
       expect(kinds).toEqual(expect.arrayContaining(["anchor-watch", "made-row"]));
     }, SOON);
-    await shareFile({ text: "a track", mime: "text/plain", name: "track.gpx", title: "Track" }, again);
+    await shareFile({ content: "a track", mime: "text/plain", name: "track.gpx", title: "Track" }, again);
     expect(said.at(-1)).toMatch(/^shared: Track, .*track\.gpx$/);
     await expect(again.call("camera.open")).rejects.toMatchObject({ code: "UNIMPLEMENTED" });
     expect(refusals).toEqual([]);

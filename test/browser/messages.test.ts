@@ -72,11 +72,27 @@ test(
     await press(ada, /^Message$/);
     const picked = ada.waitForEvent("filechooser");
     await press(ada, "Add photos or videos");
-    await (await picked).setFiles({ name: "cake.png", mimeType: "image/png", buffer: await ada.screenshot() });
+    // One of a kind that the browser does not know.
+    await (await picked).setFiles([
+      { name: "cake.png", mimeType: "image/png", buffer: await ada.screenshot() },
+      { name: "cake.heic", mimeType: "image/heic", buffer: Buffer.from("ftypheic") },
+    ]);
     await write(ada, "Happy birthday");
     await press(ben, /^Back to Messages/);
     await press(ben, /Happy birthday/);
     await ben.getByRole("button", { name: "Open Photo" }).waitFor();
+    await ben.getByRole("button", { name: /HEIC.*Cannot be shown on this device.*Save/ }).waitFor();
+
+    // A full disk takes no message: its words and its photo stand there again.
+    const browser = await ada.context().newCDPSession(ada);
+    await browser.send("Storage.overrideQuotaForOrigin", { origin: new URL(application.address).origin, quotaSize: 1 });
+    const again = ada.waitForEvent("filechooser");
+    await press(ada, "Add photos or videos");
+    await (await again).setFiles({ name: "sea.png", mimeType: "image/png", buffer: await ada.screenshot() });
+    await write(ada, "Look at the sea");
+    await shows(ada, "Not sent: this device is out of storage space.");
+    await ada.getByRole("button", { name: "Remove sea.png" }).waitFor();
+    expect(await ada.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Look at the sea");
   },
   20 * SLOW_MS,
 );

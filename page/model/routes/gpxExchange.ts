@@ -28,7 +28,7 @@ export async function exportGpx(plans: readonly Plan[], marks: readonly Mark[]):
   const alone = given.length === 1 && first ? first.name || t("plans.unnamedPlan") : t("plans.routes");
   const title = first ? alone : t("plans.marks");
   const text = writeRoutesGpx(given, marks, { site: siteRoot });
-  await shareFile({ text, mime: "application/gpx+xml", name: gpxFileName(title), title });
+  await shareFile({ content: text, mime: "application/gpx+xml", name: gpxFileName(title), title });
 }
 
 type GpxSource = Pick<File, "name" | "size" | "text">;

@@ -29,6 +29,12 @@ export interface ComposerParts {
   readonly sent: () => void;
 }
 
+interface SentDraft {
+  readonly text: string;
+  readonly picks: readonly File[];
+  readonly attempt: ChatAttempt | null;
+}
+
 export class ChatComposer {
   private readonly parts: ComposerParts;
   private readonly thread: string;
@@ -36,9 +42,11 @@ export class ChatComposer {
   readonly root = this.view.root;
   readonly status = new StatusLine(() => this.view.draw());
   private picks: readonly File[] = [];
+  /** Photos of a kind that this device cannot show: their names stand for them. */
+  private readonly unshown = new WeakSet<File>();
   private attempt: ChatAttempt | null = null;
-  /** The words of the last message, until it is known that they were kept. */
-  private lastText: string | null = null;
+  /** The last message, until it is known that it was kept. */
+  private last: SentDraft | null = null;
 
   constructor(thread: string, parts: ComposerParts) {
     this.thread = thread;
@@ -82,9 +90,12 @@ export class ChatComposer {
 
   /** The device could not keep the last message. */
   refusedFull(): void {
-    if (this.lastText === null) return;
-    this.putBack(this.lastText);
-    this.lastText = null;
+    const { last } = this;
+    if (!last) return;
+    this.last = null;
+    if (last.text !== "") this.putBack(last.text);
+    this.picks = [...last.picks, ...this.picks].slice(0, CHAT_MEDIA_MAX_FILES);
+    this.attempt = last.attempt;
     this.status.fail(t("messages.noStorage"));
   }
 
@@ -145,8 +156,14 @@ export class ChatComposer {
       this.picks = this.picks.filter((one) => one !== file);
       this.status.clear();
     };
+    const cannotShow = () => {
+      this.unshown.add(file);
+      this.view.draw();
+    };
+    const picture = () =>
+      this.unshown.has(file) ? name : html`<img alt="" @error=${cannotShow} ${shownPhoto(file, "t")} />`;
     return html`<span class="qm-chat-file">
-      ${isVideoFile({ ext: extensionOf(file) }) ? icon("play") : html`<img alt="" ${shownPhoto(file, "t")} />`}
+      ${isVideoFile({ ext: extensionOf(file) }) ? icon("play") : picture()}
       <button
         type="button"
         class="qm-photo-remove"
@@ -190,7 +207,7 @@ export class ChatComposer {
       status.fail(t("messages.notSent"));
       return;
     }
-    this.lastText = picks.length > 0 ? null : raw;
+    this.last = { text: raw, picks, attempt: this.attempt };
     this.attempt = null;
     this.picks = [];
     if (field && field.value === raw) field.value = "";

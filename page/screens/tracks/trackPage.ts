@@ -196,7 +196,7 @@ export class TrackPage {
       const { gaps = [] } = track;
       const text = await writeTrackGpx(reads.fixes(track), { name: title, gaps, turn: () => runner.yield() });
       if (text === null) return { ok: false, message: t("tracks.noPositions") };
-      await shareFile({ text, mime: "application/gpx+xml", name: gpxFileName(title), title });
+      await shareFile({ content: text, mime: "application/gpx+xml", name: gpxFileName(title), title });
       return undefined;
     });
   }

@@ -65,6 +65,7 @@ export const daMessages: Translation<"da", typeof messages> = {
   },
   "messages.open": "Åbn {name}",
   "messages.tooLargeToOpen": "{name} ({size}, for stor til at åbne her)",
+  "messages.notShownHere": "Kan ikke vises på denne enhed",
   "messages.loading": "Henter {name}...",
   "messages.couldNotLoadRetry": "{name} (kunne ikke hentes; tryk for at prøve igen)",
   "messages.couldNotLoad": "{name} (kunne ikke hentes)",

@@ -69,6 +69,7 @@ export const deMessages: Translation<"de", typeof messages> = {
   },
   "messages.open": "{name} öffnen",
   "messages.tooLargeToOpen": "{name} ({size}, zu groß, um es hier zu öffnen)",
+  "messages.notShownHere": "Lässt sich auf diesem Gerät nicht anzeigen",
   "messages.loading": "{name} wird geladen\u00a0…",
   "messages.couldNotLoadRetry": "{name} (nicht geladen; tippen für einen neuen Versuch)",
   "messages.couldNotLoad": "{name} (nicht geladen)",

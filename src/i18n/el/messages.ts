@@ -67,6 +67,7 @@ export const elMessages: Translation<"el", typeof messages> = {
   },
   "messages.open": "Άνοιγμα: {name}",
   "messages.tooLargeToOpen": "{name} ({size}, πολύ μεγάλο για να ανοίξει εδώ)",
+  "messages.notShownHere": "Δεν μπορεί να εμφανιστεί σε αυτή τη συσκευή",
   "messages.loading": "Φόρτωση: {name}…",
   "messages.couldNotLoadRetry": "{name} (δεν φορτώθηκε· πατήστε για νέα προσπάθεια)",
   "messages.couldNotLoad": "{name} (δεν φορτώθηκε)",

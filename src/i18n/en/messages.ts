@@ -68,6 +68,7 @@ export const messages = {
   },
   "messages.open": "Open {name}",
   "messages.tooLargeToOpen": "{name} ({size}, too large to open here)",
+  "messages.notShownHere": "Cannot be shown on this device",
   "messages.loading": "Loading {name}...",
   "messages.couldNotLoadRetry": "{name} (could not load; tap to retry)",
   "messages.couldNotLoad": "{name} (could not load)",

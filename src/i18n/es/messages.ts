@@ -67,6 +67,7 @@ export const esMessages: Translation<"es", typeof messages> = {
   },
   "messages.open": "Abrir {name}",
   "messages.tooLargeToOpen": "{name} ({size}, demasiado grande para abrirlo aquí)",
+  "messages.notShownHere": "No se puede mostrar en este dispositivo",
   "messages.loading": "Cargando {name}…",
   "messages.couldNotLoadRetry": "{name} (no se pudo cargar; toca para reintentar)",
   "messages.couldNotLoad": "{name} (no se pudo cargar)",

@@ -66,6 +66,7 @@ export const fiMessages: Translation<"fi", typeof messages> = {
   },
   "messages.open": "Avaa {name}",
   "messages.tooLargeToOpen": "{name} ({size}, liian suuri avattavaksi tässä)",
+  "messages.notShownHere": "Ei voi näyttää tällä laitteella",
   "messages.loading": "Ladataan: {name}…",
   "messages.couldNotLoadRetry": "{name} (ei latautunut; yritä uudelleen napauttamalla)",
   "messages.couldNotLoad": "{name} (ei latautunut)",

@@ -67,6 +67,7 @@ export const frMessages: Translation<"fr", typeof messages> = {
   },
   "messages.open": "Ouvrir {name}",
   "messages.tooLargeToOpen": "{name} ({size}, trop gros pour être ouvert ici)",
+  "messages.notShownHere": "Ne peut pas s’afficher sur cet appareil",
   "messages.loading": "Chargement de {name}…",
   "messages.couldNotLoadRetry": "{name} (non chargé ; touchez pour réessayer)",
   "messages.couldNotLoad": "{name} (non chargé)",

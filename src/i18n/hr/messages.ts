@@ -67,6 +67,7 @@ export const hrMessages: Translation<"hr", typeof messages> = {
   },
   "messages.open": "Otvori: {name}",
   "messages.tooLargeToOpen": "{name} ({size}, preveliko za otvaranje ovdje)",
+  "messages.notShownHere": "Ne može se prikazati na ovom uređaju",
   "messages.loading": "Učitavanje: {name}…",
   "messages.couldNotLoadRetry": "{name} (nije učitano; dodirnite za novi pokušaj)",
   "messages.couldNotLoad": "{name} (nije učitano)",

@@ -66,6 +66,7 @@ export const itMessages: Translation<"it", typeof messages> = {
   },
   "messages.open": "Apri {name}",
   "messages.tooLargeToOpen": "{name} ({size}, troppo grande per aprirlo qui)",
+  "messages.notShownHere": "Non si può mostrare su questo dispositivo",
   "messages.loading": "Caricamento di {name}…",
   "messages.couldNotLoadRetry": "{name} (non caricato; tocca per riprovare)",
   "messages.couldNotLoad": "{name} (non caricato)",

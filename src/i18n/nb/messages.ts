@@ -65,6 +65,7 @@ export const nbMessages: Translation<"nb", typeof messages> = {
   },
   "messages.open": "Åpne {name}",
   "messages.tooLargeToOpen": "{name} ({size}, for stor til å åpnes her)",
+  "messages.notShownHere": "Kan ikke vises på denne enheten",
   "messages.loading": "Laster {name}...",
   "messages.couldNotLoadRetry": "{name} (kunne ikke lastes; trykk for å prøve igjen)",
   "messages.couldNotLoad": "{name} (kunne ikke lastes)",

@@ -70,6 +70,7 @@ export const nlMessages: Translation<"nl", typeof messages> = {
   },
   "messages.open": "{name} openen",
   "messages.tooLargeToOpen": "{name} ({size}, te groot om hier te openen)",
+  "messages.notShownHere": "Kan op dit apparaat niet worden getoond",
   "messages.loading": "{name} laden…",
   "messages.couldNotLoadRetry": "{name} (kon niet laden; tik om het opnieuw te proberen)",
   "messages.couldNotLoad": "{name} (kon niet laden)",

@@ -67,6 +67,7 @@ export const plMessages: Translation<"pl", typeof messages> = {
   },
   "messages.open": "Otwórz {name}",
   "messages.tooLargeToOpen": "{name} ({size}, za duży, aby go tu otworzyć)",
+  "messages.notShownHere": "Nie można wyświetlić na tym urządzeniu",
   "messages.loading": "Wczytywanie {name}…",
   "messages.couldNotLoadRetry": "{name} (nie wczytano; dotknij, aby ponowić)",
   "messages.couldNotLoad": "{name} (nie wczytano)",

@@ -68,6 +68,7 @@ export const ptMessages: Translation<"pt", typeof messages> = {
   },
   "messages.open": "Abrir {name}",
   "messages.tooLargeToOpen": "{name} ({size}, demasiado grande para abrir aqui)",
+  "messages.notShownHere": "Não é possível mostrar neste dispositivo",
   "messages.loading": "A carregar {name}…",
   "messages.couldNotLoadRetry": "{name} (não foi possível carregar; toque para tentar de novo)",
   "messages.couldNotLoad": "{name} (não foi possível carregar)",

@@ -65,6 +65,7 @@ export const svMessages: Translation<"sv", typeof messages> = {
   },
   "messages.open": "Öppna {name}",
   "messages.tooLargeToOpen": "{name} ({size}, för stor att öppna här)",
+  "messages.notShownHere": "Kan inte visas på den här enheten",
   "messages.loading": "Laddar {name}...",
   "messages.couldNotLoadRetry": "{name} (kunde inte laddas; tryck för att försöka igen)",
   "messages.couldNotLoad": "{name} (kunde inte laddas)",

@@ -65,6 +65,7 @@ export const trMessages: Translation<"tr", typeof messages> = {
   },
   "messages.open": "Aç: {name}",
   "messages.tooLargeToOpen": "{name} ({size}, burada açmak için çok büyük)",
+  "messages.notShownHere": "Bu cihazda gösterilemiyor",
   "messages.loading": "Yükleniyor: {name}…",
   "messages.couldNotLoadRetry": "{name} (yüklenemedi; yeniden denemek için dokunun)",
   "messages.couldNotLoad": "{name} (yüklenemedi)",
