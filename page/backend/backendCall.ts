@@ -53,7 +53,7 @@ export async function labelledCall(
 }
 
 /** For a write, which is answered with nothing or a figure. Whoever took anything else for success would lose the write. */
-export const notTaken = ({ data }: BackendAnswer): BackendError | null =>
+export const notTaken = ({ data }: Pick<BackendAnswer, "data">): BackendError | null =>
   typeof data === "object" && data !== null ? new BackendError("The answer makes no sense") : null;
 
 /** Calls a procedure; never throws. For parts that a test gives a backend of its own. */

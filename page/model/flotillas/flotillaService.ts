@@ -4,7 +4,7 @@ import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import type { ReadState } from "../../../src/latestRead.ts";
 import type { LiveBoat } from "../../../src/social/liveBoat.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { answeredRows, type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { answeredRows, type CallBackend, callBackend, notTaken } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import { type Flotilla, type FlotillaActionResult, parseFlotilla } from "./flotilla.ts";
 
@@ -116,7 +116,8 @@ export class FlotillaService {
 
   private async act(name: string, args: object): Promise<FlotillaActionResult> {
     if (this.account === null) return { ok: false, message: t("social.signInFirst") };
-    const { problem } = await this.call(name, args);
+    const { data, problem: refused } = await this.call(name, args);
+    const problem = refused ?? notTaken({ data });
     // Also after a failure: it may have been done, and its answer lost.
     await this.refresh();
     if (!problem) return { ok: true };

@@ -54,6 +54,8 @@ it("keeps the list when a later read fails, and words what the backend refuses",
   await service.refresh();
   expect([service.list.length, service.state]).toEqual([1, "ready"]);
   expect(await service.join("abc")).toEqual({ ok: false, message: "No flotilla with that code." });
+  answer = { data: { ok: "maybe" }, problem: null };
+  expect(await service.create("Summer")).toMatchObject({ ok: false });
 });
 
 it("reads the list again when a boat has joined or left, and not for what it knows", async () => {
