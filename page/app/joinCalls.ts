@@ -29,6 +29,7 @@ export function joinCalls({ boats, calls, crewActions, flotillas, layout, watch 
     endedNote: (callId) => accounts.endedNote(callId),
     callAgain: (id) => callAgain({ controller, accounts, channels, members, boats: () => boats.list }, id),
   });
+  addEventListener("pagehide", ({ persisted }) => persisted || controller.leavePage());
   const actions = new CallActions(controller);
   if (nativeHost) actions.listen(nativeHost);
   ringHere(controller, watch);

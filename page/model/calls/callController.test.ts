@@ -119,6 +119,25 @@ test.each([
   }
 });
 
+test("a boat whose page opens while it rings is rung, and a page that goes leaves nobody waiting", async () => {
+  await ada.calls.startCall([TOKEN]);
+  await settle();
+  ben.calls.leavePage();
+  expect(ben.phase).toBe("ringing");
+  ben = new Device(BEN);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(ben.phase).toBe("ringing");
+  await ben.calls.answer();
+  await settle();
+  expect(ada.phase).toBe("in-call");
+  const offers = sent.length;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(sent).toHaveLength(offers);
+  ben.calls.leavePage();
+  await settle();
+  expect(ada.calls.current).toMatchObject({ phase: "ended", endedReason: "hangup" });
+});
+
 test("nobody gets into a call unasked, whoever they say they are", async () => {
   await talk();
   const offer = sent.find(({ t }) => t === "call-offer") as CallSignal;

@@ -19,6 +19,7 @@ import {
 } from "./callSignal.ts";
 import type { CallNews, CallPhase, CallSnapshot, CoreCallPort, PeerState } from "./callSnapshot.ts";
 import { EarlyCandidates } from "./earlyCandidates.ts";
+import { isCallToken } from "./flotillaCallChannels.ts";
 import { JoinRequests } from "./joinRequests.ts";
 import { PeerLink } from "./peerLink.ts";
 
@@ -29,6 +30,8 @@ const PEER_TIMEOUT_MS = 45_000;
 const RUNG_TIMEOUT_MS = 65_000;
 /** Whoever answered offers by itself when the caller's offer has not come by then. */
 const OFFER_LOST_MS = 2000;
+/** A boat's page that opened only now hears the next offer: nothing else keeps her ring. */
+const OFFER_AGAIN_MS = 5000;
 const ENDED_KEPT = 32;
 
 export interface CallControllerOptions extends MediaSources {
@@ -215,6 +218,11 @@ export class CallController {
       this.reset();
       this.changed();
     }
+  }
+
+  /** The page goes: nobody else need wait for it. A ring may be answered by the next one. */
+  leavePage(): void {
+    if (this.isActive && this.isOnPage && this.phase !== "ringing") this.finish("hangup", true);
   }
 
   /** Ended by somebody else who has told everyone: another device answered, or the account's server said so. */
@@ -492,7 +500,16 @@ export class CallController {
     const members = [...this.expected].filter(isMemberId);
     await this.sendTo(peer.id, callId, { t: "call-offer", pcid, members, sdp });
     link.described();
+    if (isCallToken(peer.id)) this.offerAgain(peer, callId, { t: "call-offer", pcid, members, sdp });
     this.changed();
+  }
+
+  private offerAgain(peer: CallPeer, callId: string, offer: Without<CallOffer>): void {
+    const timer = setInterval(() => {
+      const { link, pcid } = peer;
+      if (!link || link.isDescribed || pcid !== offer.pcid) clearInterval(timer);
+      else void this.sendTo(peer.id, callId, { ...offer, sdp: link.description ?? offer.sdp }).catch(() => {});
+    }, OFFER_AGAIN_MS);
   }
 
   private async answerPeer(peer: CallPeer): Promise<void> {

@@ -47,6 +47,12 @@ export class PeerLink {
     for (const ice of unsaid ?? []) this.events.candidate(ice);
   }
 
+  /** As it was offered, with the ways that were found since. */
+  get description(): CallDescription | null {
+    const { type, sdp } = this.connection.localDescription ?? {};
+    return type && sdp !== undefined ? { type, sdp } : null;
+  }
+
   offer(): Promise<CallDescription> {
     return this.describeSelf();
   }
@@ -76,9 +82,9 @@ export class PeerLink {
 
   private async describeSelf(): Promise<CallDescription> {
     await this.connection.setLocalDescription();
-    const { type, sdp } = this.connection.localDescription ?? {};
-    if (!type || sdp === undefined) throw new Error("no local description");
-    return { type, sdp };
+    const { description } = this;
+    if (!description) throw new Error("no local description");
+    return description;
   }
 
   /** One that cannot be used costs no other. */
