@@ -53,6 +53,8 @@ export class WatchedBoat {
   private readonly reader: SharedTrackReader;
   private heard: readonly TrackPoint[] = [];
   private isAsking = false;
+  /** The backend told what is known of her, which may be no name. */
+  private isKnown = false;
   private notBeforeMs = 0;
 
   constructor(parts: WatchedBoatParts) {
@@ -111,6 +113,7 @@ export class WatchedBoat {
     const state = ANSWERS.find((one) => one === answer.state);
     if (!state) throw new Error("live_view answered no state");
     this.state = state;
+    this.isKnown = true;
     const boat = recordOf(answer.boat);
     this.name = asText(boat.name)?.trim() ?? "";
     this.about = asText(boat.about)?.trim() ?? "";
@@ -128,7 +131,7 @@ export class WatchedBoat {
 
   private hear(message: unknown): void {
     const fix = isRecord(message) && message.v === 1 ? fixOf(message.fix, "time") : null;
-    if (!fix || !this.isShown || this.name === "" || fix.time <= (this.fix?.time ?? 0)) return;
+    if (!fix || !this.isShown || !this.isKnown || fix.time <= (this.fix?.time ?? 0)) return;
     this.fix = fix;
     this.state = "valid";
     this.heard = [...this.heard, [fix.lon, fix.lat, fix.time] as const].slice(-HEARD_MAX);

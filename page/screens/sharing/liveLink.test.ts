@@ -87,6 +87,23 @@ it.each(["", "x".repeat(200), "nothing-like-it"])(
   },
 );
 
+it("follows a boat without a name, too, between two answers", async () => {
+  let tell = (_message: unknown) => {};
+  const answer = { state: "valid", boat: { name: "" }, fix: { lat: 46, lon: -30, fixed_at: NOON } };
+  const boat = new WatchedBoat({
+    ...{ token: "t", view: () => null, changed: () => {}, call: async () => ({ data: answer, problem: null }) },
+    hear: (_, hear) => {
+      tell = hear;
+      return () => {};
+    },
+    pages: { get: async () => null, put: async () => {}, clear: async () => {} },
+  });
+  boat.start();
+  await expect.poll(() => boat.state).toBe("valid");
+  tell({ v: 1, fix: { lat: 46.9, lon: -30, time: NOON + 5000 } });
+  expect(boat.fix?.lat).toBe(46.9);
+});
+
 it("says who may share, that a day has not begun, and what to try again", async () => {
   const bens = sectionOf(ben);
   await bens.shown();
