@@ -85,7 +85,7 @@ export const hrAccount: Translation<"hr", typeof account> = {
   "account.deleteFailed": "Račun se nije mogao izbrisati. Pokušajte ponovno.",
   "account.deleteWatchArmed": "Na ovom je uređaju uključen nadzor sidra. Najprije ga zaustavite pa izbrišite račun.",
   "account.deleteWarning":
-    "Time se briše vaš račun, poslani zapisi instrumenata i alarma, vaše prijave, sinkronizirane oznake, rute i tragovi te članstvo u posadama i flotilama. To se ne može poništiti. Vaše fotografije (i one brodova koje ste dodali) i izravne poruke brišu se (datoteke fotografija unutar jednog dana); vaši retci u razgovoru posade ostaju, bez vašeg imena. Karte, oznake, rute i tragovi koji su već na ovom uređaju ostaju na njemu.",
+    "Time se briše vaš račun, poslani zapisi instrumenata i alarma, vaše prijave problema, sinkronizirane oznake, rute i tragovi te članstvo u posadama i flotilama. To se ne može poništiti. Vaše fotografije (i one brodova koje ste dodali) i izravne poruke brišu se (datoteke fotografija unutar jednog dana); vaši retci u razgovoru posade ostaju, bez vašeg imena. Karte, oznake, rute i tragovi koji su već na ovom uređaju ostaju na njemu.",
   "account.profile.title": "Vaš profil",
   "account.profile.aboutPlaceholder": "Nekoliko redaka o vama. Ne pišite gdje živite ni kako do vas doći.",
   "account.profile.seenBy":

@@ -54,7 +54,7 @@ export const hrCrew: Translation<"hr", typeof crew> = {
   "crew.shown.friends": "{boat}: vide ga prijatelji",
   "crew.shown.nearby": "{boat}: vide ga brodovi u blizini",
   "crew.shown.everyone": "{boat}: vide ga svi nautičari",
-  "crew.shown.hidden": "{boat}: nakon prijava skriven od drugih nautičara",
+  "crew.shown.hidden": "{boat}: nakon pritužbi skriven od drugih nautičara",
   "crew.messagePerson": "Poruka: {name}",
   "crew.callOnQuillomarn": "Nazovi preko Quillomarna: {name}",
   "crew.quillomarnCall": "Quillomarn poziv",
