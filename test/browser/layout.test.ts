@@ -100,6 +100,44 @@ test("on a phone one reads to its end why the grounding alarm does not watch", a
   expect(isCut).toBe(false);
 });
 
+test("in the largest words a small phone shows the first rows of a search, and a warning beside the chart", async () => {
+  const page = await opened([360, 640]);
+  await page.addStyleTag({ path: fileURLToPath(new URL("../../page/chart/hud/hud.css", import.meta.url)) });
+  const boxes = () =>
+    page.evaluate(async () => {
+      await window.stage.layout.settle();
+      const heightOf = (query: string) => {
+        const { top = 0, bottom = 0 } = document.querySelector(query)?.getBoundingClientRect() ?? {};
+        return Math.min(bottom, innerHeight) - top;
+      };
+      return { body: heightOf(".qm-task-body"), warning: heightOf(".qm-status-box") };
+    });
+  await page.evaluate(() => {
+    document.documentElement.style.setProperty("--qm-size", "1.6");
+    window.stage.fill(0);
+    const wind = `<div class="qm-hud-wind-row">${["q", "a", "side", "s", "u"].map((part) => `<span class="qm-hud-wind-${part}">12</span>`).join("")}</div>`;
+    const figure = `<span class="qm-hud-label">SOG</span><span class="qm-hud-value">10,8<small>kn</small></span>`;
+    const hud = document.querySelector<HTMLElement>(".qm-hud");
+    if (hud) {
+      hud.dataset.ui = "hud";
+      hud.innerHTML = `<div class="qm-hud-cells"><div class="qm-hud-cell">${figure}</div>
+        <div class="qm-hud-cell qm-hud-wind">${wind}${wind}</div><div class="qm-hud-cell qm-hud-speed">${figure}</div></div>
+        <div class="qm-hud-foot"><p class="qm-hud-strip">Συναγερμός προσάραξης κλειστός</p><span class="qm-hud-path">όργανα εδώ</span></div>`;
+    }
+    const { task, layout } = window.stage;
+    task.body.innerHTML = '<p style="height: 600px">Row</p>';
+    layout.setTask({ frame: task, surface: "task", tall: true, fullscreen: false });
+  });
+  expect((await boxes()).body).toBeGreaterThan(130);
+
+  await page.setViewportSize({ width: 740, height: 360 });
+  await page.evaluate(() => {
+    window.stage.layout.setTask(null);
+    window.stage.warn("Η άγκυρα είναι κάτω, αλλά σε αυτή τη συσκευή δεν υπάρχει ενεργός συναγερμός.");
+  });
+  expect((await boxes()).warning).toBeGreaterThan(60);
+});
+
 test("an alarm over a long warning leaves the bar at the bottom and the open task on a phone's screen", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => {

@@ -104,6 +104,7 @@ export class PlainScreen {
       view.root.remove();
     }
     this.placeView.root.className = "qm-position";
+    this.placeView.root.dataset.goes = "secondary";
     this.layout.mount("info", this.placeView.root, "place");
     this.draw();
   }

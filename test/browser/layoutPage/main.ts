@@ -140,6 +140,11 @@ const stage = {
     new StatusStack(layout).show("made", words, "error");
   },
 
+  /** A warning beside the readouts. */
+  warn(words: string): void {
+    layout.mount("band", piece("qm-status-box", line("warn", words)), "status");
+  },
+
   /** A warning that stands above the readouts, as high as its words need. */
   note(words: string): void {
     layout.mount("alert", piece("", line("warn", words)), "note");
