@@ -11,8 +11,8 @@ const TERRAIN = [
   "CEBAtahJ1-5LVho7Zbl3JDMgPz2EbDwHttIiFEQa2tPk9ChAPiHlla0euryzYMZ_DhDf_cXZH19BkQoYPamtkrPXG7n1avfs2PYVbtuVj5cC5nHNRebCZRQYUqSQtIYTmR37A48BBOHbutPjwUbt8V-gIT9eAuD1phWwIP9H4vvCvMJ7BB5vksZQdrb_yUnMQRCMjhj30TmaAldDRYSPU9b3uOUOyGUgPlTT5XDaVOJA3qMT5EQeGlOgk9P8Q5ZgvroMwMfTPAUFnHpnlTD70dG5Wy6alYM9TPtX1pfby-ZNa1j9zJjqwI8gKlneDjYVxpfmlC44Ak0KcIx2mg0WLVYTY5e5RCb_YA",
   "CkBAOZNQGEwTfXLtK8kj5Mpjqnr7Ir2uMvdh5zVcblZZ57LznKtQc6ihEdkV_m5qDYRCLIFeYRWLI0qho5AlfVvzLKw5jsz3ZLy-fz3ybYo7YYkO440oU4rVXe8vGW3AS7SgAr1zFhLiL6zA3UryKGXbib7x09gz5K9dqrR2gW1xQ5cyRM7fEizxahyayJGgBQlX7EZxYMWmTT95QnkEnhYxLdDCZuLH6sRpMuX2ZswCtPvQHIdI3TRD3L5JWKm_Gob0gJxCWI0I_OkG1dQgMoOXg4QetRvUKMONDhwdLxqlUeUW4xrhKGRRAA",
 ];
-/** Of two colours. Any bytes are such a picture. */
-const PALETTE = [64, 64, 2, 0, 0, 0, 0, 1, 0, 0, 255, ...Array.from({ length: 99 }, (_, i) => (i * 77) & 255)];
+/** 64 x 64 texels: an island of two colours. */
+const PALETTE = "QEADAAAAAAEAAP8AAAD_LSCbRF0UWOJVIajKwxSqemHvVkipVi1C8LgyqjhKoC2FlhuHkLAI9Dmic_G4tRyeTZR_AAAAAAA";
 const ROUNDS = 200;
 /** A worker's share of a large view. */
 const TILES = 20;
@@ -27,7 +27,7 @@ const padded = (bytes: ArrayLike<number>): Uint8Array => {
 export async function rehearseDecoding(goOn: () => boolean): Promise<void> {
   const payloads = [
     ...TERRAIN.map((text) => ["terrain", padded(fromB64url(text))] as const),
-    ["u32", padded(PALETTE)] as const,
+    ["u32", padded(fromB64url(PALETTE))] as const,
   ];
   for (let round = 0; round < ROUNDS && goOn(); round += 1) {
     for (const [codec, payload] of payloads) decodePayload(codec, payload);
