@@ -1,6 +1,7 @@
 // Roads and towns among the hachures: their own lines, and the ground that they keep clear.
 import { PLATE_PX, PLATE_ZOOM, type Plate, plateKey } from "../../../src/chart/hachure/plate.ts";
 import { ringRunsOffEdges } from "../../../src/chart/shapes/areaLimits.ts";
+import { offsetPolyline } from "../../../src/chart/shapes/offsetPolyline.ts";
 import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import { type Geometry, isArea, polygonsOf } from "../../../src/data/geojson.ts";
 import { type Bbox, mercX, mercY } from "../../../src/geo.ts";
@@ -29,19 +30,6 @@ const pathOf = (line: Ring): number[] => line.flatMap(([lon, lat]) => [mercX(lon
 function linesOf(geometry: Geometry): readonly Ring[] {
   if (geometry.type === "LineString") return [geometry.coordinates];
   return geometry.type === "MultiLineString" ? geometry.coordinates : [];
-}
-
-/** Moved sideways by a distance; at its bends along the middle of both directions. */
-export function beside(path: readonly number[], distance: number): number[] {
-  const moved: number[] = [];
-  for (let i = 0; i < path.length; i += 2) {
-    const [before, after] = [Math.max(0, i - 2), Math.min(path.length - 2, i + 2)];
-    const dx = (path[after] as number) - (path[before] as number);
-    const dy = (path[after + 1] as number) - (path[before + 1] as number);
-    const size = Math.hypot(dx, dy) || 1;
-    moved.push((path[i] as number) - (dy / size) * distance, (path[i + 1] as number) + (dx / size) * distance);
-  }
-  return moved;
 }
 
 /** Slanting lines over an area, wherever an odd number of its edges lies to one side. */
@@ -96,7 +84,7 @@ export class LandDetail {
     const gap = ROAD_GAP[Math.min(ROAD_GAP.length - 1, Math.max(0, level))] ?? 0;
     for (const line of linesOf(geometry)) {
       for (const path of unbroken(pathOf(line))) {
-        if (gap > 0) for (const side of [-1, 1]) this.addLine(beside(path, (side * gap) / 2), LINE_W);
+        if (gap > 0) for (const side of [-1, 1]) this.addLine(offsetPolyline(path, (side * gap) / 2), LINE_W);
         else this.addLine(path, LINE_W);
         for (const clearer of [roads, this.clearer]) clearer.addRoad(path, gap / 2 + LINE_W / 2 + STREET);
       }
