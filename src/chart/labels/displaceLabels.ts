@@ -151,7 +151,11 @@ class PlaceSearch {
   private isNear([across, down]: LabelShift): boolean {
     const gapX = Math.max(0, Math.abs(across) * this.width - this.width / 2 + LABEL_AIR_PX);
     const gapY = Math.max(0, Math.abs(down) * this.height - this.height / 2 + LABEL_AIR_PX);
-    return Math.hypot(gapX, gapY) <= (this.isYielding ? MOST_YIELDED_PX : MOST_MOVED_PX);
+    return Math.hypot(gapX, gapY) <= this.farthest;
+  }
+
+  private get farthest(): number {
+    return this.isYielding ? MOST_YIELDED_PX : MOST_MOVED_PX;
   }
 
   private boxAt(x: number, y: number, less = 0): PixelBox {
@@ -185,8 +189,8 @@ class PlaceSearch {
     // A bay is larger than the circle of a boat at anchor in it.
     const isWide =
       stands !== undefined && (this.isKept || (this.isAfloat && this.isOnSign(this.boxAt(this.x, this.y))));
-    const across = isWide ? WIDEST_PX : Math.min(WIDEST_PX, this.width, this.width / 2 + MOST_MOVED_PX - LABEL_AIR_PX);
-    const down = isWide ? WIDEST_PX : Math.min(WIDEST_PX, stands ? this.height / 2 + MOST_MOVED_PX : 1.5 * this.height);
+    const across = isWide ? WIDEST_PX : Math.min(WIDEST_PX, this.width, this.width / 2 + this.farthest - LABEL_AIR_PX);
+    const down = isWide ? WIDEST_PX : Math.min(WIDEST_PX, stands ? this.height / 2 + this.farthest : 1.5 * this.height);
     for (const [dx, dy] of lattice()) {
       if (Math.abs(dx) > across || Math.abs(dy) > down) continue;
       if (!isWide && !this.isNear([dx / this.width, dy / this.height])) continue;

@@ -4,8 +4,8 @@
 export const LABEL_AIR_PX = 3;
 /** From a label's edge to what it names. */
 export const MOST_MOVED_PX = 28;
-/** Where a place or a post stands on what it names: past its sign. */
-export const MOST_YIELDED_PX = 40;
+/** Where places or posts stand on what it names: past their signs. */
+export const MOST_YIELDED_PX = 56;
 /** Where nothing is free so near: the farthest that is looked at. */
 export const WIDEST_PX = 96;
 

@@ -134,9 +134,10 @@ it.each([
   expect(meets({ x, y, hw: 47, hh: 9 }, sign)).toBe(!hasRoom);
 });
 
-it("a town's name stands clear of the photos of two places in it", () => {
-  const signs = [7988, 8012].map((y) => ({ x: 8000, y, hw: 22, hh: 22 }));
-  const [placed] = displaceLabels([label(8000, 8000, 150, 26, [3, 1, 0])], { fixed: [], soft: [], signs }, ZOOM);
+it.each([12, 28])("a town's name stands clear of two photos %i px off its middle", (away) => {
+  const signs = [-away, away].map((down) => ({ x: 8000, y: 8000 + down, hw: 22, hh: 22 }));
+  const town = { ...label(8000, 8000, 150, 26, [3, 1, 0]), ground: { stands: () => true, otherwise: "none" } } as const;
+  const [placed] = displaceLabels([town], { fixed: [], soft: [], signs }, ZOOM);
   const [x, y] = toWorldPixels(placed?.point[0] ?? 0, placed?.point[1] ?? 0, ZOOM);
   expect(signs.filter((sign) => meets({ x, y, hw: 72, hh: 10 }, sign))).toEqual([]);
 });
