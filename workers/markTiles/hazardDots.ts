@@ -1,15 +1,17 @@
 // Dots for hazards and aids whose symbols do not show yet: zoomed out, one still sees that something lies there.
+
+import { inTile } from "../../src/chart/labels/keepLabels.ts";
 import { annotateMark, representativePoint } from "../../src/chart/marks/annotateMark.ts";
 import { withVirtualAid } from "../../src/chart/marks/buoyBeaconId.ts";
 import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
 import { hazardIconId } from "../../src/chart/marks/markIconId.ts";
 import { hazardSymbolZoom, symbolZoom } from "../../src/chart/marks/symbolZoom.ts";
 import type { MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
+import { TILE_PX, toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
 import { HAZARD_CLASSES } from "../../src/data/features/chartedHazards.ts";
 import type { ChartFeature, GeoJsonFeature, Properties } from "../../src/data/features/feature.ts";
 import type { FeaturesLayer } from "../../src/data/features/featuresProduct.ts";
 import type { Position } from "../../src/data/geojson.ts";
-import { mercX, mercY } from "../../src/geo.ts";
 import { isFiniteNumber, round } from "../../src/numbers.ts";
 import { slowed } from "../run/slowed.ts";
 import { gridCluster, separationZoom } from "./dotClusters.ts";
@@ -21,6 +23,10 @@ import { encodePoints } from "./vectorTiles.ts";
 const AID_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "fog_signal"]);
 /** Of a mark of which only a dot is published so far out. */
 const DOT_SYMBOL_ZOOM = 11;
+/** Marks so near to a tile have a say in which dots stand in it. */
+const ABOUT_PX = 64;
+/** No smaller than the reach of a dot. */
+const PATCH_PX = 16;
 
 export interface DotRecord {
   readonly id: string | number;
@@ -91,7 +97,7 @@ export async function hazardDotsTile(
   const manifest = await features.manifest();
   if (!manifest) throw new Error("chart markings unreadable");
   const layers = dotLayers(z, manifest.zooms, publicOnly);
-  const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom), {
+  const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom, ABOUT_PX), {
     layers,
     zoom: z,
     cls: "own",
@@ -101,19 +107,19 @@ export async function hazardDotsTile(
     const byId = new Map<string | number, DotRecord>();
     for (const layer of layers) {
       const whole = layer === "official" || layer === "osm";
-      for (const record of tiles[layer].flatMap((tile) => dotRecords(tile, whole))) {
-        if (!byId.has(record.id) && isWithin(record.at, request)) byId.set(record.id, record);
-      }
+      const near = tiles[layer].flatMap((tile) => dotRecords(tile, whole).filter(({ at }) => isNear(at, request)));
+      for (const record of byTurns(near, z)) if (!byId.has(record.id)) byId.set(record.id, record);
     }
     const all = withoutTwins([...byId.values()]);
     const hidden = all.filter((record) => record.symbolZoomFor(keelM) > z);
     // Their symbols come in the same tile as their dots: at no zoom, and at no moment of a pan, are both missing.
-    const hazards = all.filter((record) => !record.aid && record.symbolZoomFor(keelM) <= z).map(symbolOf);
+    const hazards = all
+      .filter((record) => !record.aid && record.symbolZoomFor(keelM) <= z && inTile(request, record.at))
+      .map(symbolOf);
     const dots = [false, true].flatMap((aid) =>
       dotsOf(
         hidden.filter((record) => record.aid === aid),
-        z,
-        keelM,
+        request,
       ),
     );
     return encodePoints({ "hazard-dots": dots, hazards }, request);
@@ -121,10 +127,30 @@ export async function hazardDotsTile(
   return { bytes, incomplete: failures.length > 0 };
 }
 
-/** On its west or north edge as well: each point belongs to one tile. */
-function isWithin([lon, lat]: Position, { z, x, y }: MarkTileRequest): boolean {
-  const side = 2 ** z;
-  return Math.floor(mercX(lon) * side) === x && Math.floor(mercY(lat) * side) === y;
+/** In the copy of the world about the tile. */
+function placeAbout([lon, lat]: Position, { z, x }: MarkTileRequest): readonly [lon: number, lat: number] {
+  const middle = ((x + 0.5) / 2 ** z) * 360 - 180;
+  return [lon + 360 * Math.round((middle - lon) / 360), lat];
+}
+
+function isNear(at: Position, request: MarkTileRequest): boolean {
+  const { z, x, y } = request;
+  const [column, row] = toWorldPixels(...placeAbout(at, request), z);
+  const half = TILE_PX / 2 + ABOUT_PX;
+  return Math.abs(column - (x + 0.5) * TILE_PX) < half && Math.abs(row - (y + 0.5) * TILE_PX) < half;
+}
+
+/**
+ * Who comes first has the dot, and neighbouring tiles must find the same one. So patches that lie too far apart to share
+ * a dot choose first, then those between them: no choice depends on what lies farther away than a few patches.
+ */
+function byTurns(all: readonly DotRecord[], zoom: number): readonly DotRecord[] {
+  const turns: DotRecord[][] = [[], [], [], []];
+  for (const record of all) {
+    const [x, y] = toWorldPixels(record.at[0], record.at[1], zoom).map((px) => Math.floor(px / PATCH_PX) & 1);
+    turns[2 * (y as number) + (x as number)]?.push(record);
+  }
+  return turns.flat();
 }
 
 const symbolOf = ({ id, at, feature, icon }: DotRecord): GeoJsonFeature => ({
@@ -147,25 +173,28 @@ function withoutTwins(all: readonly DotRecord[]): readonly DotRecord[] {
   return dropped.size === 0 ? all : all.filter((record) => !dropped.has(record));
 }
 
-function dotsOf(all: readonly DotRecord[], zoom: number, keelM: number): GeoJsonFeature[] {
+/** Those that stand in the tile, whatever they stand for. */
+function dotsOf(all: readonly DotRecord[], request: MarkTileRequest): GeoJsonFeature[] {
   const clusters = new Map<number, DotRecord[]>();
   for (const [i, head] of gridCluster(
-    all.map(({ at }) => at),
-    zoom,
+    all.map(({ at }) => placeAbout(at, request)),
+    request.z,
   ).entries()) {
     const members = clusters.get(head);
     if (members) members.push(all[i] as DotRecord);
     else clusters.set(head, [all[i] as DotRecord]);
   }
-  return [...clusters.values()].map((members) => dotOf(members, zoom, keelM));
+  return [...clusters.values()]
+    .filter(([first]) => first && inTile(request, first.at))
+    .map((members) => dotOf(members, request));
 }
 
-function dotOf(members: readonly DotRecord[], zoom: number, keelM: number): GeoJsonFeature {
+function dotOf(members: readonly DotRecord[], { z, keelM }: MarkTileRequest): GeoJsonFeature {
   const [first] = members as readonly [DotRecord, ...DotRecord[]];
   const zooms = members.map((member) => member.symbolZoomFor(keelM));
   const apart = separationZoom(
     members.map(({ at }) => at),
-    zoom,
+    z,
   );
   const isAlone = members.length === 1 && first.lone;
   const properties: Properties = {

@@ -219,6 +219,13 @@ it.each([1, 2, 3])(
       const shown = await shownIn(build, "features/hazard-dots", zoom, random);
       expect(new Set(idsOf(shown)).size).toBe(shown.length);
       const side = TILE_PX * 2 ** zoom;
+      for (const aid of [1, undefined]) {
+        const dots = shown.filter(({ properties }) => properties.sz !== undefined && properties.aid === aid);
+        const doubled = dots.filter((dot) =>
+          dots.some((other) => other !== dot && Math.hypot(xDistance(dot.x, other.x, side), dot.y - other.y) < 13.5),
+        );
+        expect(idsOf(doubled), `zoom ${zoom}`).toEqual([]);
+      }
       const lost = chart.marks.filter(({ id, geometry }) => {
         const [lon = 0, lat = 0] = geometry.type === "Point" ? geometry.coordinates : [];
         const [x, y] = toWorldPixels(lon, lat, zoom);
