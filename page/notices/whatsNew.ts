@@ -1,8 +1,9 @@
 // Tells once what is new in this build, and keeps the list of it in the menu.
 import { html, nothing, type TemplateResult } from "lit-html";
-import { t } from "../../src/i18n/index.ts";
+import { lang, t } from "../../src/i18n/index.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import { type Dialog, openDialog } from "../elements/dialogs.ts";
+import { languageName } from "../elements/languageName.ts";
 import { type DeviceTexts, deviceTexts } from "../platform/deviceTexts.ts";
 import type { MenuPage } from "../screens/settings/menuPages.ts";
 import { CHANGES, type Change } from "./changes.ts";
@@ -75,7 +76,10 @@ export class WhatsNew {
         ${i < unread ? html`<b class="qm-change-new">${t("chrome.whatsNew.new")}</b>` : nothing}
       </li>
     `;
-    return html`<ul class="qm-rows">${changes.map(row)}</ul>`;
+    // Whoever does not read English sees that it is.
+    const isOther = lang() !== "en" && lang() !== "xx";
+    return html`${isOther ? html`<p class="qm-hint">${languageName("en", lang())}</p>` : nothing}
+      <ul class="qm-rows">${changes.map(row)}</ul>`;
   }
 }
 

@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { useCoreLang, useVoiceLang } from "./coreLangs.ts";
 import {
   andList,
+  colon,
   fill,
   fixed,
   lang,
@@ -42,6 +43,13 @@ test("plural forms follow each language's rule", () => {
         expect([language, n, pluralForm(language as keyof typeof cases, n)]).toEqual([language, n, form]);
     }
   }
+});
+
+test("French has a space before its colon", () => {
+  setLang("fr");
+  expect(`Inviter${colon()}Pell`).toBe("Inviter\u00a0: Pell");
+  setLang("es");
+  expect(`Invitar${colon()}Pell`).toBe("Invitar: Pell");
 });
 
 test("tags name a language", () => {

@@ -84,6 +84,9 @@ export const num = (n: number): string => decimal(String(n), shown.lang);
 /** A number with that many decimals and the shown language's decimal mark. */
 export const fixed = (n: number, digits: number): string => decimal(n.toFixed(digits), shown.lang);
 
+/** Between a head and what it is about, where no text has both. */
+export const colon = (): string => (shown.lang === "fr" ? "\u00a0: " : ": ");
+
 /** A list as a sentence has it: "a, b and c". */
 export function andList(items: readonly string[]): string {
   const last = items.at(-1) ?? "";

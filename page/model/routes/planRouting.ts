@@ -2,7 +2,7 @@
 // is dragged.
 import type { LatLon } from "../../../src/geo.ts";
 import { plans } from "../../../src/i18n/en/plans.ts";
-import { t } from "../../../src/i18n/index.ts";
+import { colon, t } from "../../../src/i18n/index.ts";
 import { activePath, hasRoutedPath, SHALLOW_ID } from "../../../src/route/activePath.ts";
 import type { RoutedWay, RouteParams, RoutePoint, RouteResult } from "../../../src/route/autoRouteMessages.ts";
 import { setLegs } from "../../../src/route/planEdits.ts";
@@ -232,9 +232,9 @@ export class PlanRouting {
       const head = [from, to].map((id) => nameOf(plan, id)).join(" → ");
       if (message !== undefined) {
         this.fails(plan, leg);
-        return [{ from, to, message: routingWords(`${head}: ${message}`) }];
+        return [{ from, to, message: routingWords(`${head}${colon()}${message}`) }];
       }
-      return hazardsUnchecked ? [{ from, to, message: `${head}: ${t("plans.auto.hazardsUnchecked")}` }] : [];
+      return hazardsUnchecked ? [{ from, to, message: `${head}${colon()}${t("plans.auto.hazardsUnchecked")}` }] : [];
     });
   }
 

@@ -1,7 +1,7 @@
 // The small cards of a flotilla: its join code to show around, and the choice of who takes it over.
 import { html } from "lit-html";
 import { until } from "lit-html/directives/until.js";
-import { t } from "../../../src/i18n/index.ts";
+import { colon, t } from "../../../src/i18n/index.ts";
 import { type Dialog, openDialog } from "../../elements/dialogs.ts";
 import { joinLink } from "../../elements/productLinks.ts";
 import { qrImage } from "../../elements/qrImage.ts";
@@ -25,7 +25,7 @@ export function showInvite(flotilla: Flotilla): Dialog {
       () => status.fail(t("social.flotilla.codeCopyFailed")),
     );
   const dialog: Dialog = openDialog({
-    title: `${t("social.flotilla.invite")}: ${flotilla.name}`,
+    title: `${t("social.flotilla.invite")}${colon()}${flotilla.name}`,
     content: () => html`
       <div class="qm-flotilla-invite">
         ${until(image, drawing)}

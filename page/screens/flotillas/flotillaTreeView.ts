@@ -1,7 +1,7 @@
 // The boats of a flotilla, each with its people and their devices.
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
-import { t } from "../../../src/i18n/index.ts";
+import { colon, t } from "../../../src/i18n/index.ts";
 import type { ProfileCard } from "../../../src/social/person.ts";
 import { icon } from "../../elements/icon.ts";
 import { personRow } from "../../elements/photos/personRow.ts";
@@ -65,7 +65,7 @@ function personItem({ userId, name, devices }: TreePerson, { card, openPerson }:
   const sub = devices
     .map((device) => (device.where === null ? device.label : `${device.label} · ${where[device.where]}`))
     .join(", ");
-  if (userId === null) return html`<li class="qm-hint">${t("crew.notSignedIn")}: ${sub}</li>`;
+  if (userId === null) return html`<li class="qm-hint">${t("crew.notSignedIn")}${colon()}${sub}</li>`;
   const known = card(userId);
   const shown = known?.name?.trim() || name;
   const open = () => openPerson(userId, shown);

@@ -1,6 +1,6 @@
 // What a plan's page says of the ways that were found for it, and of those that were not.
 import { html, nothing } from "lit-html";
-import { t } from "../../../src/i18n/index.ts";
+import { colon, t } from "../../../src/i18n/index.ts";
 import { activePath, hasRoutedPath } from "../../../src/route/activePath.ts";
 import { shallowLine } from "../../../src/route/legWords.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
@@ -29,7 +29,7 @@ export function routingLines(plan: Plan, routing: PlanRouting): unknown {
   const shallow = legs.flatMap((leg, i) => {
     const words = shallowLine(leg);
     const ends = [i, i + 1].map((at) => points[at]?.name || String(at + 1)).join(" → ");
-    return words === "" ? [] : [`${ends}: ${words}`];
+    return words === "" ? [] : [`${ends}${colon()}${words}`];
   });
   const routedFor = routedForWords(plan, routing.boat);
   const hasDashes = plan.graph.legs.some((leg) => leg.unchecked || leg.stale);

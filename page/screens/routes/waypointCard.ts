@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import { live } from "lit-html/directives/live.js";
-import { t } from "../../../src/i18n/index.ts";
+import { colon, t } from "../../../src/i18n/index.ts";
 import { type ActivePath, activePath, legPath, lengthOf } from "../../../src/route/activePath.ts";
 import { courseBetween, shallowLine, stopLabel } from "../../../src/route/legWords.ts";
 import { editStop, type StopFields } from "../../../src/route/planEdits.ts";
@@ -101,7 +101,7 @@ export class WaypointCard {
     return html`
       <div data-least>
         <p class="qm-line">${head.line}</p>
-        ${leg ? html`<p class="qm-line">${t("plans.stop.legFrom", { from: leg.from })}: <b>${leg.value}</b></p>` : nothing}
+        ${leg ? html`<p class="qm-line">${t("plans.stop.legFrom", { from: leg.from })}${colon()}<b>${leg.value}</b></p>` : nothing}
         ${leg?.shallow ? html`<p class="qm-line qm-plan-warning">${leg.shallow}</p>` : nothing}
       </div>
       ${options.facts.rows()}

@@ -136,7 +136,9 @@ export class AlarmPage {
 }
 
 export const alarmSummary = ({ params }: PageSettings): string =>
-  `${t("settings.group.grounding")}: ${t(`settings.groundAlarm.${params.groundAlarmMode}`)}`;
+  params.groundAlarmMode === "off"
+    ? t("grounding.stripOff")
+    : t("grounding.stripState", { state: t(`settings.groundAlarm.${params.groundAlarmMode}`) });
 
 /** Hears when the squall warning sees something again, or nothing any more. */
 export function followSquallSight(core: Pick<CoreHandle, "onWatchState">, hear: () => void): Release {

@@ -5,15 +5,10 @@ import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
 import { LANGS, type Lang } from "../../../src/i18n/languages.ts";
 import { UI_SIZE } from "../../../src/settings/pagePrefs.ts";
 import { AVG_WINDOWS, DISTANCE_UNITS, LABEL, LENGTH_UNITS, SPEED_UNITS, type Units } from "../../../src/units.ts";
+import { languageName } from "../../elements/languageName.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import { choiceRow, type SettingSliders } from "./settingRows.ts";
-
-/** In its own language, as whoever reads only that one finds it. */
-function languageName(of: Lang): string {
-  const name = new Intl.DisplayNames([of], { type: "language" }).of(of) ?? of;
-  return name.charAt(0).toLocaleUpperCase(of) + name.slice(1);
-}
 
 export interface PageLanguage {
   /** Nothing while the page follows the device. */
