@@ -24,6 +24,7 @@ class MadeVideoLink {
 let told: CoreInput[];
 let links: MadeVideoLink[];
 let awake: boolean;
+let track: { readonly stop: () => void; onended?: () => void };
 let ask: (...requests: CoreRequest[]) => Promise<void>;
 const stop = vi.fn();
 const getUserMedia = vi.fn();
@@ -35,7 +36,7 @@ beforeEach(() => {
   awake = false;
   page.visibilityState = "visible";
   vi.clearAllMocks();
-  const track = { stop };
+  track = { stop };
   getUserMedia.mockResolvedValue({ getVideoTracks: () => [track], getTracks: () => [track] });
   enumerateDevices.mockResolvedValue([BACK, { ...BACK, kind: "audioinput" }]);
   vi.stubGlobal("document", page);
@@ -96,6 +97,19 @@ test("all who watch a camera share one picture, and it is off when the last one 
   expect([getUserMedia.mock.calls.length, stop.mock.calls.length, awake]).toEqual([1, 0, true]);
   await stream("close", "s2");
   expect([stop.mock.calls.length, awake]).toEqual([1, false]);
+});
+
+test("who watches a camera that is unplugged is told, and the next one gets a new picture", async () => {
+  await share(true);
+  await stream("open", "s1");
+  await stream("open", "s2");
+  track.onended?.();
+  expect(told.slice(-2)).toMatchObject([
+    { event: "closed", id: "s1", error: "camera unavailable" },
+    { event: "closed", id: "s2", error: "camera unavailable" },
+  ]);
+  await stream("open", "s3");
+  expect(getUserMedia).toHaveBeenCalledTimes(2);
 });
 
 test("a camera that cannot be had, and a connection that breaks, are told", async () => {

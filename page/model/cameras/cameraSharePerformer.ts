@@ -5,6 +5,8 @@ import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { WakeLockKeeper } from "../../platform/wakeLockKeeper.ts";
 import { type Connect, videoLink, wholeDescription } from "./videoLink.ts";
 
+const UNAVAILABLE = "camera unavailable";
+
 interface Camera {
   readonly id: string;
   readonly label: string;
@@ -88,7 +90,7 @@ export class CameraSharePerformer {
       const stream = await this.capture(camera);
       const [track] = stream?.getVideoTracks() ?? [];
       if (!isHeld()) return;
-      if (!stream || !track) throw new Error("camera unavailable");
+      if (!stream || !track) throw new Error(UNAVAILABLE);
       const asked = connection.getTransceivers().find(({ receiver }) => receiver.track.kind === "video");
       if (asked) {
         asked.direction = "sendonly";
@@ -107,6 +109,11 @@ export class CameraSharePerformer {
     this.parts.core.input({ kind: "camera", event: "closed", id, ...(error !== undefined && { error }) });
   }
 
+  /** Unplugged, or no longer allowed: its last picture would stand with those who watch as if it were live. */
+  private lost(camera: string): void {
+    for (const [id, stream] of [...this.streams]) if (stream.camera === camera) this.ended(id, UNAVAILABLE);
+  }
+
   private close(id: string): void {
     const stream = this.streams.get(id);
     this.streams.delete(id);
@@ -118,12 +125,18 @@ export class CameraSharePerformer {
     const known = this.capturing.get(camera);
     if (known) return known;
     const video = { deviceId: { exact: camera }, width: { ideal: 1280 }, height: { ideal: 720 } };
-    const capture = navigator.mediaDevices.getUserMedia({ video, audio: false }).catch(() => {
-      // The next one who watches asks again.
-      if (this.capturing.get(camera) === capture) this.capturing.delete(camera);
-      this.release();
-      return null;
-    });
+    const capture = navigator.mediaDevices.getUserMedia({ video, audio: false }).then(
+      (stream) => {
+        for (const track of stream.getVideoTracks()) track.onended = () => this.lost(camera);
+        return stream;
+      },
+      () => {
+        // The next one who watches asks again.
+        if (this.capturing.get(camera) === capture) this.capturing.delete(camera);
+        this.release();
+        return null;
+      },
+    );
     this.capturing.set(camera, capture);
     this.release();
     return capture;
