@@ -33,7 +33,9 @@ const colourAt = (x: number, y: number) =>
   page.evaluate(([x = 0, y = 0]) => window.chartStage.colourAt(x, y), [x, y] as const);
 
 test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
-  expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe("labels strips tiles eases overtaken");
+  expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe(
+    "labels strips tiles eases overtaken changed",
+  );
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);
 });
@@ -140,6 +142,30 @@ test("labels stay while the chart is panned a little, and are placed anew when i
     return { during, asked, names: names.sort(), rests: placement() === after };
   });
   expect(placements).toEqual({ during: true, asked: false, names: ["Hollin", "Skerrow"], rests: true });
+});
+
+test("icons that always show need no placing of the labels, and are found where they are drawn", async () => {
+  const seen = await page.evaluate(async () => {
+    const { chart, map } = window.chartStage;
+    const placement = () => Reflect.get(map.style, "placement");
+    const rested = () => new Promise((resolve) => void map.once("idle", resolve));
+    const data = new Uint8Array(4 * 16 * 16).map((_, i) => (i % 4 === 0 || i % 4 === 3 ? 255 : 0));
+    map.addImage("red", { width: 16, height: 16, data });
+    chart.addSource("post-src");
+    const always = { "icon-allow-overlap": true, "icon-ignore-placement": true };
+    const layout = { ...always, "icon-image": "red", "symbol-sort-key": 1 };
+    chart.addLayer({ id: "posts", type: "symbol", source: "post-src", layout });
+    await rested();
+    const before = placement();
+    const { lng, lat } = map.unproject([200, 100]);
+    chart.put("post-src", { type: "Feature", geometry: { type: "Point", coordinates: [lng, lat] }, properties: {} });
+    await rested();
+    const isPlaced = placement() !== before;
+    return { isPlaced, found: map.queryRenderedFeatures([200, 100], { layers: ["posts"] }).length };
+  });
+  expect(seen).toEqual({ isPlaced: false, found: 1 });
+  expect(await colourAt(200, 100)).toEqual([255, 0, 0, 255]);
+  await page.evaluate(() => window.chartStage.map.removeLayer("posts"));
 });
 
 test("a chart that is panned is drawn out of its copy, with the same pixels as one that is drawn anew", async () => {

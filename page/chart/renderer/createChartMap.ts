@@ -3,6 +3,7 @@ import { Map as MapRenderer, type StyleSpecification } from "maplibre-gl";
 import "maplibre-gl/dist/maplibre-gl.css";
 import { t } from "../../../src/i18n/index.ts";
 import { reworded } from "../../elements/view.ts";
+import { tellChangedLayers } from "./changedLayers.ts";
 import { rememberCoveringTiles } from "./coveringTiles.ts";
 import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
@@ -24,6 +25,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   tiles: rememberCoveringTiles,
   eases: continueEases,
   overtaken: forgetOvertakenTiles,
+  changed: tellChangedLayers,
 };
 
 /** The renderer's own words for screen readers. */

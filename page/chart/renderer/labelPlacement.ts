@@ -1,11 +1,15 @@
 // Labels keep their places while the chart is panned a little: placing them anew costs most of a frame.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { mercX, mercY } from "../../../src/geo.ts";
+import { isLoose, showLooseIcons, withoutLoose } from "./looseIcons.ts";
 import { isCameraMoving } from "./movingCamera.ts";
 import { classOf, type InnerCamera, type InnerStyle, insideOf, wrapOnce } from "./rendererInside.ts";
 
 /** A label this far from where it was placed may meet another one by as much. */
 const PAN_PX = 96;
+
+/** Of the placement's arguments after the camera. */
+const FADE_MS = 1;
 
 interface PlacedView {
   readonly shape: string;
@@ -24,6 +28,8 @@ interface PlacementRecord {
   needsRender: boolean;
   /** A placement was left out since, and the view is another one. */
   stale: boolean;
+  /** The last placement held the loose icons too. */
+  isWhole: boolean;
 }
 
 /** Of the styles of chart maps alone. */
@@ -34,7 +40,12 @@ export function deferLabelPlacement(map: MapRenderer): boolean {
   const shared = classOf(style, "_updatePlacement", "queryRenderedFeatures");
   if (!style || !shared) return false;
   if (wrapOnce(shared, "labels")) wrap(shared);
-  const record: PlacementRecord = { isMoving: () => isCameraMoving(map), needsRender: true, stale: false };
+  const record: PlacementRecord = {
+    isMoving: () => isCameraMoving(map),
+    needsRender: true,
+    stale: false,
+    isWhole: false,
+  };
   records.set(style, record);
   map.on("moveend", () => {
     if (record.stale) map.triggerRepaint();
@@ -47,6 +58,7 @@ function wrap(shared: InnerStyle): void {
   shared._updatePlacement = function (camera, ...args) {
     const record = records.get(this);
     if (!record) return place.call(this, camera, ...args);
+    showLooseIcons(this, false);
     const view = viewOf(camera);
     const inputs = inputsOf(this);
     const isSame =
@@ -56,16 +68,25 @@ function wrap(shared: InnerStyle): void {
       record.stale = panned !== 0;
       return false;
     }
-    const needsRender = place.call(this, camera, ...args);
-    Object.assign(record, { args, camera, view, inputs, needsRender, stale: false });
+    const { _order } = this;
+    this._order = withoutLoose(this);
+    let needsRender = false;
+    try {
+      // Without fading all labels are placed at once: another frame would only place them again.
+      needsRender = place.call(this, camera, ...args) && args[FADE_MS] !== 0;
+    } finally {
+      this._order = _order;
+    }
+    Object.assign(record, { args, camera, view, inputs, needsRender, stale: false, isWhole: false });
     return needsRender;
   };
-  // Whoever asks what lies at a point sees labels where they belong now.
+  // Whoever asks what lies at a point hears of all that is drawn, and of labels where they belong now.
   shared.queryRenderedFeatures = function (...args) {
     const record = records.get(this);
-    if (record?.stale && record.camera) {
-      record.needsRender = place.call(this, record.camera, ...(record.args ?? []));
-      Object.assign(record, { view: viewOf(record.camera), stale: false });
+    if (record?.camera && (record.stale || !record.isWhole)) {
+      place.call(this, record.camera, ...(record.args ?? []));
+      showLooseIcons(this, true);
+      Object.assign(record, { view: viewOf(record.camera), stale: false, isWhole: true });
     }
     return query.call(this, ...args);
   };
@@ -93,7 +114,7 @@ function inputsOf({ _order, _layers, _layerOrderChanged, tileManagers }: InnerSt
   const sources = new Set<string>();
   for (const id of _order) {
     const layer = _layers[id];
-    if (layer?.type !== "symbol" || layer.source === undefined) continue;
+    if (layer?.type !== "symbol" || layer.source === undefined || isLoose(layer)) continue;
     inputs.push(id, layer.visibility);
     sources.add(layer.source);
   }

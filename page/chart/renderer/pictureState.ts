@@ -1,4 +1,5 @@
 // All that the chart's layers are drawn from, but for the camera: while it stays the same, so does their picture.
+import { isLoose } from "./looseIcons.ts";
 import type { InnerLayer, InnerStyle } from "./rendererInside.ts";
 
 /** What a layer of the page's own offers whose drawing may be kept. */
@@ -44,7 +45,7 @@ function labelsOf({ placement, tileManagers }: InnerStyle, layers: readonly Inne
   if (text === undefined) {
     const standing: string[] = [];
     for (const layer of layers) {
-      if (layer.type !== "symbol" || layer.source === undefined) continue;
+      if (layer.type !== "symbol" || layer.source === undefined || isLoose(layer)) continue;
       const tiles = tileManagers[layer.source];
       for (const key of tiles?.getRenderableIds(true) ?? []) {
         const { symbolInstances: all } = tiles?.getTileByID(key)?.getBucket?.(layer) ?? {};

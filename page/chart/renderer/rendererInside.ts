@@ -10,6 +10,16 @@ interface InnerTile {
 /** The labels of a layer in one tile. */
 interface LabelBucket {
   readonly symbolInstances?: { readonly length: number; get(i: number): { readonly crossTileID: number } };
+  readonly icon?: IconBuffers;
+}
+
+export interface IconBuffers {
+  /** Four for each icon. */
+  readonly layoutVertexArray: { readonly length: number };
+  /** One for each icon: how far it shows. */
+  readonly opacityVertexArray: { readonly length: number; readonly uint32: Uint32Array; resize(length: number): void };
+  readonly opacityVertexBuffer?: { updateData(array: object): void };
+  hasVisibleVertices: boolean;
 }
 
 interface LabelState {
@@ -60,6 +70,8 @@ export interface InnerLayer {
   isHidden(zoom: number): boolean;
   /** Works out its look for the zoom and the time. */
   recalculate?(...values: unknown[]): void;
+  getLayoutProperty?(name: string): unknown;
+  serialize(): object;
   hasTransition?(): boolean;
   onAdd?(map: MapRenderer): void;
 }
@@ -68,7 +80,7 @@ export interface InnerStyle {
   readonly map: MapRenderer;
   /** Another one after each placement. */
   readonly placement?: LabelPlacement;
-  readonly _order: readonly string[];
+  _order: readonly string[];
   readonly _layers: Readonly<Record<string, InnerLayer>>;
   readonly _layerOrderChanged: boolean;
   readonly tileManagers: Readonly<Record<string, TileManager>>;
@@ -77,6 +89,9 @@ export interface InnerStyle {
   readonly projection?: { _cachedMesh?: object | null };
   /** Drawn in every frame, also where none shows. */
   readonly sky?: { mesh?: object | null } | null;
+  /** By id, until one changes. */
+  _serializedLayers: Readonly<Record<string, object>> | null;
+  _updateWorkerLayers(updated: readonly string[], removed: readonly string[]): void;
   _updatePlacement(camera: InnerCamera, ...rest: readonly unknown[]): boolean;
   queryRenderedFeatures(...args: readonly unknown[]): unknown;
 }

@@ -37,6 +37,11 @@ export function scriptTimes(trace: Buffer): number[] {
       ms = 0;
       taskEnd = ts + dur;
     } else if (SCRIPT.has(name) && ts >= scriptEnd) {
+      // Its task is missing where the trace begins or ends within it.
+      if (ts >= taskEnd) {
+        times.push(ms);
+        ms = 0;
+      }
       ms += tdur / 1000;
       scriptEnd = ts + dur;
     }
