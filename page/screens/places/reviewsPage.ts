@@ -32,6 +32,8 @@ export class ReviewsPage {
   private place: ShownPlace | null = null;
   private rating: PlaceRating = { avg: null, n: 0 };
   private reviews: readonly PlaceReview[] = [];
+  /** The last one read, which may have been reported since: the next page begins after it. */
+  private last: string | null = null;
   private state: "reading" | "ready" | "failed" = "reading";
   private hasMore = false;
   /** Rises when the page opens or closes: an answer that was asked for before is dropped. */
@@ -51,6 +53,7 @@ export class ReviewsPage {
     this.place = place;
     this.rating = rating;
     this.reviews = [];
+    this.last = null;
     this.turn += 1;
     this.view.open();
     const title = () => t("places.reviewsOf", { name: place.name });
@@ -60,14 +63,15 @@ export class ReviewsPage {
   }
 
   private async read(): Promise<void> {
-    const { place, turn, reviews } = this;
+    const { place, turn, last } = this;
     if (!place) return;
     this.state = "reading";
     this.view.draw();
     try {
-      const next = await readReviews(place.id, reviews.at(-1)?.id ?? null);
+      const next = await readReviews(place.id, last);
       if (turn !== this.turn) return;
-      this.reviews = [...reviews, ...next];
+      this.reviews = [...this.reviews, ...next];
+      this.last = next.at(-1)?.id ?? last;
       this.hasMore = next.length >= REVIEWS_A_PAGE;
       this.state = "ready";
     } catch {
