@@ -34,8 +34,8 @@ export function joinBoatSize({ setNotes, settings }: PageParts): void {
     const { active } = vessels;
     const isAsked = draft !== null || loa !== null || !active || vessels.locked(active.id);
     const isOpen = !isAsked && deviceTexts.getItem(SKIPPED_KEY) === null;
-    const answer = { words: t("settings.boatSize.enter"), run: open };
-    setNotes.show("size", isOpen ? { words: boatSizeQuestion(), answer, later: skip } : null);
+    const answer = { words: () => t("settings.boatSize.enter"), run: open };
+    setNotes.show("size", isOpen ? { words: boatSizeQuestion, answer, later: skip } : null);
   }
   settings.onChange(ask);
   ask();

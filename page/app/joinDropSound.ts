@@ -18,7 +18,7 @@ export function joinDropSound({ boats, dropAudio, layout, setNotes, watch: { cor
   reworded.add(sync);
   document.addEventListener("visibilitychange", sync);
 
-  const turnOn = { words: t("ops.record.turnOn"), run: () => setting.set("anchoring") };
+  const turnOn = { words: () => t("ops.record.turnOn"), run: () => setting.set("anchoring") };
   setting.onChange.add(() => setNotes.show("sound", null));
   let wasDown: boolean | null = null;
   core.onWatchState(({ drag }) => {
@@ -28,7 +28,7 @@ export function joinDropSound({ boats, dropAudio, layout, setNotes, watch: { cor
     void recording.anchorIs(anchor);
     const isSet = anchor !== null && wasDown === false;
     wasDown = anchor !== null;
-    if (isSet && setting.takeOffer()) setNotes.show("sound", { words: t("ops.record.offer"), answer: turnOn });
+    if (isSet && setting.takeOffer()) setNotes.show("sound", { words: () => t("ops.record.offer"), answer: turnOn });
   });
   setInterval(() => recording.dropOld(Date.now()), CLEAN_MS);
 }

@@ -28,26 +28,26 @@ export function joinSetNotes({ layout, setNotes, wakeLock, notices, watch: { cor
   const { question: notifyQuestion } = notices;
   layout.mount("alert", setNotes.root, "set-notes");
   wakeLock.onChange((status) => {
-    setNotes.show("screen", REFUSED.has(status) ? { words: t("anchorConsole.screenMayGoDark") } : null);
+    setNotes.show("screen", REFUSED.has(status) ? { words: () => t("anchorConsole.screenMayGoDark") } : null);
   });
   const ask = () => {
     const later = () => void notifyQuestion.answer("not-now");
-    const allow = { words: t("menu.notify.ask.allow"), run: () => void notifyQuestion.answer("allow") };
-    const question = { words: t("menu.notify.ask.watch"), answer: allow, later };
+    const allow = { words: () => t("menu.notify.ask.allow"), run: () => void notifyQuestion.answer("allow") };
+    const question = { words: () => t("menu.notify.ask.watch"), answer: allow, later };
     setNotes.show("notify", notifyQuestion.isOpen ? question : null);
   };
   notifyQuestion.onChange(ask);
   ask();
   const askLocation = () => {
     const isAsked = phoneSettings !== null && needsLocationOffer(core.watchState ?? {}, phoneSettings);
-    const allow = { words: t("native.allow"), run: () => void phoneSettings?.open("restartLocation") };
-    setNotes.show("location", isAsked ? { words: t("native.restartLocation"), answer: allow } : null);
+    const allow = { words: () => t("native.allow"), run: () => void phoneSettings?.open("restartLocation") };
+    setNotes.show("location", isAsked ? { words: () => t("native.restartLocation"), answer: allow } : null);
   };
   phoneSettings?.changed.add(askLocation);
   core.onWatchState(({ armed, drag }) => {
     askLocation();
     const isOwn = core.where === "page" && drag?.source.kind === "self";
-    setNotes.show("tab", isOwn ? { words: t("native.core.keepInFront") } : null);
+    setNotes.show("tab", isOwn ? { words: () => t("native.core.keepInFront") } : null);
     // A service and a phone's host watch without the page.
     wakeLock.set("anchor-watch", core.where === "page" && isWatching(core));
     setNotes.setAnchored(armed?.anchor === true, drag?.alarmOff !== true);

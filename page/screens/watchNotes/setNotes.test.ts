@@ -2,9 +2,11 @@ import { expect, test, vi } from "vitest";
 import { SetNotes } from "./setNotes.ts";
 
 let press: (() => void)[] = [];
+let said: unknown[] = [];
 vi.mock("lit-html", async (importActual) => ({
   ...(await importActual<object>()),
   html: (_: unknown, ...values: unknown[]) => {
+    said = values;
     press = values.filter((value): value is () => void => typeof value === "function");
     return values;
   },
@@ -46,4 +48,15 @@ test("while the alarm is off nothing else is said of the watch, and then what wa
   const whileOff = notes.told;
   notes.setAnchored(true);
   expect([whileOff, notes.told]).toEqual([undefined, "screen"]);
+});
+
+test("a line that stands reads in the language that is chosen now", () => {
+  const notes = new SetNotes(() => {});
+  let words = "Hold skærmen tændt";
+  notes.show("screen", { words: () => words });
+  notes.setAnchored(true);
+  words = "Håll skärmen tänd";
+  notes.setAnchored(true, false);
+  notes.setAnchored(true);
+  expect(said).toContain(words);
 });

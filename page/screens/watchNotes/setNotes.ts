@@ -1,6 +1,6 @@
 // What the user is told once an anchor is set: one line at a time, the gravest first.
 import { html, nothing } from "lit-html";
-import { t } from "../../../src/i18n/index.ts";
+import { t, type Worded, worded } from "../../../src/i18n/index.ts";
 import { View } from "../../elements/view.ts";
 import "./watchNotes.css";
 
@@ -9,8 +9,8 @@ const SET_NOTES = ["tab", "screen", "location", "notify", "size", "sound"] as co
 export type SetNoteName = (typeof SET_NOTES)[number];
 
 export interface SetNote {
-  readonly words: string;
-  readonly answer?: { readonly words: string; readonly run: () => void };
+  readonly words: Worded;
+  readonly answer?: { readonly words: Worded; readonly run: () => void };
   /** The user does not want it; without this it is not told again for the same anchor. */
   readonly later?: () => void;
 }
@@ -31,7 +31,8 @@ export class SetNotes {
   }
 
   show(name: SetNoteName, note: SetNote | null): void {
-    if (this.notes.get(name)?.words === note?.words) return;
+    const told = this.notes.get(name);
+    if (note ? told && worded(told.words) === worded(note.words) : !told) return;
     if (note) this.notes.set(name, note);
     else this.notes.delete(name);
     this.draw();
@@ -68,12 +69,12 @@ export class SetNotes {
       later?.();
     };
     return html`<div class="qm-sline" data-whole data-sev="warn" role="status">
-      <span>${words}</span>
+      <span>${worded(words)}</span>
       <div class="qm-set-answers">
         <button type="button" class="qm-button" @click=${dismiss}>
           ${t(answer ? "anchorConsole.notNow" : "anchorConsole.noted")}
         </button>
-        <button type="button" class="qm-button" ?hidden=${!answer} @click=${answer?.run}>${answer?.words}</button>
+        <button type="button" class="qm-button" ?hidden=${!answer} @click=${answer?.run}>${worded(answer?.words ?? "")}</button>
       </div>
     </div>`;
   }

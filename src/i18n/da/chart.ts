@@ -36,7 +36,7 @@ export const daChart: Translation<"da", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Steder",
+  "chart.heat.tool": "Ankerplads",
   "chart.heat.toolTip": "Farver vandet, hvor båden kunne ankre",
   "chart.heat.why": "Ingen ankerpladser vist: {why}",
   "chart.uncharted": "Ingen dybder for dette farvand",

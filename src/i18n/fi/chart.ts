@@ -36,7 +36,7 @@ export const fiChart: Translation<"fi", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Paikat",
+  "chart.heat.tool": "Ankkurointi",
   "chart.heat.toolTip": "Väritä vedet, joihin vene voisi ankkuroida",
   "chart.heat.why": "Ankkuripaikkoja ei näytetä: {why}",
   "chart.uncharted": "Näiltä vesiltä ei ole syvyyksiä",

@@ -36,7 +36,7 @@ export const nbChart: Translation<"nb", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Steder",
+  "chart.heat.tool": "Ankerplass",
   "chart.heat.toolTip": "Farger vannet der båten kunne ankre",
   "chart.heat.why": "Ingen ankerplasser vist: {why}",
   "chart.uncharted": "Ingen dybder for dette farvannet",

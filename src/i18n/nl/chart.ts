@@ -36,7 +36,7 @@ export const nlChart: Translation<"nl", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Plekken",
+  "chart.heat.tool": "Ankerplek",
   "chart.heat.toolTip": "Kleurt het water waar de boot zou kunnen ankeren",
   "chart.heat.why": "Geen ankerplekken getoond: {why}",
   "chart.uncharted": "Geen dieptes van dit water",

@@ -36,7 +36,7 @@ export const svChart: Translation<"sv", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Platser",
+  "chart.heat.tool": "Ankarplats",
   "chart.heat.toolTip": "Färgar vattnet där båten skulle kunna ankra",
   "chart.heat.why": "Inga ankarplatser visas: {why}",
   "chart.uncharted": "Inga djup för de här vattnen",
