@@ -196,7 +196,9 @@ class PlaceSearch {
       if (!isWide && !this.isNear([dx / this.width, dy / this.height])) continue;
       const [x, y] = [this.x + dx, this.y + dy];
       const full = this.boxAt(x, y);
-      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(full, 1) > 0 || this.isOnSign(full)) continue;
+      // Rather close beside a mark than under a sign.
+      const apart = this.isYielding ? this.boxAt(x, y, LABEL_AIR_PX) : full;
+      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(apart, 1) > 0 || this.isOnSign(full)) continue;
       if (!stands || stands(this.boxAt(x, y, LABEL_AIR_PX))) return { x, y, tier: LATTICE_TIER };
     }
     return null;

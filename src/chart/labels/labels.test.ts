@@ -141,3 +141,15 @@ it.each([12, 28])("a town's name stands clear of two photos %i px off its middle
   const [x, y] = toWorldPixels(placed?.point[0] ?? 0, placed?.point[1] ?? 0, ZOOM);
   expect(signs.filter((sign) => meets({ x, y, hw: 72, hh: 10 }, sign))).toEqual([]);
 });
+
+it("a town's name stands close between marks rather than under the sign of a place", () => {
+  const box = { x: 8000, y: 8000, hw: 70, hh: 10 };
+  const ground = groundAt(box, 1000, 1000).rule("shore", box);
+  const candidate = { ...label(box.x, box.y, 140, 20, [3, 1, 0]), ...(ground && { ground }) };
+  const sign = { x: 8000, y: 8000, hw: 13, hh: 13 };
+  const soft = [-70, 86].map((dx) => ({ x: 8000 + dx, y: 8000, hw: 10, hh: 80 }));
+  const [placed] = displaceLabels([candidate], { fixed: [{ ...sign, y: 7960, hh: 27 }], soft, signs: [sign] }, ZOOM);
+  expect(placed).toBeDefined();
+  const [x, y] = toWorldPixels(placed?.point[0] ?? 0, placed?.point[1] ?? 0, ZOOM);
+  expect([...soft, sign].filter((other) => meets({ x, y, hw: 67, hh: 7 }, other))).toEqual([]);
+});
