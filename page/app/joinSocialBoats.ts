@@ -22,7 +22,7 @@ const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinSocialBoats(screen: ChartScreen): void {
   const { boats, chart, flotillas, publicBoats, records, settings } = screen;
-  const marks = chart.add(new SocialBoats());
+  const marks = chart.add(new SocialBoats(() => screen.boat.place));
   const publicTrack = showPublicBoats(screen);
   const here = () => boatHere({ boats, vessels: settings.vessels }, screen.boat.hasOwnGps);
   const shared = () => {

@@ -52,6 +52,8 @@ const CAPTION_REACH_PX = 6;
 const STALE_OPACITY = 0.5;
 /** A caption begins beside its boat; long ones take a second line. */
 const CAPTION = { leftPx: 12, mostPx: 192, letterPx: 7.5, stepPx: 18 } as const;
+/** About the middle of the own boat. */
+const OWN_BOAT_PX = 16;
 
 const PALETTES: Readonly<Record<"day" | "night", Readonly<Record<"friend" | "flotilla", LinePalette>>>> = {
   day: { friend: { core: "#0a5877", casing: "#ffffff" }, flotilla: { core: "#6a3d8f", casing: "#ffffff" } },
@@ -67,6 +69,12 @@ export class SocialBoats implements ChartGroup {
   private selected: string | null = null;
   private movingLabels: MovingLabels | null = null;
   private readonly captions = new Map<string, Caption>();
+  private readonly ownBoat: () => LatLon | null;
+
+  /** `ownBoat`: where she is drawn. */
+  constructor(ownBoat: () => LatLon | null = () => null) {
+    this.ownBoat = ownBoat;
+  }
 
   addLayers(host: ChartHost): void {
     this.host = host;
@@ -178,22 +186,17 @@ export class SocialBoats implements ChartGroup {
     this.thinCaptions();
   }
 
-  /** Far out boats lie side by side: words over words say nothing, so the first keep their place, live boats before others. */
   private thinCaptions(): void {
     const { host, boats, captions } = this;
     if (!host) return;
-    const taken = new TakenRoom();
-    for (const isLive of [true, false]) {
-      for (const boat of boats) {
-        const known = captions.get(boat.id);
-        if (!known || boat.live !== isLive) continue;
-        const box = captionBox(host.map.project([boat.lon, boat.lat]), boat.caption);
-        const isCrowded = taken.meets(box);
-        if (!isCrowded) taken.add(box);
-        if (isCrowded === known.isCrowded) continue;
-        known.isCrowded = isCrowded;
-        known.element.style.visibility = isCrowded ? "hidden" : "";
-      }
+    const project = ({ lon, lat }: LatLon) => host.map.project([lon, lat]);
+    const free = captionsWithRoom(boats, project, this.ownBoat());
+    for (const { id } of boats) {
+      const known = captions.get(id);
+      const isCrowded = !free.has(id);
+      if (!known || isCrowded === known.isCrowded) continue;
+      known.isCrowded = isCrowded;
+      known.element.style.visibility = isCrowded ? "hidden" : "";
     }
   }
 
@@ -263,6 +266,37 @@ export class SocialBoats implements ChartGroup {
     });
   }
 }
+
+/**
+ * Far out boats lie side by side: words over words say nothing, so the first keep their place, live boats before
+ * others. None lies on the own boat.
+ */
+export function captionsWithRoom(
+  boats: readonly Pick<SharedBoat, "id" | "lon" | "lat" | "live" | "caption">[],
+  project: (at: LatLon) => ScreenPoint,
+  own: LatLon | null,
+): ReadonlySet<string> {
+  const taken = new TakenRoom();
+  if (own) taken.add(boxAbout(project(own), OWN_BOAT_PX));
+  const free = new Set<string>();
+  for (const isLive of [true, false]) {
+    for (const boat of boats) {
+      if (boat.live !== isLive) continue;
+      const box = captionBox(project(boat), boat.caption);
+      if (taken.meets(box)) continue;
+      taken.add(box);
+      free.add(boat.id);
+    }
+  }
+  return free;
+}
+
+const boxAbout = ({ x, y }: ScreenPoint, halfPx: number): NameBox => ({
+  left: x - halfPx,
+  top: y - halfPx,
+  right: x + halfPx,
+  bottom: y + halfPx,
+});
 
 function captionBox({ x, y }: ScreenPoint, caption: string): NameBox {
   const widePx = caption.length * CAPTION.letterPx;
