@@ -98,6 +98,10 @@ const RING_LIMIT = 11;
 const WATER_LINES = [3.5, 8, 13.5, 20, 27.5];
 const WATER_FADES = [0.85, 0.7, 0.55, 0.4, 0.28];
 const WATER_WIDTH = 0.5;
+/** The coast leads; depth lines are hairs beside it, major ones a little stronger. In CSS pixels. */
+const ENGRAVED_WIDTHS = { coast: 1.5, major: 0.75, minor: 0.5 } as const;
+/** In device pixels: a thinner hair breaks into dots between two rows of them. */
+const THINNEST_HAIR = 0.75;
 
 export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
   const { dpr } = cam;
@@ -155,11 +159,13 @@ function engravedPaint(
   const { paper, washVery, washShallow, freeOcean, ink, alpha } = ENG_PALETTE[themeOf(night)];
   const levels = contourLevels(lines, feet === true);
   const half = (css: number) => Math.min(384, Math.round(css * dpr * 128));
+  const hair = (css: number) => Math.max(THINNEST_HAIR * 128, half(css));
+  const { coast, major, minor } = ENGRAVED_WIDTHS;
   const radius = Math.min(RING_LIMIT - 1, Math.round(RING_RADIUS * dpr));
   return {
     levels: levels.map(({ cm }) => cm),
     major: majorFlags(levels),
-    hw8: [half(1.1), half(0.9), half(0.6)],
+    hw8: [half(coast), hair(major), hair(minor)],
     ring: Array.from({ length: 12 }, (_, i) => (i * Math.PI) / 6).flatMap((angle) => [
       Math.round(radius * Math.cos(angle)) + 0,
       Math.round(radius * Math.sin(angle)) + 0,
