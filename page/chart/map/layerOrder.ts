@@ -29,6 +29,9 @@ export const LAYER_ORDER: readonly string[] = [
   "feat-osm-area-line",
   "feat-area-line",
   "limit-*",
+  // A figure breaks the limit that it stands on.
+  "official-sounding-*",
+  "charted-sounding-*",
   "feat-osm-struct-*",
   "feat-struct-*",
   "feat-osm-*",
