@@ -1,5 +1,6 @@
 // Tidal currents on the chart: an arrow at each station, with its speed.
-import type { FeatureCollection } from "geojson";
+import type { Feature, FeatureCollection } from "geojson";
+import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
 import { MAP_FONT } from "../lettering/mapFonts.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
@@ -12,6 +13,9 @@ const LABEL_SOURCE = "current-label-src";
 export const CURRENTS_LAYER = "current-arrow";
 const LABEL_LAYER = "current-label";
 const LABEL_FROM_ZOOM = 7;
+/** Room that the chart's names leave for either. */
+const SIGN_PX = 30;
+const SPEED_BELOW_PX = 38;
 
 const BARBED = "current-barbed";
 
@@ -91,5 +95,13 @@ export class CurrentMarks implements ChartGroup {
   setCurrents(data: FeatureCollection): void {
     this.data = data;
     for (const source of [ARROW_SOURCE, LABEL_SOURCE]) this.host?.put(source, data);
+    this.host?.stand(this.name, data.features.flatMap(signsOf));
   }
+}
+
+/** The arrow, which is turned any way, and its speed below it. */
+function signsOf({ geometry }: Feature): StandingSign[] {
+  if (geometry.type !== "Point") return [];
+  const [lon = 0, lat = 0] = geometry.coordinates;
+  return [0, SPEED_BELOW_PX].map((below) => ({ lon, lat, halfPx: SIGN_PX / 2, risePx: -below }));
 }
