@@ -7,12 +7,12 @@ beforeEach(() => {
 });
 
 function madeMap() {
-  const images = new Set<string>();
+  const images = new Map<string, number | undefined>();
   const hears = new Map<string, (event: { id: string }) => void>();
   const map = {
     on: (name: string, hear: (event: { id: string }) => void) => hears.set(name, hear),
     hasImage: (id: string) => images.has(id),
-    addImage: (id: string) => images.add(id),
+    addImage: (id: string, _: unknown, options?: { pixelRatio: number }) => images.set(id, options?.pixelRatio),
     removeImage: (id: string) => images.delete(id),
   } as unknown as MapRenderer;
   return { map, images, miss: (id: string) => hears.get("styleimagemissing")?.({ id }) };
@@ -50,5 +50,15 @@ test("figures in sight stay however many come; those of the other theme make roo
   theme = "night";
   await show(10);
   expect(images.size).toBe(600);
-  expect([...images].filter((id) => id.startsWith("snd-night-"))).toHaveLength(10);
+  expect([...images.keys()].filter((id) => id.startsWith("snd-night-"))).toHaveLength(10);
+});
+
+test("a figure keeps its size where the window comes to another screen while it is drawn", async () => {
+  const { map, images, miss } = madeMap();
+  const draw = vi.fn(async () => IMAGE);
+  new LetteringPictures(map, draw, () => () => true);
+  miss("snd-day-3");
+  vi.stubGlobal("devicePixelRatio", 3);
+  await vi.waitFor(() => expect(images.get("snd-day-3")).toBe(2));
+  expect(draw).toHaveBeenCalledWith("snd-day-3", 2);
 });

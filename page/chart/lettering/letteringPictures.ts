@@ -18,6 +18,12 @@ export type DrawPicture = (name: string, pixelRatio: number) => Promise<RgbaImag
 /** Answers a test for the pictures that tiles in sight were laid out with. */
 export type PicturesInSight = () => (name: string) => boolean;
 
+/** The screen may be another one by the time it is drawn. */
+interface DrawnPicture {
+  readonly image: RgbaImage;
+  readonly pixelRatio: number;
+}
+
 export class LetteringPictures {
   private readonly map: MapRenderer;
   private readonly draw: DrawPicture;
@@ -27,7 +33,7 @@ export class LetteringPictures {
   private readonly failed = new Set<string>();
   private fails = 0;
   private again: ReturnType<typeof setTimeout> | undefined;
-  private drawn = new Map<string, RgbaImage>();
+  private drawn = new Map<string, DrawnPicture>();
   /** On the map, the oldest first. */
   private readonly added = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -66,10 +72,11 @@ export class LetteringPictures {
     if (this.drawing.has(id) || this.added.has(id)) return;
     this.drawing.add(id);
     if (!this.map.hasImage(id)) this.map.addImage(id, NOTHING);
-    void this.draw(id, this.pixelRatio).then((image) => {
+    const { pixelRatio } = this;
+    void this.draw(id, pixelRatio).then((image) => {
       this.drawing.delete(id);
       if (image) {
-        this.drawn.set(id, image);
+        this.drawn.set(id, { image, pixelRatio });
         this.fails = 0;
       } else this.noteFailure(id);
       if (this.drawing.size === 0) this.put();
@@ -80,10 +87,10 @@ export class LetteringPictures {
   private put(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
-    const { drawn, map, pixelRatio } = this;
+    const { drawn, map } = this;
     if (drawn.size === 0) return;
     this.drawn = new Map();
-    for (const [id, image] of drawn) {
+    for (const [id, { image, pixelRatio }] of drawn) {
       if (map.hasImage(id)) map.removeImage(id);
       map.addImage(id, image, { pixelRatio });
       this.added.add(id);
