@@ -133,7 +133,7 @@ export const elChart: Translation<"el", typeof chart> = {
   "chart.disband.byBoat":
     "Το πλήρωμα του {boat} διαλύθηκε από: {by}. Αυτή η συσκευή έφυγε από το σκάφος και δεν καταγράφει ίχνος.",
   "chart.disband.anchorStopped": "Ο κύκλος άγκυρας του σκάφους και ο συναγερμός του σταμάτησαν εδώ.",
-  "chart.disband.tracksStay": "Τα ίχνη της μένουν σε αυτήν.",
+  "chart.disband.tracksStay": "Τα ίχνη μένουν σε αυτή τη συσκευή.",
   "chart.sounder": "βυθόμετρο",
   "chart.theBoat": "Το σκάφος",
   "chart.signOut.otherWatchRuns":

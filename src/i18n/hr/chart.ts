@@ -132,7 +132,7 @@ export const hrChart: Translation<"hr", typeof chart> = {
   "chart.disband.by": "Posada je raspuštena ({by}): ovaj je uređaj napustio brod i ne bilježi trag.",
   "chart.disband.byBoat": "Posada broda {boat} je raspuštena ({by}): ovaj je uređaj napustio brod i ne bilježi trag.",
   "chart.disband.anchorStopped": "Krug sidra broda i njegov alarm ovdje su stali.",
-  "chart.disband.tracksStay": "Njegovi tragovi ostaju na njemu.",
+  "chart.disband.tracksStay": "Tragovi ostaju na ovom uređaju.",
   "chart.sounder": "eholot",
   "chart.theBoat": "Brod",
   "chart.signOut.otherWatchRuns":

@@ -12,7 +12,7 @@ export const trOps: Translation<"tr", typeof ops> = {
     "Uygulama çöktüğünde ya da cihaz onu kapattığında Quillomarn’e olanların kısa bir kaydını gönderir: başlatmalar, alarmlar, gecikmeler ve hatalar. Konumunuzu veya mesajlarınızı asla göndermez.",
   "ops.issues.sendLogs": "Bu telefonun kayıtlarını gönder",
   "ops.issues.sendLogsHint":
-    "Aletler, alarmlar ve nöbetin kayıtları, konumlarınızla birlikte. Sınırsız Wi-Fi’da ya da şarjdayken gider.",
+    "Göstergeler, alarmlar ve nöbetin kayıtları, konumlarınızla birlikte. Sınırsız Wi-Fi’da ya da şarjdayken gider.",
   "ops.issues.title": "Sorunlar",
   "ops.issues.report": "Rapor",
   "ops.issues.loading": "Yükleniyor…",
