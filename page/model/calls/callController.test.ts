@@ -17,6 +17,7 @@ class Device {
   readonly told: unknown[][] = [];
   readonly stop = vi.fn();
   coreTakes = false;
+  iceServers = async (): Promise<RTCIceServer[]> => [];
   microphone: () => Promise<MediaStream> = async () => madeVoice(this.stop);
   readonly calls: CallController;
 
@@ -32,7 +33,7 @@ class Device {
       selfId: () => id,
       selfName: () => `skipper ${id[0]}`,
       nameOf: () => "",
-      iceServers: async () => [],
+      iceServers: () => this.iceServers(),
       microphone: () => this.microphone(),
       connect: () => {
         const made = new MadeConnection();
@@ -261,6 +262,18 @@ test("the crew's call follows the core: it rings, is answered there, and each si
   // It stays in sight until the user has seen why.
   ben.calls.syncCoreCall(null);
   expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "unreachable" });
+});
+
+test("aboard without internet the voices are there at once: the ring has waited for the servers' answer", async () => {
+  ben.iceServers = () => new Promise(() => {});
+  ben.calls.syncCoreCall(view({}));
+  await vi.advanceTimersByTimeAsync(3000);
+  await ben.calls.answer();
+  const offer = { t: "call-offer", v: 1, pcid: `${CALL}.${ADA}.12345678`, members: [ADA, BEN] };
+  const media = { ...offer, sdp: { type: "offer", sdp: "v=0" } };
+  ben.calls.syncCoreCall(view({ phase: "answered", startedAt: 5, media: [{ id: "1", from: ADA, media }] }));
+  await settle();
+  expect(ben.phase).toBe("in-call");
 });
 
 test("who talks past the core takes no call of the crew, and the caller need not wait", async () => {

@@ -304,6 +304,7 @@ export class CallController {
       this.close();
       this.reset();
       this.callId = view.id;
+      if (view.phase !== "ended") void this.media.prepare();
     }
     const before = this.phase;
     this.expected = new Set(view.members);
@@ -622,6 +623,7 @@ export class CallController {
     this.phase = phase;
     this.isOnPage = true;
     this.expected = new Set(expected);
+    void this.media.prepare();
     for (const id of this.expected) if (id !== this.options.selfId()) this.peerOf(id);
   }
 

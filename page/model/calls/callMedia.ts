@@ -25,7 +25,8 @@ export interface OpenMedia {
 
 export class CallMedia {
   private readonly sources: MediaSources;
-  private opened: { readonly voice: Promise<MediaStream>; readonly iceServers: Promise<RTCIceServer[]> } | null = null;
+  private iceServers: Promise<RTCIceServer[]> | null = null;
+  private opened: { readonly voice: Promise<MediaStream> } | null = null;
   private isMuted = false;
 
   constructor(sources: MediaSources) {
@@ -44,11 +45,17 @@ export class CallMedia {
     );
   }
 
+  /** While it rings: aboard without internet the servers' answer is waited for in vain. */
+  prepare(): Promise<RTCIceServer[]> {
+    this.iceServers ??= this.findServers();
+    return this.iceServers;
+  }
+
   /** Null: the call ended meanwhile. Fails without a microphone. */
   async open(): Promise<OpenMedia | null> {
-    this.opened ??= { voice: this.openVoice(), iceServers: this.findServers() };
+    this.opened ??= { voice: this.openVoice() };
     const { opened } = this;
-    const [iceServers, voice] = await Promise.all([opened.iceServers, opened.voice]);
+    const [iceServers, voice] = await Promise.all([this.prepare(), opened.voice]);
     if (this.opened !== opened) return null;
     setSpeaking(voice, !this.isMuted);
     return { voice, iceServers };
@@ -63,6 +70,7 @@ export class CallMedia {
       () => {},
     );
     this.opened = null;
+    this.iceServers = null;
     this.isMuted = false;
   }
 
