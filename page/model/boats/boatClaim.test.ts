@@ -18,7 +18,8 @@ function made(texts = new Map<string, string>()) {
     changed: () => {},
     call: async (name: string, args: object) => {
       calls.push(`${name.split("_")[0]} ${(args as { p_vessel: string }).p_vessel}`);
-      const answer = answers[name];
+      const given = answers[name];
+      const answer = typeof given === "function" ? given(args) : given;
       return answer instanceof BackendError ? { data: null, problem: answer } : { data: answer, problem: null };
     },
   };
@@ -67,6 +68,23 @@ it("asks ever more rarely for a seat that is refused, and at once when something
   expect(await sync()).toEqual([]);
   now.boat = boat("A", { name: "Gannet" });
   expect(await sync()).toEqual(["claim A"]);
+});
+
+it("keeps the boat on the charts when the one who owns her left with the key: the new captain brings the next proof", async () => {
+  const first = made();
+  first.now.boat = boat("A", { captain: false });
+  await first.sync();
+  const { now, answers, sync, claim } = made(first.texts);
+  const server = { proof: "p", isCaptain: false };
+  answers.claim_boat = ({ p_proof, p_captain }: { readonly p_proof: string; readonly p_captain: boolean }) => {
+    const mayClaim = p_proof === server.proof || server.isCaptain;
+    if (mayClaim) Object.assign(server, { proof: p_proof, isCaptain: p_captain });
+    return mayClaim;
+  };
+  now.boat = boat("A", { proof: "q", captain: false });
+  expect([await sync(), claim.vessel]).toEqual([["claim A"], null]);
+  now.boat = boat("A", { proof: "q" });
+  expect([await sync(), claim.vessel]).toEqual([["claim A", "claim A", "claim A"], "A"]);
 });
 
 it("gives everything back before the account is left, and claims again when that failed", async () => {

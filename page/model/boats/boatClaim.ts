@@ -24,6 +24,8 @@ interface BoatMembership {
   readonly device: string;
   readonly vessel: string;
   readonly release: boolean;
+  /** By which the backend gave the seat. */
+  readonly proof?: string;
 }
 
 export interface ClaimHost {
@@ -134,8 +136,8 @@ export class BoatClaim {
     return this.isOn && !this.isLeaving && this.host.account() === user && this.host.deviceId() === device;
   }
 
-  private leftBy({ user, device }: Owner): BoatMembership[] {
-    return this.seats.filter((seat) => seat.release && seat.user === user && seat.device === device);
+  private leftBy(owner: Owner): BoatMembership[] {
+    return this.seats.filter((seat) => seat.release && isSeatOf(seat, owner));
   }
 
   private async claim(owner: Owner): Promise<void> {
@@ -148,13 +150,19 @@ export class BoatClaim {
       return;
     }
     const { vesselId, name, proof, captain } = identity;
+    const before = this.seats.find((seat) => isSeatOf(seat, owner) && seat.vessel === vesselId)?.proof;
     const key = JSON.stringify([owner.user, owner.device, vesselId, name, proof, captain]);
     const now = this.monotonicMs();
     if (this.held && sameIdentity(this.held.identity, identity) && now - this.held.atMs < RENEW_MS) return;
     const refused = this.refused?.key === key ? this.refused : null;
     if (refused && now - refused.atMs < backoffMs(refused.times, REFUSED.firstMs, REFUSED.capMs)) return;
-    const args = { p_vessel: vesselId, p_device: owner.device, p_name: name, p_proof: proof, p_captain: captain };
-    const { data, problem } = await this.host.call("claim_boat", args);
+    const args = { p_vessel: vesselId, p_device: owner.device, p_name: name, p_captain: captain };
+    const ask = (p_proof: string) => this.host.call("claim_boat", { ...args, p_proof });
+    let { data, problem } = await ask(proof);
+    // A captain may bring a new proof. Who became it as her key changed is known as captain once the old one has said so.
+    if (!problem && data !== true && captain && before !== undefined && before !== proof) {
+      if ((await ask(before)).data === true) ({ data, problem } = await ask(proof));
+    }
     if (problem || !this.isStill(owner)) return;
     if (this.host.identity()?.vesselId !== vesselId || this.leftBy(owner).length > 0) {
       this.isOwed = true;
@@ -168,6 +176,10 @@ export class BoatClaim {
     this.refused = null;
     const isNew = this.held === null;
     this.held = { identity, atMs: now };
+    if (before !== proof) {
+      const isIt = (seat: BoatMembership) => isSeatOf(seat, owner) && seat.vessel === vesselId;
+      this.keep(this.seats.map((seat) => (isIt(seat) ? { ...seat, proof } : seat)));
+    }
     if (isNew) this.host.changed();
   }
 
@@ -187,14 +199,14 @@ export class BoatClaim {
   }
 
   /** Every other boat was left; null: all were. */
-  private remember({ user, device }: Owner, identity: BoatIdentity | null): void {
-    const isOwn = (seat: BoatMembership) => seat.user === user && seat.device === device;
+  private remember(owner: Owner, identity: BoatIdentity | null): void {
+    const isOwn = (seat: BoatMembership) => isSeatOf(seat, owner);
     const vessel = identity?.vesselId;
     const seats = this.seats.map((seat) =>
       isOwn(seat) && seat.vessel !== vessel && !seat.release ? { ...seat, release: true } : seat,
     );
     const isKnown = seats.some((seat) => isOwn(seat) && seat.vessel === vessel);
-    if (vessel !== undefined && !isKnown) seats.push({ user, device, vessel, release: false });
+    if (vessel !== undefined && !isKnown) seats.push({ ...owner, vessel, release: false });
     if (seats.length !== this.seats.length || seats.some((seat, i) => seat !== this.seats[i])) this.keep(seats);
   }
 
@@ -208,8 +220,12 @@ export class BoatClaim {
   }
 }
 
+const isSeatOf = (seat: BoatMembership, { user, device }: Owner): boolean =>
+  seat.user === user && seat.device === device;
+
 const isMembership = (seat: unknown): seat is BoatMembership =>
   isRecord(seat) &&
+  (seat.proof === undefined || typeof seat.proof === "string") &&
   [seat.user, seat.device, seat.vessel].every((text) => typeof text === "string") &&
   typeof seat.release === "boolean";
 
