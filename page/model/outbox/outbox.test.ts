@@ -158,6 +158,14 @@ test("a place whose answer was lost is taken back where it may have arrived", as
   expect(outbox.items()).toEqual([]);
 });
 
+test("nobody waits in a form for a server that says nothing: what was written is kept, and goes later", async () => {
+  const { outbox } = madeTab(() => new Promise(() => {}));
+  await outbox.add("set_contributor_since", {});
+  const outcome = outbox.outcome(await outbox.add("list_create", { p_name: "Summer" }));
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(await Promise.race([outcome, "still waiting"])).toMatchObject({ state: "waiting" });
+});
+
 test("a full device says so, and signing out leaves nothing", async () => {
   const { outbox, account, browser } = madeTab(async () => refused(null, 0));
   browser.hasRoom = false;

@@ -13,6 +13,8 @@ import { type KeptWrite, nextKey, OutboxStore } from "./outboxStore.ts";
 
 /** More wait on no device. */
 const ITEMS_MAX = 500;
+/** Nobody stands longer before a form whose words are kept: a server that says nothing may take minutes. */
+const OUTCOME_MS = 6000;
 
 export interface OutboxParts {
   readonly account: Pick<AccountStore, "snapshot" | "subscribe" | "afterAccountExit">;
@@ -85,13 +87,15 @@ export class Outbox {
     return account !== null && (await this.store.read(account)).some((write) => write.id === id);
   }
 
-  /** Resolves when it was sent (null), was refused, or has to wait. */
+  /** Resolves when it was sent (null), was refused, or has to wait, and soon in any case. */
   outcome(id: string): Promise<OutboxState | null> {
     return new Promise((resolve) => {
       const settle = () => {
+        clearTimeout(timer);
         release();
         resolve(this.state(id));
       };
+      const timer = setTimeout(settle, OUTCOME_MS);
       const release = this.onChange(() => {
         const state = this.state(id);
         if (!state || state.state === "failed") settle();
