@@ -12,7 +12,7 @@ import { readNamesFile, readNamesIndex } from "../model/search/namesReader.ts";
 import { positionSource } from "../model/search/positionSource.ts";
 import { RecentPicks } from "../model/search/recentPicks.ts";
 import { type SocialKnown, socialSources } from "../model/search/socialSource.ts";
-import { deviceTexts } from "../platform/deviceTexts.ts";
+import { accountCopy } from "../platform/accountCopy.ts";
 import { type PlacedItem, SearchPanel } from "../screens/search/searchPanel.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -40,7 +40,8 @@ export function joinSearch(screen: ChartScreen): void {
     const places = items.map(({ at }) => at);
     camera.fit(places, layout.openChartPadding(PIN_ROOM_PX), { maxZoom: MAX_FIT_ZOOM, ms: 0 });
   };
-  const recent = new RecentPicks(deviceTexts);
+  const picker = () => accountStore.snapshot.user?.id ?? "nobody";
+  const recent = new RecentPicks(accountCopy("quillomarn:search-recent", picker));
   onAccountLeft(() => recent.clear());
   const panel = new SearchPanel(
     {

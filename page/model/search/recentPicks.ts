@@ -1,36 +1,34 @@
-// What was picked in the search lately, kept on this device.
+// What was picked in the search lately, kept on this device for whoever picked it.
 import { parsePlace } from "../../../src/geo.ts";
-import { asText, isRecord, isTextList, parseJson, recordsOf } from "../../../src/json.ts";
+import { asText, isRecord, isTextList, recordsOf } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { SearchItem } from "../../../src/search/searchItem.ts";
-import type { DeviceTexts } from "../../platform/deviceTexts.ts";
+import type { AccountCopy } from "../../platform/accountCopy.ts";
 
-const KEY = "quillomarn:search-recent";
 const MAX_PICKS = 8;
 
 const KINDS = ["name", "position", "place", "mark", "route", "track", "person", "boat", "ais"] as const;
 const ORIGINS = ["yours", "places", "social", "names"] as const;
 
 export class RecentPicks {
-  private readonly texts: DeviceTexts;
+  private readonly copy: AccountCopy;
 
-  constructor(texts: DeviceTexts) {
-    this.texts = texts;
+  constructor(copy: AccountCopy) {
+    this.copy = copy;
   }
 
   /** As they were picked, the newest first. */
   get items(): readonly SearchItem[] {
-    const kept = parseJson(this.texts.getItem(KEY));
-    return recordsOf(kept).flatMap((row) => itemOf(row) ?? []);
+    return recordsOf(this.copy.load()).flatMap((row) => itemOf(row) ?? []);
   }
 
   add(item: SearchItem): void {
     const others = this.items.filter(({ key }) => key !== item.key);
-    this.texts.setItem(KEY, JSON.stringify([item, ...others].slice(0, MAX_PICKS)));
+    this.copy.save([item, ...others].slice(0, MAX_PICKS));
   }
 
   clear(): void {
-    this.texts.removeItem(KEY);
+    this.copy.forget();
   }
 }
 

@@ -3,6 +3,7 @@ import type { AisTarget } from "../../../src/data/ais/aisTarget.ts";
 import { emptyGraph } from "../../../src/route/planRecord.ts";
 import { nameItem } from "../../../src/search/nameItem.ts";
 import type { SearchItem, SearchSource } from "../../../src/search/searchItem.ts";
+import { accountCopy } from "../../platform/accountCopy.ts";
 import { positionSource } from "./positionSource.ts";
 import { RecentPicks } from "./recentPicks.ts";
 import { routeSource } from "./routeSource.ts";
@@ -47,15 +48,20 @@ it("shows nothing that was found for older words, and goes on when a source fail
 
 it("remembers what was picked, the newest first, and takes nothing else that stands there", () => {
   const kept = new Map<string, string>();
-  const recent = new RecentPicks({
-    getItem: (key) => kept.get(key) ?? null,
-    setItem: (key, text) => void kept.set(key, text),
-    removeItem: (key) => void kept.delete(key),
-  });
+  let account = "ann";
+  const texts = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+    removeItem: (key: string) => void kept.delete(key),
+  };
+  const recent = new RecentPicks(accountCopy("recent", () => account, texts));
   for (const title of ["A", "B", "A"]) recent.add(name(title));
   expect(recent.items).toEqual([name("A"), name("B")]);
   for (const [key, text] of kept) kept.set(key, text.replace('"lat":38', '"lat":380'));
   expect(recent.items).toEqual([name("B")]);
+  // Her sign-in was lost, and somebody else uses the device.
+  account = "ben";
+  expect(recent.items).toEqual([]);
 });
 
 it("finds again what was picked before as it is now, with whoever opens it, and leaves out what is gone", () => {
