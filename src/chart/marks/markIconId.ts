@@ -132,6 +132,8 @@ export function markColours(cat: string, isRegionB: boolean): MarkColours {
 const REGION_B: readonly Bbox[] = [
   [-180, 18, -75, 75],
   [-75, 18, -50, 59.5],
+  // Greenland begins east of it.
+  [-75, 59.5, -60, 73],
   [-120, -60, -32, 18],
   [170, 50, 180, 56],
   [129, 30, 142, 41],

@@ -40,6 +40,9 @@ test.each([
   [{ cat: "lateral_port", iala: "A" }, "buoy~can~R~~~"],
   [{ cat: "lateral_port" }, "buoy~can~G~~~", [-70, 41]],
   [{ cat: "lateral_port", iala: "A" }, "buoy~can~R~~~", [-70, 41]],
+  // Baffin Island, and Greenland across the strait.
+  [{ cat: "lateral_port" }, "buoy~can~G~~~", [-68.5, 63.7]],
+  [{ cat: "lateral_port" }, "buoy~can~R~~~", [-51.7, 64.2]],
   // Sabah, beside the Philippines.
   [{ cat: "lateral_port" }, "buoy~can~R~~~", [118.1, 5.8]],
   [{ cat: "lateral_port" }, "buoy~can~G~~~", [122.1, 6.9]],
