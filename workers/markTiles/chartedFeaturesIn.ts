@@ -2,13 +2,13 @@
 import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
 import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
 import { dropDuplicateAreas } from "../../src/chart/marks/duplicateAreas.ts";
-import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
+import { nearDuplicateMarks, TWIN_REACH_M } from "../../src/chart/marks/duplicateMarks.ts";
 import { MARK_ZOOMS } from "../../src/chart/markTiles/markTileUrl.ts";
 import { SEABED_CLASS } from "../../src/data/charts/seabedNature.ts";
 import { featureBbox } from "../../src/data/features/chartedHazards.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
 import { MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
-import { type Bbox, bboxIntersects, lonInBbox } from "../../src/geo.ts";
+import { type Bbox, bboxIntersects, lonInBbox, padBbox } from "../../src/geo.ts";
 import { eachOnce } from "./featureTile.ts";
 import type { MarkReaders } from "./markReaders.ts";
 
@@ -21,10 +21,14 @@ export async function chartedFeaturesIn(
 ): Promise<ChartedFeatures> {
   // So far out nothing is drawn that could be asked about.
   if (zoom < MARK_ZOOMS.marks) return { ...NOTHING, covered: true };
-  const read = await features.sweep(box, { layers: MARK_LAYERS, zoom: Math.floor(zoom), cls: "own" });
+  // A twin may lie just outside.
+  const read = await features.sweep(padBbox(box, TWIN_REACH_M), {
+    layers: MARK_LAYERS,
+    zoom: Math.floor(zoom),
+    cls: "own",
+  });
   const { manifest, tiles, failures, failureReasons } = read;
   const within = (feature: ChartFeature) => meets(feature, box);
-  // A twin may lie just outside.
   const charted = eachOnce(tiles.official);
   const official = charted.filter(within);
   const osm = eachOnce(tiles.osm).filter(within);

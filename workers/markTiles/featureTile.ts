@@ -12,12 +12,17 @@ import type { MarkReaders } from "./markReaders.ts";
 import type { BuiltTile } from "./tileBuilder.ts";
 import { IndexMemo } from "./tileIndexMemo.ts";
 import { tileRangeAt } from "./tileRanges.ts";
-import { encodeSlice } from "./vectorTiles.ts";
+import { encodeSlice, withTwins } from "./vectorTiles.ts";
 
 /** Channels are drawn by the chart itself, whose depths know them better; the bottom is told of a spot alone. */
 const UNDRAWN: ReadonlySet<string> = new Set(["dredged", SEABED_CLASS]);
 
 const indexes = new IndexMemo();
+
+/** So far in, two drawings of one mark stand apart. */
+const TWINS_ZOOM = 13;
+/** Farther off nobody takes one for the other. */
+const TWINS_PX = 32;
 
 /** Each feature once, whatever tiles it reaches into. */
 export function eachOnce(tiles: readonly (readonly ChartFeature[])[] = []): ChartFeature[] {
@@ -52,7 +57,28 @@ export async function featureTile(
   const incomplete = failures.length > 0;
   const key = [layer, z, publicOnly, ...keys.official, ...keys.osm].join("|");
   const index = indexes.indexFor(key, make, !incomplete);
-  return { bytes: encodeSlice(layer, index.tileAt(request)), incomplete };
+  const slice = index.tileAt(request);
+  const hasTwins = slice !== null && isOpen && !publicOnly && z >= TWINS_ZOOM;
+  const twins = hasTwins ? await twinsBeyond(features, request, read, signal) : null;
+  return { bytes: encodeSlice(layer, twins ? withTwins(slice, twins) : slice), incomplete };
+}
+
+/** Open marks whose official twin lies across the edge of the source tiles that were read. */
+async function twinsBeyond(
+  features: MarkReaders["features"],
+  request: MarkTileRequest,
+  { tiles, keys }: Awaited<ReturnType<MarkReaders["features"]["sweepRange"]>>,
+  signal: AbortSignal,
+): Promise<ReadonlySet<unknown> | null> {
+  const around = await features.sweepRange((zoom) => tileRangeAt(request, zoom, TWINS_PX), {
+    layers: ["official"],
+    zoom: request.z,
+    cls: "own",
+    signal,
+  });
+  const beyond = around.tiles.official.filter((_, i) => !keys.official.includes(around.keys.official[i] ?? ""));
+  if (beyond.length === 0) return null;
+  return new Set([...nearDuplicateMarks(eachOnce(tiles.osm), eachOnce(beyond))].map(({ id }) => id));
 }
 
 const shownAt = (zoom: number, features: readonly ChartFeature[]): MarkFeature[] =>

@@ -53,6 +53,24 @@ it("a buoy of both charts is the official one; without official charts the open 
   expect(idsOf(beside.osm)).not.toContain("node/1");
 });
 
+it("a buoy stands there once though the edge of two source tiles runs between its places in both charts", async () => {
+  const z = 11;
+  const edge = { x: 900, lon: (900 / 2 ** z) * 360 - 180, lat: 46.8 };
+  const buoy = (id: string, east: number) => ({
+    ...{ type: "Feature", id, properties: { cls: "buoy", src: "x" } },
+    geometry: { type: "Point", coordinates: [edge.lon + east, edge.lat] },
+  });
+  const sweepRange = async (rangeAt: (zoom: number) => { x0: number; x1: number }) => {
+    const { x0, x1 } = rangeAt(z);
+    const official = x1 >= edge.x ? [[buoy("official", 0.0001)]] : [];
+    const osm = x0 < edge.x ? [[buoy("open", -0.0001)]] : [];
+    return { tiles: { official, osm }, keys: { official: official.map(() => "east"), osm: ["west"] }, failures: [] };
+  };
+  const readers = { features: { sweepRange } } as unknown as MarkReaders;
+  const { osm } = await tileAt(readers, "features/osm", 14, { lon: edge.lon - 0.0001, lat: edge.lat });
+  expect(osm?.map(({ id, _cp }) => [id, _cp])).toEqual([["open", 1]]);
+});
+
 it("a hazard is a dot or a symbol at each zoom, never both and never neither", async () => {
   const readers = await readersOf();
   for (const z of [9, 10, 11, 12, 13]) {

@@ -59,6 +59,15 @@ const encode = (layers: Readonly<Record<string, Slice>>): VectorTileBytes =>
 export const encodeSlice = (layer: string, slice: Slice | null): VectorTileBytes =>
   encode({ [layer]: slice ?? { features: [] } });
 
+/** As `_cp` tells it: an official chart draws them too. */
+export const withTwins = (slice: Slice | null, ids: ReadonlySet<unknown>): Slice | null =>
+  slice && {
+    ...slice,
+    features: slice.features.map((feature) =>
+      ids.has(feature.tags?.id) ? { ...feature, tags: { ...feature.tags, _cp: 1 } } : feature,
+    ),
+  };
+
 /** Points are written where they lie, also beyond the tile's edges: whoever chose them knows why. */
 export function encodePoints(
   layers: Readonly<Record<string, readonly GeoJsonFeature[]>>,

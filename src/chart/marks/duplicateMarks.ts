@@ -4,11 +4,12 @@ import { deltaLon, metresPerDegLat, metresPerDegLon } from "../../geo.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { ROCK_AT_SURFACE } from "../../ops/hazardNotice/hazardRelevance.ts";
 
-const NEAR_M = 40;
+/** No twin lies farther away. */
+export const TWIN_REACH_M = 40;
 /** The marks on both sides of an entrance stand farther apart than that; one that is charted twice does not. */
 const ENTRANCE_M = 10;
 /** Of one latitude at the equator, where it is shortest: no band is lower than that. */
-const BAND_DEG = NEAR_M / 110_574;
+const BAND_DEG = TWIN_REACH_M / 110_574;
 
 /** Classes of one kind count as the same mark. */
 const KINDS: ReadonlyMap<unknown, string> = new Map([
@@ -87,7 +88,7 @@ export function nearDuplicateMarks<Mark extends GeoJsonFeature>(
       const east = deltaLon(lon, other.lon) * metresPerDegLon(lat);
       const isOtherSide = side !== "" && other.side !== "" && side !== other.side;
       const apartM = Math.hypot(east, (other.lat - lat) * metresPerDegLat(lat));
-      return apartM < (isOtherSide ? ENTRANCE_M : NEAR_M) && !isShoaler(place, other);
+      return apartM < (isOtherSide ? ENTRANCE_M : TWIN_REACH_M) && !isShoaler(place, other);
     };
     return [-1, 0, 1].some((step) => bands.get(`${kind}/${bandOf(lat) + step}`)?.some(isTwin));
   };
