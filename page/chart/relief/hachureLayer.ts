@@ -7,6 +7,7 @@ import { type Place, platesOf } from "../../../src/chart/hachure/plateGrid.ts";
 import { LEVELS } from "../../../src/chart/hachure/reliefGate.ts";
 import type { ReliefTileSpec } from "../../../src/chart/hachure/reliefTile.ts";
 import { wrap } from "../../../src/geo.ts";
+import { clamp } from "../../../src/numbers.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { GroundGlLayer } from "../gpu/groundGlLayer.ts";
@@ -31,10 +32,14 @@ const FULL_WIDTH_ZOOM = 14;
 const WIDTH_GROWTH = 0.45;
 /** The least half width of a stroke, in device pixels. */
 const THINNEST_PX = 0.12;
+/** Seen from nearer, ground shows between strokes: the coverage that stands in for them lightens as much. */
+const LEVEL_FADE = { from: LEVELS.top - 0.5, to: LEVELS.top + 1.5, least: 0.5 } as const;
 /** Coarser tiles that may stand in for one. */
 const ANCESTORS = 5;
 
 const baseOf = (z: number, x: number, y: number): string => `${z}/${wrap(x, 2 ** z)}/${y}`;
+const levelTone = (zoom: number): number =>
+  1 - (1 - LEVEL_FADE.least) * clamp((zoom - LEVEL_FADE.from) / (LEVEL_FADE.to - LEVEL_FADE.from), 0, 1);
 const widthAt = (zoom: number): number => 2 ** (-WIDTH_GROWTH * Math.max(0, zoom - FULL_WIDTH_ZOOM));
 
 /** What lives and dies with the context. */
@@ -373,8 +378,9 @@ function placementOf({ zr, tx, ty }: ReliefTileSpec, { x, y }: Place, side: numb
 
 function shown(tile: TileTexture, { place, part }: TilePart, zoom: number, visibility: number): DrawnTexture[] {
   if (!tile.texture) return [];
+  if (tile.isLevel) return [{ texture: tile.texture, place, part, weights: [levelTone(zoom), 0], visibility }];
   // Between the widths for half a zoom below and above the tile's own.
   const ownZoom = place.z + Math.log2(part[2]);
-  const wide = tile.isLevel ? 0 : Math.min(1, Math.max(0, zoom - ownZoom + 0.5));
+  const wide = clamp(zoom - ownZoom + 0.5, 0, 1);
   return [{ texture: tile.texture, place, part, weights: [1 - wide, wide], visibility }];
 }
