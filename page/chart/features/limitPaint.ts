@@ -22,8 +22,8 @@ export function limitPaint({
     limit: {
       "line-color": limit,
       "line-opacity": traditional ? 0.9 : 0.8,
-      // Without colour it is told from depth lines by its strength, and from the coast by its dashes.
-      "line-width": widthTo(1.2, 1),
+      // Without colour it is told from depth lines by its strength alone.
+      "line-width": widthTo(traditional ? 1.8 : 1.2, 1),
     },
     danger: { "line-color": traditional ? ink : DANGER[theme], "line-width": widthTo(1.7) },
     line: { "line-color": limit, "line-opacity": 0.75, "line-width": widthTo(1.1), "line-dasharray": [7, 3] },
