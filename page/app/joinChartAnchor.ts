@@ -6,6 +6,7 @@ import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { chartDepthProbe } from "../chart/compute/depthProbes.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
+import { project } from "../chart/ownShip/glOverlayLayer.ts";
 import { iconElement } from "../elements/icon.ts";
 import { reworded } from "../elements/view.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
@@ -98,7 +99,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
       },
     }),
   );
-  const isOnBoat = (at: LatLon) => screen.vessel.isAt(chart.map.project([at.lon, at.lat]));
+  const isOnBoat = (at: LatLon) => screen.vessel.isAt(project(chart.map, at.lon, at.lat));
   screen.menuEntries.push((at) => placing.anchorMenuItems(at, isOnBoat(at)));
   const openTide = (at: LatLon) => screen.tide.open(isOnBoat(at) ? "boat" : at);
   screen.spotActions.push((at) => [{ label: t("readout.tide"), icon: iconElement("tide"), run: () => openTide(at) }]);

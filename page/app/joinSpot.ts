@@ -8,6 +8,7 @@ import { bottomAt } from "../chart/features/bottomAt.ts";
 import { markingsAt } from "../chart/features/markingsAt.ts";
 import { markTaps } from "../chart/features/markTaps.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
+import { project } from "../chart/ownShip/glOverlayLayer.ts";
 import { DepthAtSpot } from "../chart/spot/depthAtSpot.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
@@ -51,7 +52,7 @@ export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
     probes: compute.probes,
     previewAt: () => shownTime.preview?.at ?? null,
     isAsCharted: () => settings.prefs.asCharted,
-    boatFrom: ({ lon, lat }) => (vessel.isAt(chart.map.project([lon, lat])) ? boatSource.label : null),
+    boatFrom: ({ lon, lat }) => (vessel.isAt(project(chart.map, lon, lat)) ? boatSource.label : null),
     openCharts: () => (compute.charts?.regions.some(({ enc }) => enc) ? openCharts : null),
     actions: (at) => screen.spotActions.flatMap((actionsAt) => actionsAt(at)),
     markingsAt: (at) => markingsAt(markTiles, chart.map, at, keelDraftM(params())),
@@ -109,7 +110,7 @@ export function depthAtSpot(screen: ChartScreen, changes: SpotChanges): DepthAtS
   const depth = new DepthAtSpot({
     ...{ probes, changed },
     depthAt: ({ lon, lat }) => {
-      const { x, y } = chart.map.project([lon, lat]);
+      const { x, y } = project(chart.map, lon, lat);
       return chart.depth?.depthAt(x, y) ?? null;
     },
     tide: newTideLookup(waterChanged),

@@ -8,6 +8,7 @@ import { WrittenNames } from "../lettering/writtenNames.ts";
 import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { drawImage, IMAGE_RATIO } from "../overlays/drawnImage.ts";
 import { markerImage } from "../overlays/markerImages.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import { type Letters, labelImage, type NamePlace } from "./aisNames.ts";
 import type { RgbaPicture } from "./aisShapes.ts";
 import { type AisMark, AisTargetsLayer } from "./aisTargetsLayer.ts";
@@ -143,7 +144,7 @@ export class AisTargets implements ChartGroup {
 
   vesselPoints(): readonly ScreenPoint[] {
     const { host, layer } = this;
-    return host ? layer.shown().map(({ lon, lat }) => host.map.project([lon, lat])) : [];
+    return host ? layer.shown().map(({ lon, lat }) => project(host.map, lon, lat)) : [];
   }
 
   /** The vessels under a finger, the nearest first. */

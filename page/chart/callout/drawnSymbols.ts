@@ -3,6 +3,7 @@ import type { MapGeoJSONFeature, Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import { rankOf } from "../map/layerOrder.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import { type IconPart, iconPartOf } from "./symbolIcon.ts";
 
 const REACH_PX = 4;
@@ -39,7 +40,7 @@ export function partsAt(features: readonly MapGeoJSONFeature[], place: string, b
 
 /** `rank`: of the layers that show such things. */
 export function drawnSymbol(map: MapRenderer, { lon, lat }: LatLon, rank: number): readonly IconPart[] {
-  const drawn = pointsAt(map, map.project([lon, lat]), REACH_PX, (id) => rankOf(id) === rank);
+  const drawn = pointsAt(map, project(map, lon, lat), REACH_PX, (id) => rankOf(id) === rank);
   const bearingDeg = map.getBearing();
   const first = drawn.find((one) => iconPartOf(one, bearingDeg) !== null);
   return first ? partsAt(drawn, placeOf(first), bearingDeg) : [DOT];

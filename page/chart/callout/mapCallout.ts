@@ -8,6 +8,7 @@ import { type Box, boxOf } from "../../layout/box.ts";
 import { BackStep } from "../../run/backStack.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import type { TapHit } from "../map/tapOrder.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import { type LabelForm, type LabelledSign, placeLabels } from "./placeLabels.ts";
 import { assignSlots, bestCentre, ringSlots } from "./ringSlots.ts";
 import { type IconPart, iconEl } from "./symbolIcon.ts";
@@ -184,7 +185,7 @@ export class MapCallout {
       bottom: Math.min(innerHeight, chart.bottom),
     };
     const blocks = this.blocks();
-    const at = plus(this.map.project([tap.lon, tap.lat]), { x: chart.left, y: chart.top });
+    const at = plus(project(this.map, tap.lon, tap.lat), { x: chart.left, y: chart.top });
     const cell = { width: width + GAP_PX, height: height + GAP_PX };
     const shift = minus(bestCentre(at, slots, cell, area, blocks), at);
     const order = assignSlots(
@@ -237,7 +238,7 @@ export class MapCallout {
 
   /** From the tap to the thing itself. */
   private trueAt(tap: LatLon, { lon, lat }: LatLon): ScreenPoint {
-    return minus(this.map.project([lon, lat]), this.map.project([tap.lon, tap.lat]));
+    return minus(project(this.map, lon, lat), project(this.map, tap.lon, tap.lat));
   }
 
   private animate(spread: Spread, state: "opening" | "closing", ended: () => void): void {

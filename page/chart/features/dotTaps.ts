@@ -6,6 +6,7 @@ import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
 import { featureCard } from "../marks/featureCard.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 
 const REACH_PX = 14;
 const LAYERS = ["hazard-dot", "aid-dot"];
@@ -39,7 +40,7 @@ export function dotTaps(map: MapRenderer, goTo: (lon: number, lat: number, zoom:
     const found = dots.flatMap(({ geometry, properties }) => {
       if (geometry.type !== "Point") return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
-      const at = map.project([lon, lat]);
+      const at = project(map, lon, lat);
       const apartPx = Math.hypot(at.x - x, at.y - y);
       return apartPx > REACH_PX ? [] : [{ lon, lat, properties, apartPx }];
     });

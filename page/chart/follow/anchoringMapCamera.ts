@@ -4,6 +4,7 @@ import { deltaLon, type LatLon } from "../../../src/geo.ts";
 import type { AnchoringCamera } from "../../model/anchor/anchoringCamera.ts";
 import type { Insets } from "../../model/insets.ts";
 import type { ChartMap } from "../map/chartMap.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 
 export class AnchoringMapCamera implements AnchoringCamera {
   private readonly map: MapRenderer;
@@ -31,7 +32,7 @@ export class AnchoringMapCamera implements AnchoringCamera {
   }
 
   project({ lon, lat }: LatLon): { readonly x: number; readonly y: number } {
-    const { x, y } = this.map.project([lon, lat]);
+    const { x, y } = project(this.map, lon, lat);
     const { left, top } = this.map.getContainer().getBoundingClientRect();
     return { x: x + left, y: y + top };
   }

@@ -3,6 +3,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { FollowMode } from "../../model/followMode.ts";
 import type { ChartMap } from "../map/chartMap.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 
 export interface SightParts {
   readonly chart: ChartMap;
@@ -23,7 +24,7 @@ export async function bringIntoSight(
   { roomPx, zoom = 0 }: SightOptions = {},
 ): Promise<void> {
   await layout.settle();
-  const { x, y } = chart.map.project([lon, lat]);
+  const { x, y } = project(chart.map, lon, lat);
   const { top, right, bottom, left } = layout.openChartPadding(roomPx);
   const { clientWidth, clientHeight } = chart.map.getContainer();
   if (x >= left && y >= top && x <= clientWidth - right && y <= clientHeight - bottom) return;

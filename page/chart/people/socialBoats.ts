@@ -15,6 +15,7 @@ import { type HullBoat, HullLayer } from "../ownShip/hullLayer.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import { fadedWhenStale } from "./crewMarks.ts";
 import "./socialBoats.css";
+import { project } from "../ownShip/glOverlayLayer.ts";
 
 export interface SharedBoat extends LatLon {
   readonly id: string;
@@ -189,8 +190,8 @@ export class SocialBoats implements ChartGroup {
   private thinCaptions(): void {
     const { host, boats, captions } = this;
     if (!host) return;
-    const project = ({ lon, lat }: LatLon) => host.map.project([lon, lat]);
-    const free = captionsWithRoom(boats, project, this.ownBoat());
+    const placed = ({ lon, lat }: LatLon) => project(host.map, lon, lat);
+    const free = captionsWithRoom(boats, placed, this.ownBoat());
     for (const { id } of boats) {
       const known = captions.get(id);
       const isCrowded = !free.has(id);
@@ -231,7 +232,7 @@ export class SocialBoats implements ChartGroup {
     if (!host) return [];
     const { width, height } = mapSize(host.map);
     return boats.flatMap(({ id, lon, lat, caption }): ScreenPoint[] => {
-      const { x, y } = host.map.project([lon, lat]);
+      const { x, y } = project(host.map, lon, lat);
       if (x < -CAPTION.mostPx || x > width || y < -CAPTION.stepPx || y > height) return [];
       if (captions.get(id)?.isCrowded) return [{ x, y }];
       const widePx = Math.min(CAPTION.mostPx, caption.length * CAPTION.letterPx);

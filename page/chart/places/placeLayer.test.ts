@@ -28,3 +28,20 @@ test("thousands of places are drawn in few steps, the best known above the other
   // The renderer draws each by itself.
   expect(new Set(ranks).size).toBeLessThan(16);
 });
+
+test("where the date line runs through a bay, the place nearest to the finger comes first", () => {
+  const place = (id: string, lon: number) => ({ id, kind: "anchorage", name: id, lon, lat: 0, photos: [], facts: {} });
+  const map = {
+    ...{ on: () => {}, getZoom: () => 0, getLayer: () => ({}), getCenter: () => ({ lng: 179.99 }) },
+    project: ([lng = 0]) => ({ x: (lng - 179.99) * 1000, y: 0 }),
+    queryRenderedFeatures: () => ["west", "east"].map((id) => ({ properties: { id } })),
+  };
+  const host = { map, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {}, put: () => {} };
+  const layer = new PlaceLayer(
+    () => {},
+    async () => null,
+  );
+  layer.addLayers(host as unknown as ChartHost);
+  layer.show([place("west", 179.99), place("east", -179.99)] as unknown as ShownPlace[]);
+  expect(layer.hitsAt({ x: 20, y: 0 }).map(({ key }) => key)).toEqual(["east", "west"]);
+});

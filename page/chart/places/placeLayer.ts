@@ -6,6 +6,7 @@ import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chart
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, photoOfImage, placeImage } from "./placeImages.ts";
 import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
@@ -120,7 +121,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     );
     const places = new Set(found.flatMap(({ properties }) => this.byId.get(String(properties.id)) ?? []));
     const awayPx = ({ lat, lon }: ShownPlace) => {
-      const at = map.project([lon, lat]);
+      const at = project(map, lon, lat);
       return Math.hypot(at.x - x, at.y - y);
     };
     return [...places]

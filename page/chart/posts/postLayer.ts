@@ -3,6 +3,7 @@ import type { MapPost } from "../../../src/social/mapPost.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { pointFeature } from "../map/features.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import { PIN_PX, type PostBadge, pinId, postPinImage } from "./postImages.ts";
 
 const SOURCE = "posts-src";
@@ -93,7 +94,7 @@ export class PostLayer implements ChartGroup, TappableThings {
     );
     const ids = new Set(found.map(({ properties }) => properties.id));
     const awayPx = ({ lat, lon }: MapPost) => {
-      const tip = host.map.project([lon, lat]);
+      const tip = project(host.map, lon, lat);
       return Math.hypot(tip.x - x, tip.y - PIN_PX.pointer - PIN_PX.width / 2 - y);
     };
     return posts

@@ -9,6 +9,7 @@ import type { RouteView } from "../../model/routes/routeView.ts";
 import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import { courseFeatures, routeFeatures } from "./routeFeatures.ts";
 import { routeImage } from "./routeImages.ts";
 import { LEG_HITS, ROUTE_LAYERS, ROUTE_LINES, ROUTE_POINTS, routeColours, WAYPOINTS } from "./routeLayers.ts";
@@ -95,7 +96,7 @@ export class RouteLayer implements ChartGroup {
       [x + radiusPx, y + radiusPx],
     ];
     const away = ({ lat, lon }: LatLon) => {
-      const at = host.map.project([lon, lat]);
+      const at = project(host.map, lon, lat);
       return Math.hypot(at.x - x, at.y - y);
     };
     return this.found(WAYPOINTS, box)

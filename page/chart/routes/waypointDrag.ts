@@ -2,6 +2,7 @@
 import type { MapMouseEvent, Map as MapRenderer, MapTouchEvent } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import type { PressHandler } from "../renderer/pressHandler.ts";
 
 const MOVED_PX = 4;
@@ -42,7 +43,7 @@ export function dragWaypoints({
     });
   };
   const drag = (stop: DraggedStop, start: ScreenPoint, ended: () => void) => {
-    const drawn = map.project([stop.lon, stop.lat]);
+    const drawn = project(map, stop.lon, stop.lat);
     const { left, top } = map.getContainer().getBoundingClientRect();
     const beside = { x: drawn.x + left - start.x, y: drawn.y + top - start.y };
     let at: LatLon | null = null;
