@@ -6,6 +6,9 @@ import { nativeFetch } from "../../backend/nativeFetch.ts";
 
 export type ExitHook = () => unknown;
 
+/** Nobody waits longer before the words that it did not work. */
+const LOGS_MS = 30_000;
+
 export class AccountExit {
   private readonly before: ExitHook[] = [];
   private readonly after: ExitHook[] = [];
@@ -39,7 +42,8 @@ async function runAll(hooks: readonly ExitHook[]): Promise<void> {
 /** The instrument logs that devices of this account sent. Fails with the words to show. */
 export async function deleteUploadedLogs(accessToken: string): Promise<void> {
   const headers = { authorization: `Bearer ${accessToken}` };
-  const answer = await nativeFetch(serviceUrl("logs"), { method: "DELETE", headers }).catch(() => null);
+  const options = { method: "DELETE", headers, signal: AbortSignal.timeout(LOGS_MS) };
+  const answer = await nativeFetch(serviceUrl("logs"), options).catch(() => null);
   if (answer?.ok) return;
   if (!answer) throw new Error(t("account.error.logsNotDeleted"));
   const body: unknown = await answer.json().catch(() => null);

@@ -108,8 +108,14 @@ test("deleting needs a sign-in, runs the hooks, and ends the account", async () 
   logs.mockImplementationOnce(async () => Response.json({ error: "busy" }, { status: 500 }));
   expect(await store.deleteAccount()).toEqual({ ok: false, message: "busy" });
   expect(backend.accounts.all).toHaveLength(1);
+  // A server that takes the question and never answers.
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
+  logs.mockImplementationOnce(async (_, options) =>
+    options?.signal?.aborted ? Response.error() : new Promise(() => {}),
+  );
+  expect(await store.deleteAccount()).toMatchObject({ ok: false });
   logs.mockImplementationOnce(async () => new Response(null, { status: 204 }));
   expect(await store.deleteAccount()).toEqual({ ok: true });
   expect([backend.accounts.all.length, store.snapshot.user]).toEqual([0, null]);
-  expect(order).toEqual(["before", "failed", "before", "failed", "before", "after"]);
+  expect(order).toEqual(["before", "failed", "before", "failed", "before", "failed", "before", "after"]);
 });

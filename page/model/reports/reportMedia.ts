@@ -113,7 +113,7 @@ export async function readSentMedia(
   for (const part of parts) {
     const url = urls.get(part);
     if (url === undefined) throw new BackendError("No such file", 404);
-    const answer = await nativeFetch(url, {}, { binary: true });
+    const answer = await nativeFetch(url, { signal: AbortSignal.timeout(PART_MS) }, { binary: true });
     if (!answer.ok) throw new BackendError("The file could not be read", answer.status);
     pieces.push(await answer.blob());
   }
