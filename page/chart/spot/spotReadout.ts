@@ -2,7 +2,7 @@
 import "./spotReadout.css";
 import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import { officialSpotObjects } from "../../../src/data/charts/chartedObjects.ts";
+import { depthPickObjects } from "../../../src/data/charts/chartedObjects.ts";
 import type { SeabedNature } from "../../../src/data/charts/seabedNature.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
@@ -160,7 +160,7 @@ export class SpotReadout {
       ${
         sheet
           ? html`<p class="qm-readout-chart">${editionWords(sheet)}</p>
-              ${chartObjectList(officialSpotObjects(sheet))}`
+              ${chartObjectList(depthPickObjects(sheet))}`
           : nothing
       }
       ${foot}

@@ -68,7 +68,7 @@ function objectOf(acronym: string, attributes: Properties): ChartedObject {
 }
 
 /** What the chart holds at a spot: its ground, and how well that was surveyed. */
-export function officialSpotObjects({ what, catzoc, surveyYears }: OfficialSpot): ChartedObject[] {
+export function depthPickObjects({ what, catzoc, surveyYears }: OfficialSpot): ChartedObject[] {
   const objects: ChartedObject[] = [];
   if (what.kind === "area") objects.push(objectOf("DEPARE", { DRVAL1: what.d1, DRVAL2: what.d2 }));
   if (what.kind === "dredged") objects.push(objectOf("DRGARE", { OBJNAM: what.name, DRVAL1: what.d1 }));
