@@ -11,6 +11,8 @@ import { timeHere } from "../../model/timeHere.ts";
 import { personName, type ThreadFacts, threadHead, threadOfCrew } from "./threadHead.ts";
 import "./chat.css";
 
+const NAME_MAX = 14;
+
 export interface MessageListParts {
   readonly store: PageChatStore;
   readonly facts: () => ThreadFacts;
@@ -78,7 +80,13 @@ function row(
 function lastLine(facts: ThreadFacts, { mine, sender, body }: KeptMessage, isGroup: boolean): string {
   const text = bodyPreview(body);
   if (mine) return t("messages.fromYou", { text });
-  return isGroup ? t("messages.fromName", { name: personName(facts, sender), text }) : text;
+  return isGroup ? t("messages.fromName", { name: shortName(personName(facts, sender)), text }) : text;
+}
+
+/** A long one would leave no room for what was written. */
+function shortName(name: string): string {
+  const letters = [...name];
+  return letters.length > NAME_MAX ? `${letters.slice(0, NAME_MAX).join("").trimEnd()}…` : name;
 }
 
 function whenText(timeMs: number): string {
