@@ -45,6 +45,8 @@ export interface ExchangeHost {
   /** Whether the crew shares the positions of that source. */
   readonly isShared: (source: string) => boolean;
   readonly queue: (to: string, frame: HistoryFrame, rank?: number) => void;
+  /** This device's store failed: something of that member's is still missing. */
+  readonly failed: (member: string) => void;
   readonly now: () => number;
 }
 
@@ -86,6 +88,7 @@ export class HistoryExchange {
       for (const [i, d] of parts.entries()) this.host.queue(to, { t: "S", r, i, n: parts.length, w, d });
     } catch (error) {
       console.warn("source history: summary failed", error);
+      this.host.failed(to);
     } finally {
       this.summarising.delete(to);
     }
@@ -239,8 +242,11 @@ export class HistoryExchange {
     const fixes = historyFixes({ bytes: inflate(packed, CHUNK_MAX_BYTES) });
     if (fixes.some(({ t }) => t < start || t >= start + CHUNK_MS)) return;
     const ref = { kind: source.slice(0, source.indexOf(":")), id: owner, name: name.slice(0, 80) };
-    if (owner === from) await store.replace(ref, start, fixes);
-    else await store.append(ref, fixes);
+    const kept = owner === from ? store.replace(ref, start, fixes) : store.append(ref, fixes);
+    await kept.catch((error: unknown) => {
+      this.host.failed(from);
+      throw error;
+    });
   }
 
   // ---- what is stored

@@ -145,6 +145,19 @@ it("gives others what it has when its own disk is full", async () => {
   expect(await digests(a)).toEqual(await digests(b));
 });
 
+it("compares again soon after its own disk was full", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const [a, b] = pair();
+  await b.record(B, NOW - 2 * HOUR_MS, NOW - HOUR_MS);
+  const full = vi.spyOn(a.store, "replace").mockRejectedValue(new Error("disk full"));
+  await exchange(a, b);
+  expect([full.mock.calls.length, await a.store.digests()]).toEqual([6, []]);
+  full.mockRestore();
+  await vi.advanceTimersByTimeAsync(HOUR_MS / 12);
+  await exchange(a, b);
+  expect(await digests(a)).toEqual(await digests(b));
+});
+
 it("compares soon after rows were lost, also those of a core that started anew", async () => {
   const [a, b] = pair();
   a.lost = 5;

@@ -51,6 +51,7 @@ export class SourceHistorySync {
   private failures = 0;
   private readonly lastQuietMs = new Map<string, number>();
   private readonly synced = new Map<string, Synced>();
+  private readonly again = new Set<string>();
 
   constructor(host: HistorySyncHost) {
     this.host = host;
@@ -62,6 +63,7 @@ export class SourceHistorySync {
       selfId: () => this.view?.self.id ?? "",
       isShared: (source) => this.isShared(source),
       queue: (to, frame, rank) => this.outbox.queue(to, frame, rank),
+      failed: (member) => this.syncAgain(member),
       now: this.now,
     });
   }
@@ -162,6 +164,16 @@ export class SourceHistorySync {
       source.fixes.push({ t, lat, lon, accuracy, speed, course, heading, ...scope });
     }
     for (const { ref, fixes } of sources.values()) await this.host.store.append(ref, fixes);
+  }
+
+  /** As if it came anew, a while later: by then the disk may have room. */
+  private syncAgain(member: string): void {
+    if (this.again.has(member)) return;
+    this.again.add(member);
+    setTimeout(() => {
+      this.again.delete(member);
+      this.synced.delete(member);
+    }, LOST_GAP_MS);
   }
 
   private chooseMembers(members: readonly CrewMemberView[], lost: number): void {
