@@ -258,6 +258,13 @@ test("the crew's call follows the core: it rings, is answered there, and each si
   expect(ben.phase).toBe("in-call");
   expect(ben.told.filter(([name]) => name === "seen")).toEqual([["seen", ["1"]]]);
   expect(ben.told.filter(([name]) => name === "media")).toMatchObject([["media", CALL, ADA, { t: "call-answer" }]]);
+  const closed = new Device(BEN);
+  closed.calls.syncCoreCall(view({}));
+  closed.calls.leavePage();
+  expect([closed.phase, closed.told]).toEqual(["ringing", []]);
+  closed.calls.syncCoreCall(view({ phase: "answered", startedAt: 5 }));
+  closed.calls.leavePage();
+  expect(closed.told.at(-1)).toEqual(["hangup", CALL]);
   ben.calls.syncCoreCall(view({ phase: "ended", endedReason: "unreachable" }));
   // It stays in sight until the user has seen why.
   ben.calls.syncCoreCall(null);

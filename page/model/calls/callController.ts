@@ -220,9 +220,10 @@ export class CallController {
     }
   }
 
-  /** The page goes: nobody else need wait for it. A ring may be answered by the next one. */
+  /** The page goes, and its voices with it: nobody need wait for them. The next one can answer, and the core calls on. */
   leavePage(): void {
-    if (this.isActive && this.isOnPage && this.phase !== "ringing") this.finish("hangup", true);
+    const goesOn = this.phase === "ringing" || (this.phase === "calling" && !this.isOnPage);
+    if (this.isActive && !goesOn) this.finish("hangup", true);
   }
 
   /** Ended by somebody else who has told everyone: another device answered, or the account's server said so. */
