@@ -4,12 +4,12 @@ import type { WatchState } from "../../src/watch/watchState.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 import { tellWatchTitle } from "./watchTitle.ts";
 
-test("a depth alarm alone is not called an anchor watch, also by a core that started anew", () => {
+test.each(["page", "service"])("a depth alarm alone is no anchor watch in the words of a core in the %s", (where) => {
   const told: unknown[] = [];
   let state = (_: WatchState) => {};
   let standing = (_: { readonly state: string }) => {};
   tellWatchTitle({
-    where: "page",
+    where,
     input: ({ body }: CoreInput) => told.push(body),
     onWatchState: (hear: typeof state) => {
       state = hear;

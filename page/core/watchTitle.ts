@@ -3,7 +3,8 @@ import { t } from "../../src/i18n/index.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 
 export function tellWatchTitle(core: Pick<CoreHandle, "where" | "input" | "onStanding" | "onWatchState">): void {
-  if (core.where !== "page") return;
+  // A phone's own host words its line.
+  if (core.where === "phone") return;
   let told = "";
   core.onStanding(({ state }) => {
     // One that starts anew has a line of its own.
