@@ -66,8 +66,11 @@ export class PlaceListPage {
     this.open(this.id);
   }
 
-  private read(): Promise<boolean> {
-    return this.list.read(() => readPlaceList(this.id));
+  private async read(): Promise<boolean> {
+    const isRead = await this.list.read(() => readPlaceList(this.id));
+    // It was deleted on another device, or is shared no more: what was read before still names it.
+    if (isRead && this.list.value === null) void this.host.lists.refresh();
+    return isRead;
   }
 
   private get known() {

@@ -216,8 +216,11 @@ class ReviewForm {
     >★</button>`;
     return html`
       <p class="qm-hint">${t("places.form.lead")}</p>
-      <div class="qm-stars" role="radiogroup" aria-label=${t("places.starsLabel")} @keydown=${chooseByKeys}>
-        ${STARS.map(star)}
+      <div class="qm-field">
+        ${t("places.starsLabel")}
+        <div class="qm-stars" role="radiogroup" aria-label=${t("places.starsLabel")} @keydown=${chooseByKeys}>
+          ${STARS.map(star)}
+        </div>
       </div>
       <label class="qm-field">${t("places.visitedLabel")}${month}</label>
       <div class="qm-field">
