@@ -38,7 +38,7 @@ export class ChartService {
   private readonly options: ChartServiceOptions;
   private readonly memory: ChartMemory;
   private readonly jobs: FrameJobs;
-  private readonly rehearsal = new Rehearsal(() => !this.jobs.busy);
+  private readonly rehearsal: Rehearsal;
   private readonly schedule: (request: ChartFrameRequest) => void;
   private client: Promise<ChartDataClient>;
   private giveClient: (client: ChartDataClient) => void = () => undefined;
@@ -58,10 +58,11 @@ export class ChartService {
       builds: new Set(),
     };
     const client = () => this.client;
+    this.rehearsal = new Rehearsal(() => !this.jobs.busy, render);
     this.jobs = new FrameJobs({ client, post, memory: this.memory, gates, render, onOnline });
     this.schedule = scheduleChartFrames(async (request) => {
       await this.jobs.runChartFrame(request);
-      this.rehearsal.goOnLater();
+      this.rehearsal.goOnLater(request.want === "image" ? request.style : undefined);
     });
   }
 

@@ -6,6 +6,7 @@ import { madeCamera, madeStyle } from "../../test/made/madeFrame.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { openLand, portsOf } from "../land/depthBuildPorts.ts";
+import { paintHere } from "../pool/frameBands.ts";
 import { scheduleChartFrames } from "./frameSchedule.ts";
 import { Rehearsal } from "./rehearsal.ts";
 
@@ -35,7 +36,7 @@ test("a frame that is asked for between two steps begins before the next one", a
     steps += 1;
     if (steps === 3) queueMicrotask(() => ask(request));
     return true;
-  });
+  }, paintHere);
   await rehearsal.begin(client as ChartDataClient);
   expect(steps).toBe(3);
 });
