@@ -32,6 +32,22 @@ test("a figure that could not be drawn comes by itself, also on a chart that lie
   vi.useRealTimers();
 });
 
+test("lettering that came with its tile is put on the map once, also where it was asked for before", async () => {
+  const { map, images, miss } = madeMap();
+  let drawn: (image: typeof IMAGE) => void = () => undefined;
+  const draw = vi.fn(() => new Promise<typeof IMAGE>((resolve) => (drawn = resolve)));
+  const pictures = new LetteringPictures(map, draw, () => () => true);
+  const adds = vi.spyOn(map, "addImage");
+  miss("lettering-day~bay");
+  pictures.take(["bay", "cape"].map((name) => ({ name: `lettering-day~${name}`, image: IMAGE, dpr: 2 })));
+  expect([...images.keys()]).toEqual(["lettering-day~bay", "lettering-day~cape"]);
+  drawn(IMAGE);
+  miss("lettering-day~cape");
+  await new Promise((resolve) => setTimeout(resolve, 0));
+  // The first one stood in until there was a picture.
+  expect([adds.mock.calls.length, draw.mock.calls.length]).toEqual([3, 1]);
+});
+
 test("figures in sight stay however many come; those of the other theme make room", async () => {
   const { map, images, miss } = madeMap();
   let theme = "day";

@@ -2,7 +2,7 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { backoffMs } from "../../../src/backoff.ts";
 import { LETTERING_PREFIX } from "../../../src/chart/lettering/letteringImage.ts";
-import type { RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts";
+import type { NamedPicture, RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts";
 import { clamp } from "../../../src/numbers.ts";
 
 /** How many stay on the map, by the beginning of their names. */
@@ -15,14 +15,10 @@ const RETRY_MS = { first: 1000, cap: 10 * 60_000 } as const;
 const NOTHING: RgbaImage = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
 
 export type DrawPicture = (name: string, pixelRatio: number) => Promise<RgbaImage | null>;
+/** Finer than a plain screen: names stand between its pixels, and blurred at its own fineness. */
+export const letteringRatio = (): number => clamp(Math.ceil(devicePixelRatio || 1), 2, 3);
 /** Answers a test for the pictures that tiles in sight were laid out with. */
 export type PicturesInSight = () => (name: string) => boolean;
-
-/** The screen may be another one by the time it is drawn. */
-interface DrawnPicture {
-  readonly image: RgbaImage;
-  readonly pixelRatio: number;
-}
 
 export class LetteringPictures {
   private readonly map: MapRenderer;
@@ -33,7 +29,7 @@ export class LetteringPictures {
   private readonly failed = new Set<string>();
   private fails = 0;
   private again: ReturnType<typeof setTimeout> | undefined;
-  private drawn = new Map<string, DrawnPicture>();
+  private readonly drawn: NamedPicture[] = [];
   /** On the map, the oldest first. */
   private readonly added = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -63,20 +59,31 @@ export class LetteringPictures {
     this.again = setTimeout(() => this.askAgain(), backoffMs(this.fails, RETRY_MS.first, RETRY_MS.cap));
   }
 
-  /** Finer than a plain screen: names stand between its pixels, and blurred at its own fineness. */
-  private get pixelRatio(): number {
-    return clamp(Math.ceil(devicePixelRatio || 1), 2, 3);
+  /** Those of a tile that the map has not read yet have it laid out once, with them. */
+  take(pictures: readonly NamedPicture[]): void {
+    this.add(pictures);
+    this.timer ??= setTimeout(() => this.put(), GATHER_MS);
+  }
+
+  private add(pictures: readonly NamedPicture[]): void {
+    const { map } = this;
+    for (const { name, image, dpr } of pictures) {
+      if (this.added.has(name)) continue;
+      if (map.hasImage(name)) map.removeImage(name);
+      map.addImage(name, image, { pixelRatio: dpr });
+      this.added.add(name);
+    }
   }
 
   private ask(id: string): void {
     if (this.drawing.has(id) || this.added.has(id)) return;
     this.drawing.add(id);
     if (!this.map.hasImage(id)) this.map.addImage(id, NOTHING);
-    const { pixelRatio } = this;
-    void this.draw(id, pixelRatio).then((image) => {
+    const dpr = letteringRatio();
+    void this.draw(id, dpr).then((image) => {
       this.drawing.delete(id);
       if (image) {
-        this.drawn.set(id, { image, pixelRatio });
+        this.drawn.push({ name: id, image, dpr });
         this.fails = 0;
       } else this.noteFailure(id);
       if (this.drawing.size === 0) this.put();
@@ -87,14 +94,7 @@ export class LetteringPictures {
   private put(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
-    const { drawn, map } = this;
-    if (drawn.size === 0) return;
-    this.drawn = new Map();
-    for (const [id, { image, pixelRatio }] of drawn) {
-      if (map.hasImage(id)) map.removeImage(id);
-      map.addImage(id, image, { pixelRatio });
-      this.added.add(id);
-    }
+    this.add(this.drawn.splice(0));
     this.trim();
   }
 
