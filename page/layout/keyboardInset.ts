@@ -1,6 +1,7 @@
 // The on-screen keyboard: how much of the page it covers, and the surface that is lifted clear of it.
 import { boxOf, heightOf } from "./box.ts";
 import type { LayoutParts } from "./layoutParts.ts";
+import { criticalBottomOver } from "./modalHost.ts";
 
 /** What can be lifted as a whole: the bar with its task, a card, a dialog. */
 const SURFACES = ".qm-taskbar, .qm-cardslot > *, .qm-modal-host > *";
@@ -93,13 +94,15 @@ export class KeyboardInset {
     const top = innerHeight - covered;
     const box = boxOf(this.lifted);
     const lift = Math.max(0, box.bottom - top);
-    const room = Math.max(0, top - criticalBottom);
+    // A task may stand beside the readouts.
+    const isTask = this.lifted === this.parts.taskbar;
+    const room = Math.max(0, top - (isTask ? criticalBottomOver(box, this.parts) : criticalBottom));
     style.setProperty("--kbd-lift", `${lift}px`);
     style.setProperty("--kbd-max-h", `${room}px`);
     this.lifted.classList.add("qm-kbd-lift");
     this.lifted.classList.toggle("qm-kbd-fit", heightOf(box) > room);
     this.reveal(field, top);
-    return this.lifted === this.parts.taskbar ? lift : 0;
+    return isTask ? lift : 0;
   }
 
   private measure(): void {

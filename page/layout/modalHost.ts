@@ -98,7 +98,7 @@ interface DialogArea {
 /** No dialog is wider or higher: more room than that is no gain. */
 const DIALOG_PX = 640;
 
-export function criticalArea({ regions, shell }: LayoutParts): DialogArea {
+function criticalBoxes({ regions }: LayoutParts): { readonly alerts: readonly Box[]; readonly hud: readonly Box[] } {
   const alerts = shownChildren(regions.alert).map(({ box }) => box);
   const band = shownChildren(regions.band);
   const isHud = (element: Element) => element.classList.contains("qm-hud");
@@ -108,7 +108,19 @@ export function criticalArea({ regions, shell }: LayoutParts): DialogArea {
     }
   }
   const hud = band.flatMap(({ element, box }) => (isHud(element) ? [box] : []));
-  return dialogArea(boxOf(shell), alerts, hud);
+  return { alerts, hud };
+}
+
+export function criticalArea(parts: LayoutParts): DialogArea {
+  const { alerts, hud } = criticalBoxes(parts);
+  return dialogArea(boxOf(parts.shell), alerts, hud);
+}
+
+/** Where the alarms and readouts end that a column of the page has above it. */
+export function criticalBottomOver({ left, right }: Box, parts: LayoutParts): number {
+  const { alerts, hud } = criticalBoxes(parts);
+  const above = [...alerts, ...hud].filter((box) => box.left < right && box.right > left);
+  return Math.max(0, ...above.map(({ bottom }) => bottom));
 }
 
 /**

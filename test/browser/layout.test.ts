@@ -278,6 +278,26 @@ test("the field that is typed into stays above the keyboard, in a task and in a 
   expect(await bottomOf(".qm-foot")).toBeGreaterThan(700);
 });
 
+test("on a phone held sideways the field that is typed into has the room above the keyboard", async () => {
+  const page = await opened([740, 360]);
+  await page.evaluate(() => {
+    window.stage.fill(1);
+    window.stage.openTask("task");
+  });
+  await settled(page);
+  await page.focus("#field");
+  await page.evaluate(() => window.stage.layout.keyboard.setNative(195));
+  await settled(page);
+  const seen = await page.locator("#field").evaluate((field) => {
+    const { left, top, width, bottom } = field.getBoundingClientRect();
+    return [top + 2, bottom - 2].map((y) => document.elementFromPoint(left + width / 2, y) === field && y < 165);
+  });
+  expect(seen).toEqual([true, true]);
+  await page.evaluate(() => window.stage.layout.keyboard.setNative(0));
+  await settled(page);
+  expect(await page.locator(".qm-foot").isVisible()).toBe(true);
+});
+
 const unreachableReadouts = async (page: Page) => {
   const hidden = await page.locator(".qm-hud-value").evaluateAll((values) =>
     values.filter((value) => {
