@@ -35,7 +35,7 @@ export const hrChart: Translation<"hr", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Mjesta",
+  "chart.heat.tool": "Sidrišta",
   "chart.heat.toolTip": "Oboji vodu gdje bi se brod mogao usidriti",
   "chart.heat.why": "Sidrišta nisu prikazana: {why}",
   "chart.uncharted": "Za ove vode nema dubina",

@@ -36,7 +36,7 @@ export const plChart: Translation<"pl", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Miejsca",
+  "chart.heat.tool": "Kotwicowiska",
   "chart.heat.toolTip": "Zaznacz kolorem wodę, na której jacht może kotwiczyć",
   "chart.heat.why": "Kotwicowiska niewidoczne: {why}",
   "chart.uncharted": "Brak głębokości dla tych wód",

@@ -36,7 +36,7 @@ export const trChart: Translation<"tr", typeof chart> = {
   "chart.hud.trueWind": "TWD",
   "chart.hud.trueWindAngle": "TWA",
   "chart.hud.apparentWind": "AWA",
-  "chart.heat.tool": "Yerler",
+  "chart.heat.tool": "Demir yeri",
   "chart.heat.toolTip": "Teknenin demirleyebileceği suları renklendir",
   "chart.heat.why": "Demir yerleri gösterilmiyor: {why}",
   "chart.uncharted": "Bu sular için derinlik yok",
