@@ -10,6 +10,7 @@ import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
 import { serveLandTiles } from "./landTiles.ts";
 import { hearFollowedSteps } from "./movingCamera.ts";
+import { reloadOutdatedTiles } from "./outdatedTiles.ts";
 import { forgetOvertakenTiles } from "./overtakenTiles.ts";
 import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
@@ -25,6 +26,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   tiles: rememberCoveringTiles,
   eases: continueEases,
   overtaken: forgetOvertakenTiles,
+  outdated: reloadOutdatedTiles,
   changed: tellChangedLayers,
 };
 
