@@ -52,7 +52,12 @@ export function placeOwnActions(
     const unsent = change({ kind: "unsent", item: own.item, state: own.state ?? null });
     return [unsent, { label: t("placeEdits.delete"), run: () => void deleteUnsent(host, place) }];
   }
-  if (own?.why === "failed" && own.item !== undefined) return refusedWrite(host, own.item);
+  if (own?.why === "failed" && own.item !== undefined) {
+    const late = own.state?.refusal === "stale" && host.outbox.items("place_edit").find(({ id }) => id === own.item);
+    // Sent again as it is, it would be refused again. She was told that the place changed: what she says now counts.
+    const again = late ? [change({ kind: "edit", rev: 0, refused: late })] : [];
+    return [...again, ...refusedWrite(host, own.item).slice(again.length)];
+  }
   if (isWaitingCheck(place)) {
     return [edit, { label: t("placeEdits.withdraw"), run: () => void withdrawPlace(host, place) }];
   }

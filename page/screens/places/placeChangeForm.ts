@@ -1,6 +1,6 @@
 // The form in which a place is changed: one's own, one that was not sent yet, or another's, as a suggestion.
 import { html, nothing } from "lit-html";
-import type { OutboxState } from "../../../src/account/outboxItem.ts";
+import type { OutboxItem, OutboxState } from "../../../src/account/outboxItem.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { JsonRecord } from "../../../src/json.ts";
 import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
@@ -17,7 +17,8 @@ import { type PlaceSending, sendNewPlace } from "./sendPlace.ts";
 
 export type ChangeMode =
   | { readonly kind: "unsent"; readonly item: string; readonly state: OutboxState | null }
-  | { readonly kind: "edit"; readonly rev: number }
+  /** `refused`: a change that came too late; the new one takes its place. */
+  | { readonly kind: "edit"; readonly rev: number; readonly refused?: OutboxItem<"place_edit"> }
   | { readonly kind: "suggest" };
 
 export interface ChangeHost extends PlaceSending {
@@ -169,14 +170,18 @@ class PlaceChange {
 
   private async sendChange(draft: PlaceDraft): Promise<void> {
     const { host, mode, place } = this;
-    const p_fields = placeChanges(place, draft);
+    const refused = mode.kind === "edit" ? mode.refused : undefined;
+    const p_fields = { ...refused?.args.p_fields, ...placeChanges(place, draft) };
     if (Object.keys(p_fields).length === 0) {
       this.status.fail(t("placeEdits.changeFirst"));
       return;
     }
     if (!(await askFirstContribution())) return;
-    if (mode.kind === "edit") await host.outbox.add("place_edit", { p_id: place.id, p_rev: mode.rev, p_fields });
-    else await host.outbox.add("place_suggest", { p_place: place.id, p_fields, p_note: this.why.value.trim() });
+    if (mode.kind === "edit") {
+      const args = { p_id: place.id, p_rev: mode.rev, p_fields };
+      const isReplaced = refused !== undefined && (await host.outbox.update("place_edit", refused.id, args));
+      if (!isReplaced) await host.outbox.add("place_edit", args);
+    } else await host.outbox.add("place_suggest", { p_place: place.id, p_fields, p_note: this.why.value.trim() });
     host.forget(place.id);
     this.end(place.id);
   }
