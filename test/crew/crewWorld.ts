@@ -351,7 +351,8 @@ class CrewWorld {
     clock.set(() => {
       const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < leftM - CALM_MS;
       if (this.networks.isBad || this.partedM > leftM - CALM_MS || !isCalm(device)) return;
-      const stays = together.find((other) => isCalm(other) && other.crew?.doc.crewId === crewId);
+      const isHeard = ({ end }: WorldDevice) => end.place === device.end.place || (end.online && device.end.online);
+      const stays = together.find((other) => isCalm(other) && isHeard(other) && other.crew?.doc.crewId === crewId);
       if (stays) this.fail(`${stays.name} stays aboard when ${device.name} leaves, of the same account`);
     }, REACHED_MS);
   }
