@@ -52,7 +52,7 @@ export const esCards: Translation<"es", typeof cards> = {
     "Sin datos de marea en esta zona. La carta muestra profundidades bajo el nivel medio del mar, sin marea.",
   "cards.tide.failed":
     "Datos de marea no disponibles — comprueba la conexión. Guardar una zona para usarla sin conexión conserva su marea.",
-  "cards.tide.slack": "parada",
+  "cards.tide.slack": "estoa",
   "cards.tide.rising": "↑ subiendo",
   "cards.tide.falling": "↓ bajando",
   "cards.tide.chartStaysLow": "la carta sigue en bajamar, las cifras siguen la hora",

@@ -63,7 +63,7 @@ export const esMap: Translation<"es", typeof map> = {
   "map.cls.light": "Luz",
   "map.cls.buoy": "Boya",
   "map.cls.beacon": "Baliza",
-  "map.cls.mooring": "Amarre",
+  "map.cls.mooring": "Boya de amarre",
   "map.cls.cable": "Cable submarino",
   "map.cls.cableArea": "Zona de cables",
   "map.cls.pipeline": "Tubería",

@@ -156,7 +156,7 @@ export const nlChart: Translation<"nl", typeof chart> = {
   "chart.collision.straight": "komt recht op je af",
   "chart.collision.passes": "passeert je op {dist}",
   "chart.collision.show": "Op de kaart tonen",
-  "chart.save.chartCouldNot": "de kaart kon niet worden opgeslagen",
+  "chart.save.chartCouldNot": "de kaart kon niet worden bewaard",
   "chart.tracks.linkTitle": "Track van {name}",
   "chart.tracks.linkListed": "Je links staan bij Delen.",
   "chart.vesselsUnwatched.speed": "Geen waarschuwing voor schepen: de GPS geeft geen snelheid",
