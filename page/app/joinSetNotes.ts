@@ -50,6 +50,7 @@ export function joinSetNotes({ layout, setNotes, wakeLock, notices, watch: { cor
     setNotes.show("tab", isOwn ? { words: () => t("native.core.keepInFront") } : null);
     // A service and a phone's host watch without the page.
     wakeLock.set("anchor-watch", core.where === "page" && isWatching(core));
-    setNotes.setAnchored(armed?.anchor === true, drag?.alarmOff !== true);
+    const isDragging = Boolean(drag?.dragging || drag?.silenced);
+    setNotes.setAnchored(armed?.anchor === true, drag?.alarmOff !== true, isDragging);
   });
 }

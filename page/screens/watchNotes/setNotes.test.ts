@@ -50,6 +50,17 @@ test("while the alarm is off nothing else is said of the watch, and then what wa
   expect([whileOff, notes.told]).toEqual([undefined, "screen"]);
 });
 
+test("while she drags nobody is asked anything, and warnings stay", () => {
+  const notes = new SetNotes(() => {});
+  notes.show("size", { words: "How long is she?", answer: { words: "Enter", run: () => {} } });
+  notes.setAnchored(true, true, true);
+  const asked = notes.told;
+  notes.show("sound", { words: "sound" });
+  const warned = notes.told;
+  notes.setAnchored(true);
+  expect([asked, warned, notes.told]).toEqual([undefined, "sound", "size"]);
+});
+
 test("a line that stands reads in the language that is chosen now", () => {
   const notes = new SetNotes(() => {});
   let words = "Hold skærmen tændt";

@@ -23,6 +23,7 @@ export class SetNotes {
   private readonly dismissed = new Set<SetNoteName>();
   private isAnchored = false;
   private alarmOn = false;
+  private isDragging = false;
 
   /** `changed`: the page has to make room. */
   constructor(changed: () => void) {
@@ -38,19 +39,26 @@ export class SetNotes {
     this.draw();
   }
 
-  /** While no alarm is set for the anchor, that alone is told: nothing here is as grave. */
-  setAnchored(isAnchored: boolean, alarmOn = isAnchored): void {
-    if (isAnchored === this.isAnchored && alarmOn === this.alarmOn) return;
+  /**
+   * While no alarm is set for the anchor, that alone is told: nothing here is as grave. Nobody whose boat drags is asked
+   * anything.
+   */
+  setAnchored(isAnchored: boolean, alarmOn = isAnchored, isDragging = false): void {
+    if (isAnchored === this.isAnchored && alarmOn === this.alarmOn && isDragging === this.isDragging) return;
     if (isAnchored !== this.isAnchored) this.dismissed.clear();
     this.isAnchored = isAnchored;
     this.alarmOn = alarmOn;
+    this.isDragging = isDragging;
     this.draw();
   }
 
   /** The one that is told now. */
   get told(): SetNoteName | undefined {
     if (!this.isAnchored || !this.alarmOn) return undefined;
-    return SET_NOTES.find((name) => this.notes.has(name) && !this.dismissed.has(name));
+    return SET_NOTES.find((name) => {
+      const note = this.notes.get(name);
+      return note && !this.dismissed.has(name) && !(this.isDragging && note.answer);
+    });
   }
 
   private draw(): void {
