@@ -359,6 +359,7 @@ export class PageLayout {
     if (isStill) this.placeReport(lift);
     this.modal.markReport();
 
+    this.task?.frame.fitHead();
     keepScroll();
     for (const element of this.left.keys()) {
       if (element.isConnected) this.left.set(element, sizeOf(element));

@@ -67,6 +67,15 @@ export class TaskPanelFrame {
     this.view.draw();
   }
 
+  /** Where the name of what the way back leads to has no room, the title takes its place. */
+  fitHead(): void {
+    const back = this.head.querySelector<HTMLElement>(".qm-task-back");
+    const from = back?.querySelector<HTMLElement>(".qm-task-from");
+    back?.removeAttribute("data-alone");
+    if (back && from && from.offsetTop - back.offsetTop >= back.clientHeight - 1)
+      back.toggleAttribute("data-alone", true);
+  }
+
   /** What stays in sight however low the panel gets. */
   firstRow(): Element | null {
     return this.body.querySelector("[data-least]") ?? this.body.firstElementChild;

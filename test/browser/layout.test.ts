@@ -385,6 +385,22 @@ test("tools that a low screen has no room for open beside the last one", async (
   expect(names).toEqual(["In", "Out", "N-up", "Boat", "Find", "Auto"]);
 });
 
+test("a title stands beside the sign of the way back where the name of what that leads to has no room", async () => {
+  const page = await opened([360, 740]);
+  const between = (from: string) =>
+    page.evaluate(async (name) => {
+      const { layout, task } = window.stage;
+      window.stage.openTask("task");
+      task.show("Πλήρωμα Wild Duck");
+      task.setBack(true, name);
+      await layout.settle();
+      const [sign, title] = [".qm-task-back > span", ".qm-task-title"].map((query) => document.querySelector(query));
+      return (title?.getBoundingClientRect().left ?? 0) - (sign?.getBoundingClientRect().left ?? 0);
+    }, from);
+  expect(await between("Ειδοποιήσεις και μηνύματα")).toBeLessThan(60);
+  expect(await between("Νέα")).toBeGreaterThan(40);
+});
+
 test("a task grows with its words, as far as the chart allows", async () => {
   const page = await opened([600, 1100]);
   await page.evaluate(() => window.stage.openTask("task"));
