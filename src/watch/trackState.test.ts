@@ -1,4 +1,6 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { fr } from "../i18n/fr/core.ts";
+import { setLang } from "../i18n/index.ts";
 import type { BoatTrack } from "./crew/document/boatTrack.ts";
 import type { CoreInput } from "./input.ts";
 import { encodeTrackTag, readTrackTag, recordingLine, type TrackDocument, TrackState } from "./trackState.ts";
@@ -133,4 +135,10 @@ test.each([
   [true, "", true, "The boat's track is on: this device is recording it. The boat's crew sees where it is."],
 ])("recording %s on %j, host %s: %s", (recording, boat, host, line) => {
   expect(recordingLine(recording, boat, host)).toBe(line);
+});
+
+test("a boat without a name is no name with an article in front", () => {
+  onTestFinished(() => setLang("en"));
+  setLang("fr", fr);
+  expect(recordingLine(true, "")).toContain("La trace du bateau est active");
 });

@@ -243,5 +243,6 @@ export function recordingLine(
 ): string | null {
   if (!recording || hostRecording === null) return null;
   if (!hostRecording) return t("core.trackNotRecording");
-  return boatName === null ? t("core.trackLineAlone") : t("core.trackLine", { boat: boatName || t("core.theBoat") });
+  if (boatName === null) return t("core.trackLineAlone");
+  return boatName ? t("core.trackLine", { boat: boatName }) : t("core.trackLineNoName");
 }

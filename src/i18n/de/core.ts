@@ -14,12 +14,12 @@ export const de: Translation<"de", typeof core> = {
   "core.anchorWatchOn": "Ankerwache aktiv",
   "core.trackLine":
     "Track von {boat} läuft: dieses Gerät zeichnet ihn auf. Die Crew von {boat} sieht, wo das Boot ist.",
+  "core.trackLineNoName": "Der Track des Boots läuft: dieses Gerät zeichnet ihn auf. Die Crew sieht, wo das Boot ist.",
   "core.trackLineAlone": "Quillomarn zeichnet den Track auf.",
   "core.recordingTitle": "Quillomarn Hintergrund-GPS",
   "core.trackStarting": "Quillomarn startet den Track.",
   "core.trackNotRecording":
     "Track ist an, aber dieses Gerät kann ihn noch nicht aufzeichnen. Quillomarn versucht es erneut.",
-  "core.theBoat": "dem Boot",
   "core.depthStoodDown": "{title} · verstummt",
   "core.groundingAground": "AUF GRUND — Karte",
   "core.groundingShallow": "FLACHWASSER — Karte",

@@ -14,12 +14,13 @@ export const el: Translation<"el", typeof core> = {
   "core.anchorWatchOn": "Επιτήρηση άγκυρας ενεργή",
   "core.trackLine":
     "Το ίχνος του {boat} είναι ενεργό: αυτή η συσκευή το καταγράφει. Το πλήρωμα του {boat} βλέπει πού βρίσκεται.",
+  "core.trackLineNoName":
+    "Το ίχνος του σκάφους είναι ενεργό: αυτή η συσκευή το καταγράφει. Το πλήρωμα βλέπει πού βρίσκεται το σκάφος.",
   "core.trackLineAlone": "Το Quillomarn καταγράφει το ίχνος.",
   "core.recordingTitle": "GPS παρασκηνίου του Quillomarn",
   "core.trackStarting": "Το Quillomarn ξεκινά το ίχνος.",
   "core.trackNotRecording":
     "Το ίχνος είναι ενεργό, αλλά αυτή η συσκευή δεν μπορεί ακόμη να το καταγράψει. Το Quillomarn θα προσπαθήσει ξανά.",
-  "core.theBoat": "Το σκάφος",
   "core.depthStoodDown": "{title} · σταμάτησε να ηχεί",
   "core.groundingAground": "ΠΡΟΣΑΡΑΞΗ — χάρτης",
   "core.groundingShallow": "ΡΗΧΑ — χάρτης",

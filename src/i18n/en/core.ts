@@ -10,13 +10,13 @@ export const core = {
   "core.openChart": "Open chart",
   "core.notWatchingOpen": "Not watching: open Quillomarn",
   "core.anchorWatchOn": "Anchor watch on",
-  // track recording: the watch notification's line while this device records the boat's track in a crew or alone, the background GPS notification's title, the starting and not-yet-recording lines, the word for a crew boat without a name
+  // track recording: the watch notification's line while this device records the boat's track in a crew or alone, the background GPS notification's title, the starting and not-yet-recording lines; a boat without a name has a line of its own
   "core.trackLine": "{boat}'s track is on: this device is recording it. {boat}'s crew sees where it is.",
+  "core.trackLineNoName": "The boat's track is on: this device is recording it. The boat's crew sees where it is.",
   "core.trackLineAlone": "Quillomarn is recording the track.",
   "core.recordingTitle": "Quillomarn background GPS",
   "core.trackStarting": "Quillomarn is starting the track.",
   "core.trackNotRecording": "Track is on, but this device cannot record it yet. Quillomarn will try again.",
-  "core.theBoat": "The boat",
   // the depth alarms: the line of a depth alarm that stood down, the four titles by source, chart or sounder, and by state, aground or shallow, and the bodies that say whether the keel touches or the clearance is lost now, in so many seconds, or at a time that cannot be given
   "core.depthStoodDown": "{title} · stood down",
   "core.groundingAground": "AGROUND — chart",

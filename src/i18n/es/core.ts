@@ -13,12 +13,12 @@ export const es: Translation<"es", typeof core> = {
   "core.notWatchingOpen": "Sin vigilancia: abre Quillomarn",
   "core.anchorWatchOn": "Vigilancia del ancla activa",
   "core.trackLine": "{boat}: Track activo, este dispositivo lo graba. La tripulación ve dónde está.",
+  "core.trackLineNoName": "El Track del barco está activo, este dispositivo lo graba. La tripulación ve dónde está.",
   "core.trackLineAlone": "Quillomarn está grabando el Track.",
   "core.recordingTitle": "GPS de Quillomarn en segundo plano",
   "core.trackStarting": "Quillomarn está iniciando el Track.",
   "core.trackNotRecording":
     "El Track está activo, pero este dispositivo aún no puede grabarlo. Quillomarn lo intentará de nuevo.",
-  "core.theBoat": "El barco",
   "core.depthStoodDown": "{title} · en pausa",
   "core.groundingAground": "ENCALLADO — carta",
   "core.groundingShallow": "POCO FONDO — carta",

@@ -13,12 +13,12 @@ export const fi: Translation<"fi", typeof core> = {
   "core.notWatchingOpen": "Ei valvontaa: avaa Quillomarn",
   "core.anchorWatchOn": "Ankkurivahti päällä",
   "core.trackLine": "Reitti on päällä ({boat}): tämä laite tallentaa sitä. Miehistö näkee, missä vene on.",
+  "core.trackLineNoName": "Veneen reitti on päällä: tämä laite tallentaa sitä. Miehistö näkee, missä vene on.",
   "core.trackLineAlone": "Quillomarn tallentaa reittiä.",
   "core.recordingTitle": "Quillomarnin tausta-GPS",
   "core.trackStarting": "Quillomarn aloittaa reitin tallennuksen.",
   "core.trackNotRecording":
     "Reitti on päällä, mutta tämä laite ei vielä voi tallentaa sitä. Quillomarn yrittää uudelleen.",
-  "core.theBoat": "Vene",
   "core.depthStoodDown": "{title} · vaiennut itsestään",
   "core.groundingAground": "KARILLA — kartta",
   "core.groundingShallow": "MATALAA — kartta",

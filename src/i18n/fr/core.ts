@@ -13,12 +13,13 @@ export const fr: Translation<"fr", typeof core> = {
   "core.notWatchingOpen": "Pas de surveillance : ouvrez Quillomarn",
   "core.anchorWatchOn": "Surveillance du mouillage active",
   "core.trackLine": "La trace de {boat} est active : cet appareil l’enregistre. L’équipage de {boat} voit où il est.",
+  "core.trackLineNoName":
+    "La trace du bateau est active : cet appareil l’enregistre. L’équipage voit où est le bateau.",
   "core.trackLineAlone": "Quillomarn enregistre la trace.",
   "core.recordingTitle": "GPS de Quillomarn en arrière-plan",
   "core.trackStarting": "Quillomarn lance la trace.",
   "core.trackNotRecording":
     "La trace est active, mais cet appareil ne peut pas encore l’enregistrer. Quillomarn va réessayer.",
-  "core.theBoat": "Le bateau",
   "core.depthStoodDown": "{title} · fin de sonnerie",
   "core.groundingAground": "ÉCHOUEMENT — carte",
   "core.groundingShallow": "PEU DE FOND — carte",

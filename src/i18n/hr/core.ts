@@ -13,12 +13,12 @@ export const hr: Translation<"hr", typeof core> = {
   "core.notWatchingOpen": "Nadzor ne radi: otvorite Quillomarn",
   "core.anchorWatchOn": "Nadzor sidra uključen",
   "core.trackLine": "Trag je uključen ({boat}): ovaj ga uređaj bilježi. Posada vidi gdje je.",
+  "core.trackLineNoName": "Trag broda je uključen: ovaj ga uređaj bilježi. Posada vidi gdje je brod.",
   "core.trackLineAlone": "Quillomarn bilježi trag.",
   "core.recordingTitle": "Quillomarn GPS u pozadini",
   "core.trackStarting": "Quillomarn pokreće trag.",
   "core.trackNotRecording":
     "Trag je uključen, ali ga ovaj uređaj još ne može bilježiti. Quillomarn će pokušati ponovno.",
-  "core.theBoat": "Brod",
   "core.depthStoodDown": "{title} · sam je utihnuo",
   "core.groundingAground": "NASUKAVANJE — karta",
   "core.groundingShallow": "PLITKO — karta",

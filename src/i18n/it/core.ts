@@ -13,12 +13,13 @@ export const it: Translation<"it", typeof core> = {
   "core.notWatchingOpen": "Nessuna sorveglianza: apri Quillomarn",
   "core.anchorWatchOn": "Sorveglianza dell’ancora attiva",
   "core.trackLine": "La traccia di {boat} è attiva: questo dispositivo la registra. L’equipaggio di {boat} vede dov’è.",
+  "core.trackLineNoName":
+    "La traccia della barca è attiva: questo dispositivo la registra. L’equipaggio vede dov’è la barca.",
   "core.trackLineAlone": "Quillomarn sta registrando la traccia.",
   "core.recordingTitle": "GPS di Quillomarn in background",
   "core.trackStarting": "Quillomarn sta avviando la traccia.",
   "core.trackNotRecording":
     "La traccia è attiva, ma questo dispositivo non può ancora registrarla. Quillomarn riproverà.",
-  "core.theBoat": "La barca",
   "core.depthStoodDown": "{title} · sospeso",
   "core.groundingAground": "INCAGLIO — carta",
   "core.groundingShallow": "BASSO FONDALE — carta",

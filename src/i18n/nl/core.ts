@@ -13,12 +13,12 @@ export const nl: Translation<"nl", typeof core> = {
   "core.notWatchingOpen": "Geen bewaking: open Quillomarn",
   "core.anchorWatchOn": "Ankerwacht aan",
   "core.trackLine": "Track van {boat} loopt: dit apparaat neemt hem op. De bemanning van {boat} ziet waar de boot is.",
+  "core.trackLineNoName": "De track van de boot loopt: dit apparaat neemt hem op. De bemanning ziet waar de boot is.",
   "core.trackLineAlone": "Quillomarn neemt de track op.",
   "core.recordingTitle": "Quillomarn achtergrond-GPS",
   "core.trackStarting": "Quillomarn start de track.",
   "core.trackNotRecording":
     "Track staat aan, maar dit apparaat kan hem nog niet opnemen. Quillomarn probeert het opnieuw.",
-  "core.theBoat": "de boot",
   "core.depthStoodDown": "{title} · verstomd",
   "core.groundingAground": "AAN DE GROND — kaart",
   "core.groundingShallow": "ONDIEP — kaart",

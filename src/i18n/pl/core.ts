@@ -13,12 +13,12 @@ export const pl: Translation<"pl", typeof core> = {
   "core.notWatchingOpen": "Nadzór nie działa: otwórz Quillomarn",
   "core.anchorWatchOn": "Nadzór kotwicy włączony",
   "core.trackLine": "Ślad jest włączony ({boat}): to urządzenie go zapisuje. Załoga widzi, gdzie jest.",
+  "core.trackLineNoName": "Ślad jachtu jest włączony: to urządzenie go zapisuje. Załoga widzi, gdzie jest jacht.",
   "core.trackLineAlone": "Quillomarn zapisuje ślad.",
   "core.recordingTitle": "GPS w tle: Quillomarn",
   "core.trackStarting": "Quillomarn rozpoczyna zapis śladu.",
   "core.trackNotRecording":
     "Ślad jest włączony, ale to urządzenie nie może go jeszcze zapisywać. Quillomarn spróbuje ponownie.",
-  "core.theBoat": "Jacht",
   "core.depthStoodDown": "{title} · ucichł sam",
   "core.groundingAground": "NA MIELIŹNIE — mapa",
   "core.groundingShallow": "PŁYTKO — mapa",

@@ -13,12 +13,13 @@ export const pt: Translation<"pt", typeof core> = {
   "core.notWatchingOpen": "Sem vigilância: abra o Quillomarn",
   "core.anchorWatchOn": "Vigilância da âncora ativa",
   "core.trackLine": "{boat}: Trajeto ativo, este dispositivo está a gravá-lo. A tripulação vê onde está.",
+  "core.trackLineNoName":
+    "O Trajeto do barco está ativo, este dispositivo está a gravá-lo. A tripulação vê onde está o barco.",
   "core.trackLineAlone": "O Quillomarn está a gravar o Trajeto.",
   "core.recordingTitle": "GPS do Quillomarn em segundo plano",
   "core.trackStarting": "O Quillomarn está a iniciar o Trajeto.",
   "core.trackNotRecording":
     "O Trajeto está ativo, mas este dispositivo ainda não o pode gravar. O Quillomarn vai tentar de novo.",
-  "core.theBoat": "O barco",
   "core.depthStoodDown": "{title} · em pausa",
   "core.groundingAground": "ENCALHADO — carta",
   "core.groundingShallow": "POUCO FUNDO — carta",
