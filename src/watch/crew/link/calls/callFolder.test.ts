@@ -114,8 +114,25 @@ it("rings, is answered, carries the page's signals, and ends for both", () => {
   pass(10_000);
   expect([device(ANN).shown, device(BEN).shown, link.inCall(), device(ANN).folder.due?.()]).toEqual([
     ...[null, null, false],
-    [null, null, null, null],
+    Array(5).fill(null),
   ]);
+});
+
+it("rings again, and tells whoever answers too late, where a page and its core were begun anew", () => {
+  const renew = (id: string, name: string) => crew.set(id, new Device(id, name, 7));
+  call(BEN);
+  renew(BEN, "");
+  away.add(BEN);
+  device(ANN).quietMs = null;
+  pass(20_000);
+  away.clear();
+  pass(5000);
+  expect([device(ANN).shown, device(BEN).shown]).toEqual(Array(2).fill(["ringing", null, "ringing"]));
+  pass(5000);
+  expect(device(BEN).c.requests).toHaveLength(1);
+  renew(ANN, "Ann");
+  answer(BEN);
+  expect(device(BEN).shown?.slice(0, 2)).toEqual(["ended", "hangup"]);
 });
 
 it("takes nothing of a call from who is not in it", () => {

@@ -10,6 +10,7 @@ import {
   clearEnded,
   endCall,
   isGone,
+  ringAgain,
   stopRing,
   withPeers,
 } from "./crewCall.ts";
@@ -71,7 +72,11 @@ function failed(link: CallLink, c: CrewStepContext, member: string, reason: stri
 
 function tickRinging(link: CallLink, c: CrewStepContext): void {
   const call = callOn(link);
-  if (!call || call.ringUntilM === null || c.m < call.ringUntilM) return;
+  if (!call || call.ringUntilM === null) return;
+  if (c.m < call.ringUntilM) {
+    if (call.ringAgainM !== null && c.m >= call.ringAgainM) ringAgain(link, c, call);
+    return;
+  }
   // The caller never said that it knows of the ring: it has given up by itself.
   if (call.role === "callee" && call.phase === "dialing") endCall(link, c, call, "no-answer", false);
   else callEndHere(link, c, "no-answer");
@@ -102,5 +107,6 @@ export function callDue({ ring, call, delivery, lastM }: CallLink): readonly (nu
     envelope.m.t === "ring" ? firstM + RING_ACK_MS : null,
   ]);
   const answered = call?.phase === "answered" ? lastM + ANSWERED_EVERY_MS : null;
-  return [ring?.untilM ?? null, call?.ringUntilM ?? null, call?.keepUntilM ?? null, answered, ...messages];
+  const again = call?.ringUntilM == null ? null : call.ringAgainM;
+  return [ring?.untilM ?? null, call?.ringUntilM ?? null, again, call?.keepUntilM ?? null, answered, ...messages];
 }

@@ -12,6 +12,8 @@ import { type CallEnvelope, type CallMessage, readEnvelope } from "./callEnvelop
 
 /** How long a call rings. */
 const RING_MS = 60_000;
+/** A page that was loaded anew, and its core with it, knows of no ring until it hears the next. */
+const RING_AGAIN_MS = 5000;
 /** How long an ended call is shown. */
 const KEEP_ENDED_MS = 10_000;
 const ENDED_KEPT = 256;
@@ -30,6 +32,8 @@ export interface CallFields {
 export interface CrewCall extends CallView {
   /** Monotonic ms; null: it does not ring, or has not ended. */
   readonly ringUntilM: number | null;
+  /** When the caller rings once more. */
+  readonly ringAgainM: number | null;
   readonly keepUntilM: number | null;
 }
 
@@ -103,8 +107,20 @@ export function callStart(link: CallLink, c: CrewStepContext, members: readonly 
     endCall(link, c, change(link, call, { updateRequired }), older ? "update-required" : "not-ready", false);
     return;
   }
-  const ring = { t: "ring", members: call.members, name: self.name } as const;
-  for (const id of targets) link.delivery.send(link, c, id, call.id, ring);
+  ring(link, c, call, targets);
+}
+
+function ring(link: CallLink, c: CrewStepContext, { id, members }: CrewCall, targets: readonly string[]): void {
+  const { name } = link.vault.self;
+  for (const to of targets) link.delivery.send(link, c, to, id, { t: "ring", members, name });
+}
+
+/** To whom it rings already. One who is not heard for a while is not given up for it. */
+export function ringAgain(link: CallLink, c: CrewStepContext, call: CrewCall): void {
+  link.call = { ...call, ringAgainM: c.m + RING_AGAIN_MS };
+  const rung = call.peers.filter(({ state }) => state === "ringing").map(({ id }) => id);
+  link.delivery.drop(({ to, envelope }) => envelope.m.t === "ring" && rung.includes(to));
+  ring(link, c, call, rung);
 }
 
 type NewCall = Pick<CallView, "id" | "role" | "from" | "fromName" | "members">;
@@ -114,7 +130,9 @@ function newCall(link: CallLink, { m }: CrewStepContext, call: NewCall): CrewCal
     .filter((id) => id !== link.vault.selfId)
     .map((id) => ({ id, name: nameOf(link, id), state: "invited" }) as const);
   const open = { startedAt: null, endedReason: null, updateRequired: null, media: [], makeOffer: false } as const;
-  return change(link, { ...call, phase: "dialing", peers, ...open, ringUntilM: m + RING_MS, keepUntilM: null }, {});
+  const ringAgainM = call.role === "caller" ? m + RING_AGAIN_MS : null;
+  const times = { ringUntilM: m + RING_MS, ringAgainM, keepUntilM: null };
+  return change(link, { ...call, phase: "dialing", peers, ...open, ...times }, {});
 }
 
 export function callAnswer(link: CallLink, c: CrewStepContext, id: string): void {
@@ -195,9 +213,13 @@ export function callFrame(link: CallLink, c: CrewStepContext, from: string, valu
 /** The member has the ring, and may show it from now on. */
 function ringHeard(link: CallLink, c: CrewStepContext, from: string, id: string): void {
   const call = callOn(link);
-  if (call?.id !== id || call.peers.find((peer) => peer.id === from)?.state !== "invited") return;
-  const rung = setPeer(link, call, from, "ringing");
-  if (rung.phase === "dialing") change(link, rung, { phase: "ringing" });
+  if (call?.id !== id) return;
+  const { state } = call.peers.find((peer) => peer.id === from) ?? {};
+  if (state !== "invited" && state !== "ringing") return;
+  if (state === "invited") {
+    const rung = setPeer(link, call, from, "ringing");
+    if (rung.phase === "dialing") change(link, rung, { phase: "ringing" });
+  }
   link.delivery.send(link, c, from, id, { t: "ringing", name: link.vault.self.name });
 }
 
@@ -208,10 +230,13 @@ function take(link: CallLink, c: CrewStepContext, from: string, { id, seq, m }: 
   }
   if (m.t === "end") link.callsEnded.fresh(id);
   const call = callOn(link);
+  // The page was loaded anew while it called, and its call is gone.
+  if (m.t === "answered" && link.call?.id !== id && !link.callsEnded.has(id))
+    link.delivery.send(link, c, from, id, { t: "end", reason: "hangup" });
   if (call?.id !== id || !isIn(call, from)) return;
   switch (m.t) {
     case "ringing":
-      if (call.role === "callee") showRing(link, c, call, from, m.name);
+      if (call.role === "callee" && call.phase === "dialing") showRing(link, c, call, from, m.name);
       break;
     case "answered":
       takeAnswer(link, c, call, from);
@@ -296,6 +321,6 @@ function endSiblingRings(link: CallLink, c: CrewStepContext, call: CrewCall, ans
 /** A ring of which the caller does not know yet that it was heard is not shown. */
 export function callView({ call }: CallFields): CallView | null {
   if (!call || (call.role === "callee" && call.phase === "dialing")) return null;
-  const { ringUntilM, keepUntilM, ...view } = call;
+  const { ringUntilM, ringAgainM, keepUntilM, ...view } = call;
   return view;
 }
