@@ -93,8 +93,8 @@ test("a message is not handed to a core that has no sign-in yet: it would be los
   expect([store.send(message), said]).toEqual([true, [message]]);
 });
 
-test("what a core took along when it ended is given to the next one, and nothing twice", () => {
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
+test("what a core took along when it ended is given to the next one once, and then back to who wrote it", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const store = start();
   const written = (body: string) => ({ type: "chat.send", thread: CREW, body }) as const;
   tell({});
@@ -104,6 +104,15 @@ test("what a core took along when it ended is given to the next one, and nothing
   tell({}, account, "2");
   tell({ batch: [{ ...message(2), mine: true }] }, account, "2");
   vi.advanceTimersByTime(5000);
+  expect([said, store.takeLost(CREW)]).toEqual([[written("Line 2")], []]);
+  // That one ends too, and the next one at once.
+  tell({}, account, "3");
+  vi.advanceTimersByTime(3000);
+  tell({}, account, "4");
+  vi.advanceTimersByTime(4000);
+  expect(store.takeLost(CREW)).toEqual([]);
+  vi.advanceTimersByTime(1000);
   vi.useRealTimers();
-  expect(said).toEqual([written("Line 2")]);
+  expect(said).toHaveLength(1);
+  expect([store.takeLost("c:v2"), store.takeLost(CREW), store.takeLost(CREW)]).toEqual([[], ["Line 2"], []]);
 });

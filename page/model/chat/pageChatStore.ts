@@ -24,6 +24,8 @@ interface GivenMessage {
   readonly account: string | null;
   /** Of the core that got it. */
   readonly startId: string | undefined;
+  /** The core before had it too. */
+  readonly isAgain: boolean;
 }
 
 interface ChatSchema extends DBSchema {
@@ -59,6 +61,9 @@ export class PageChatStore {
   private readonly reported = new Map<string, number>();
   /** Messages of which the core has not told yet: one that hangs or ends takes them along. */
   private given: readonly GivenMessage[] = [];
+  private giving: ReturnType<typeof setTimeout> | undefined;
+  /** Those that two cores took along. */
+  private lost: readonly GivenMessage[] = [];
   /** One piece of work after the other, or a wipe would be overtaken by a batch. */
   private last: Promise<unknown> = Promise.resolve();
   private isTaking = false;
@@ -109,10 +114,18 @@ export class PageChatStore {
     if (command.type === "chat.send") {
       if (!this.isCoreOwn) return false;
       const { account, startId } = this;
-      this.given = [...this.given, { command, account, startId }].slice(-GIVEN_MAX);
+      this.given = [...this.given, { command, account, startId, isAgain: false }].slice(-GIVEN_MAX);
     }
     this.parts.core.command(command);
     return true;
+  }
+
+  /** The bodies of messages that no core kept, oldest first. Whoever asks tells the user. */
+  takeLost(thread: string): readonly string[] {
+    const isMeant = (one: GivenMessage) => one.command.thread === thread && one.account === this.account;
+    const taken = this.lost.filter(isMeant);
+    if (taken.length > 0) this.lost = this.lost.filter((one) => !isMeant(one));
+    return taken.map(({ command }) => command.body);
   }
 
   /** These were on screen. */
@@ -156,15 +169,24 @@ export class PageChatStore {
 
   /** Once: it may have been the end of that core. */
   private giveAgain(): void {
-    const lost = this.given.filter(({ startId }) => startId !== this.startId);
-    this.given = this.given.filter(({ startId }) => startId === this.startId);
-    for (const { command, account } of lost) if (account === this.account) this.parts.core.command(command);
+    const { account, startId } = this;
+    const own = this.given.filter((one) => one.account === account);
+    const [kept, gone] = [own.filter((one) => one.startId === startId), own.filter((one) => one.startId !== startId)];
+    const again = gone.filter(({ isAgain }) => !isAgain).map((one) => ({ ...one, startId, isAgain: true }));
+    this.given = [...again, ...kept];
+    for (const { command } of again) this.parts.core.command(command);
+    if (again.length === gone.length) return;
+    this.lost = [...this.lost, ...gone.filter(({ isAgain }) => isAgain)].slice(-GIVEN_MAX);
+    this.listeners.tell();
   }
 
   private hear(state: WatchState): void {
     const { startId } = this;
     this.state = state;
-    if (this.given.length > 0 && startId !== this.startId) setTimeout(() => this.giveAgain(), GIVEN_AGAIN_MS);
+    if (this.given.length > 0 && startId !== this.startId) {
+      clearTimeout(this.giving);
+      this.giving = setTimeout(() => this.giveAgain(), GIVEN_AGAIN_MS);
+    }
     const { chat = NO_CHAT } = state;
     if (chat === this.chat) return;
     if (this.given.length > 0) this.heardOf(chat);
@@ -282,6 +304,7 @@ export class PageChatStore {
       await transaction.objectStore("facts").clear();
     });
     this.owner = null;
+    this.lost = [];
     this.newest = new Map();
     this.thread = null;
     this.stamped.clear();

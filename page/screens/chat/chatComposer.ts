@@ -2,7 +2,13 @@
 import { html, nothing } from "lit-html";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { bodyWithFiles, CHAT_BODY_MAX, CHAT_MEDIA_MAX_FILES, isVideoFile } from "../../../src/watch/chat/chatBody.ts";
+import {
+  bodyWithFiles,
+  CHAT_BODY_MAX,
+  CHAT_MEDIA_MAX_FILES,
+  isVideoFile,
+  parseBody,
+} from "../../../src/watch/chat/chatBody.ts";
 import { icon } from "../../elements/icon.ts";
 import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
 import { pickFiles } from "../../elements/pickFile.ts";
@@ -30,6 +36,7 @@ export interface ComposerParts {
 }
 
 interface SentDraft {
+  readonly body: string;
   readonly text: string;
   readonly picks: readonly File[];
   readonly attempt: ChatAttempt | null;
@@ -88,15 +95,24 @@ export class ChatComposer {
     return this.field?.value === "";
   }
 
-  /** The device could not keep the last message. */
-  refusedFull(): void {
+  /** A message was lost on its way. */
+  lost(body: string): void {
+    if (this.last?.body === body) this.refused(t("messages.notSent"));
+    else {
+      this.putBack(parseBody(body).text);
+      this.status.fail(t("messages.notSent"));
+    }
+  }
+
+  /** The last message was not kept. */
+  refused(why: string): void {
     const { last } = this;
     if (!last) return;
     this.last = null;
     if (last.text !== "") this.putBack(last.text);
     this.picks = [...last.picks, ...this.picks].slice(0, CHAT_MEDIA_MAX_FILES);
     this.attempt = last.attempt;
-    this.status.fail(t("messages.noStorage"));
+    this.status.fail(why);
   }
 
   private template(): unknown {
@@ -207,7 +223,7 @@ export class ChatComposer {
       status.fail(t("messages.notSent"));
       return;
     }
-    this.last = { text: raw, picks, attempt: this.attempt };
+    this.last = { body, text: raw, picks, attempt: this.attempt };
     this.attempt = null;
     this.picks = [];
     if (field && field.value === raw) field.value = "";

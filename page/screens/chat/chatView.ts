@@ -247,8 +247,10 @@ export class ChatView {
     const { refusedSend, out } = this.parts.store.view;
     if (refusedSend && refusedSend.n > this.refusals) {
       this.refusals = refusedSend.n;
-      if (refusedSend.thread === this.thread) this.composer.refusedFull();
+      if (refusedSend.thread === this.thread) this.composer.refused(t("messages.noStorage"));
     }
+    // Each goes above what stands in the field.
+    for (const body of this.parts.store.takeLost(this.thread).toReversed()) this.composer.lost(body);
     const last = messages.findLast(({ mine }) => mine);
     const state = last && out.find(({ id }) => id === last.id);
     if (!last || state?.state !== "refused" || returned.has(last.id)) return;
