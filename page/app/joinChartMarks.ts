@@ -34,7 +34,10 @@ export function joinChartMarks(screen: ChartScreen): void {
       landShade: () => settings.prefs.landShade,
     }),
   );
-  const names = joinChartNames(screen, client, () => official.namesMoved());
+  const names = joinChartNames(screen, client, () => {
+    official.namesMoved();
+    marks.makeRoomFor(chart.signs);
+  });
   const inOrder = () => official.nearestTo(chart.viewBbox());
   const show = ({ bounds }: { readonly bounds: Bbox }) => {
     follow.setMode("free");

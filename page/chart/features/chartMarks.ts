@@ -1,6 +1,7 @@
 // Charted marks, hazards and limits on the map, in the inks of its look.
 
-import type { FilterSpecification } from "maplibre-gl";
+import type { ExpressionSpecification, FilterSpecification } from "maplibre-gl";
+import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
 import { inkEnding } from "../icons/iconInks.ts";
 import { drawMissingMarks } from "../icons/markIcons.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
@@ -10,6 +11,7 @@ import {
   AREA_LAYERS,
   DANGER_LAYERS,
   IS_OFFICIAL,
+  isClearOf,
   LIMIT_LAYERS,
   LINE_LAYERS,
   markLayers,
@@ -35,6 +37,7 @@ export class ChartMarks implements ChartGroup {
   private readonly host: ChartHost;
   private isOfficialOnly = false;
   private isApart = false;
+  private circles: readonly StandingSign[] = [];
 
   constructor(host: ChartHost) {
     this.host = host;
@@ -45,7 +48,7 @@ export class ChartMarks implements ChartGroup {
     drawMissingMarks(host.map);
     this.sources.add();
     for (const layer of markLayers()) host.addLayer(layer);
-    if (this.isOfficialOnly) this.filterMarks();
+    if (this.isOfficialOnly || this.circles.length > 0) this.filterMarks();
     if (this.isApart) this.fadeMarks();
   }
 
@@ -70,10 +73,20 @@ export class ChartMarks implements ChartGroup {
     this.filterMarks();
   }
 
+  /** Of all signs on the chart, the circles of a watch alone take room from charted ones. */
+  makeRoomFor(signs: readonly StandingSign[]): void {
+    const circles = signs.filter(({ radiusM }) => radiusM !== undefined);
+    if (JSON.stringify(circles) === JSON.stringify(this.circles)) return;
+    this.circles = circles;
+    this.filterMarks();
+  }
+
   private filterMarks(): void {
     const { map } = this.host;
+    const also: ExpressionSpecification[] = this.circles.map(isClearOf);
+    if (this.isOfficialOnly) also.push(IS_OFFICIAL);
     for (const { id, filter } of ownFilters()) {
-      const wanted = this.isOfficialOnly ? (["all", filter, IS_OFFICIAL] as unknown as FilterSpecification) : filter;
+      const wanted = also.length > 0 ? (["all", filter, ...also] as FilterSpecification) : filter;
       if (map.getLayer(id)) map.setFilter(id, wanted);
     }
   }

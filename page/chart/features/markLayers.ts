@@ -2,8 +2,9 @@
 import type { ExpressionSpecification, FilterSpecification, LayerSpecification } from "maplibre-gl";
 import { SECTOR_PICTURE } from "../../../src/chart/marks/lightSectors.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
-
+import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
 import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
+import { metresPerPx } from "../../../src/geo.ts";
 import { FOOT_Y } from "../icons/buoyBeaconIcon.ts";
 import { ICON_SIDE } from "../icons/drawing.ts";
 import { DOT_SOURCE, FEATURE_SOURCES } from "./markSources.ts";
@@ -62,6 +63,21 @@ const isSingle: ExpressionSpecification = ["!", ["has", "_cp"]];
 
 /** Marks that no electronic chart tells of carry a sign of it. */
 export const IS_OFFICIAL: ExpressionSpecification = ["!", ["has", "_ne"]];
+
+/** They warn of nothing, and nothing of them stands in the water. */
+const CALM = ["anchorage", "anchor_berth", "harbour", "small_craft", "pilot"];
+const isCalm: ExpressionSpecification = [
+  "all",
+  isKind("Point"),
+  ["any", isOf(CALM), ["==", ["get", "limit"], "anchor"]],
+];
+
+/** All but the calm signs in the anchor's circle: a charted anchor there reads as the boat's own. */
+export function isClearOf({ lon, lat, halfPx, radiusM = 0 }: StandingSign): ExpressionSpecification {
+  const halfM: ExpressionSpecification = ["/", halfPx * metresPerPx(lat, 0), ["^", 2, ["zoom"]]];
+  const offM: ExpressionSpecification = ["distance", { type: "Point", coordinates: [lon, lat] }];
+  return ["any", ["!", isCalm], [">", offM, ["max", radiusM, halfM]]];
+}
 
 const LINES = ["cable", "pipeline", "pipeline_overhead", "nav_line", "rec_track", "ferry", "tss_boundary"];
 const SHOALS = ["reef", "foul_ground", "obstruction", "wreck", "rock", "submerged_structure"];
