@@ -6,7 +6,6 @@ import { type LatLon, latOfMercY, lonOfMercX, mercX, mercY } from "../../../src/
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { rgb } from "../renderer/baseStyle.ts";
 
 const ORNAMENTS = ["rose", "cartouche"] as const;
 export type Ornament = (typeof ORNAMENTS)[number];
@@ -41,7 +40,7 @@ export class OrnamentLayers implements ChartGroup {
   private map: MapRenderer | null = null;
   private host: ChartHost | null = null;
   private readonly places = new Map<Ornament, LatLon>();
-  private readonly faded = new Set<Ornament>();
+  private isFaded = false;
   private readonly ownFilters = new Map<string, FilterSpecification>();
   private cover = "null";
   private readonly images = new Map<Ornament, { readonly data: ImageData; readonly pixelRatio: number }>();
@@ -54,7 +53,7 @@ export class OrnamentLayers implements ChartGroup {
       id: RHUMB_LAYER,
       type: "line",
       source: RHUMB_SOURCE,
-      paint: { "line-width": 0.6 },
+      paint: { "line-width": 0.6, "line-opacity-transition": { duration: FADE_MS, delay: 0 } },
     });
     for (const which of ORNAMENTS) {
       const isRose = which === "rose";
@@ -83,8 +82,7 @@ export class OrnamentLayers implements ChartGroup {
     if (!this.map) return;
     const [main, other] = RHUMB_ALPHA[theme];
     setPaint(this.map, RHUMB_LAYER, {
-      "line-color": rgb(ENG_PALETTE[theme].ink),
-      "line-opacity": ["case", ["get", "main"], main, other],
+      "line-color": ["rgba", ...ENG_PALETTE[theme].ink, ["case", ["get", "main"], main, other]],
     });
   }
 
@@ -140,14 +138,15 @@ export class OrnamentLayers implements ChartGroup {
     this.cover = text;
   }
 
+  /** With the lines: without the rose they would meet in nothing, for as long as the next place is looked for. */
   setFaded(isFaded: boolean): void {
+    const { map } = this;
     if (isFaded) this.setCover(null);
-    for (const which of ORNAMENTS) {
-      if (this.faded.has(which) === isFaded) continue;
-      if (isFaded) this.faded.add(which);
-      else this.faded.delete(which);
-      if (this.map) setPaint(this.map, layerOf(which), { "icon-opacity": isFaded ? 0 : 1 });
-    }
+    if (!map || isFaded === this.isFaded) return;
+    this.isFaded = isFaded;
+    const opacity = isFaded ? 0 : 1;
+    for (const which of ORNAMENTS) setPaint(map, layerOf(which), { "icon-opacity": opacity });
+    setPaint(map, RHUMB_LAYER, { "line-opacity": opacity });
   }
 
   setOrigin(origin: RhumbOrigin | null): void {
