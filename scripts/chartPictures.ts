@@ -13,6 +13,7 @@ const { westBay, ardvale, ardvaleHarbour, narrows, middleGround } = OBJECTS;
 const MOST_MS = 300_000;
 /** Names, hills, and then the rose come after the depths. */
 const REST_MS = 12_000;
+const POSITION_MS = 1000;
 
 interface View {
   readonly name: string;
@@ -119,11 +120,15 @@ try {
             for (const [key, text] of Object.entries(texts)) localStorage.setItem(key, text);
           }, stored);
           await context.addInitScript(keepCoreWorker);
+          // A single one is old before the chart is drawn, and the boat would be missing.
+          const tell = () => void context.setGeolocation(AT_THE_BOAT).catch(() => {});
+          const positions = setInterval(tell, POSITION_MS);
           const page = await context.newPage();
           await page.goto(application.signedInAddress);
           const file = `${[view.name, screen, look, theme].join("-")}.png`;
           mkdirSync(OUT, { recursive: true });
           writeFileSync(join(OUT, file), await picture(page, view));
+          clearInterval(positions);
           await context.close();
           console.log(file);
           cells.push(
