@@ -1,9 +1,9 @@
 import "../../../test/made/pageGlobals.ts";
 import { expect, test, vi } from "vitest";
-import { said } from "../../../test/made/said.ts";
+import { pressesIn, said } from "../../../test/made/said.ts";
 import { PlaceListPage } from "./placeListPage.ts";
 
-const made = vi.hoisted(() => ({ page: (): unknown => null }));
+const made = vi.hoisted(() => ({ page: (): unknown => null, list: null as unknown, changes: [] as unknown[] }));
 vi.mock("../../elements/view.ts", () => ({
   View: class {
     readonly root = {};
@@ -15,7 +15,10 @@ vi.mock("../../elements/view.ts", () => ({
     draw() {}
   },
 }));
-vi.mock("../../model/places/placeLists.ts", () => ({ readPlaceList: async () => null }));
+vi.mock("../../model/places/placeLists.ts", () => ({ readPlaceList: async () => made.list }));
+vi.mock("../../model/places/placeCalls.ts", () => ({
+  changeList: async (_: string, change: unknown) => void made.changes.push(change),
+}));
 
 test("a list that was deleted on another device is gone here too", async () => {
   const lists = {
@@ -26,4 +29,18 @@ test("a list that was deleted on another device is gone here too", async () => {
   const page = new PlaceListPage({ tasks: { open() {}, onClose() {} }, lists } as never);
   page.open("summer");
   await vi.waitFor(() => expect(said(made.page())).toContain("This list is gone."));
+});
+
+test("a change made while the last one is on its way goes after it", async () => {
+  const item = { name: "Cove", kind: "anchorage", area: null, note: null, lon: 0, lat: 0 };
+  const items = ["a", "b"].map((placeId) => ({ ...item, placeId }));
+  made.list = { id: "summer", name: "Summer", role: "edit", owner: "Ann", members: null, items };
+  const lists = { current: [], refresh: async () => {}, onChange() {} };
+  const page = new PlaceListPage({ tasks: { open() {}, onClose() {} }, lists } as never);
+  page.open("summer");
+  await vi.waitFor(() => expect(said(made.page())).toContain("Cove"));
+  const [, removeFirst, , removeSecond] = pressesIn(made.page());
+  removeFirst?.();
+  removeSecond?.();
+  await vi.waitFor(() => expect(made.changes).toEqual([{ p_remove: ["a"] }, { p_remove: ["b"] }]));
 });

@@ -34,6 +34,7 @@ interface ListHost {
 }
 
 const TASK = "place-list";
+const backFrom = () => t("placeEdits.yours.title");
 
 export class PlaceListPage {
   private readonly host: ListHost;
@@ -41,6 +42,8 @@ export class PlaceListPage {
   private readonly status = new StatusLine(() => this.view.draw());
   private readonly list = new LatestRead<ReadList | null>(() => this.view.draw());
   private id = "";
+  /** The last change that was asked for. */
+  private turn: Promise<unknown> = Promise.resolve();
 
   constructor(host: ListHost) {
     this.host = host;
@@ -57,8 +60,7 @@ export class PlaceListPage {
     this.status.clear();
     this.view.open();
     const name = this.known?.name ?? t("placeEdits.list");
-    const options = { surface: "sheet", back, backFrom: () => t("placeEdits.yours.title") } as const;
-    tasks.open(TASK, name, [this.view.root], options);
+    tasks.open(TASK, name, [this.view.root], { surface: "sheet", back, backFrom });
     void this.read();
   }
 
@@ -70,6 +72,8 @@ export class PlaceListPage {
     const isRead = await this.list.read(() => readPlaceList(this.id));
     // It was deleted on another device, or is shared no more: what was read before still names it.
     if (isRead && this.list.value === null) void this.host.lists.refresh();
+    const { tasks } = this.host;
+    if (isRead && this.list.value && tasks.current === TASK) tasks.retitle(this.list.value.name, backFrom);
     return isRead;
   }
 
@@ -89,22 +93,26 @@ export class PlaceListPage {
     return { ...known, members: null, items };
   }
 
-  private async change(run: () => Promise<void>): Promise<boolean> {
+  /** One after the other: a note that is typed while the last one is still on its way goes after it. */
+  private change(run: () => Promise<void>): Promise<boolean> {
     const { status, host } = this;
-    if (status.busy) return false;
     status.busy = true;
     status.clear();
-    try {
-      await run();
-      void host.lists.refresh();
-      return true;
-    } catch (error) {
-      status.fail(t("placeEdits.notSaved", { why: error instanceof Error ? error.message : "" }));
-      return false;
-    } finally {
-      status.busy = false;
-      this.view.draw();
-    }
+    const turn: Promise<boolean> = this.turn.then(async () => {
+      try {
+        await run();
+        void host.lists.refresh();
+        return true;
+      } catch (error) {
+        status.fail(t("placeEdits.notSaved", { why: error instanceof Error ? error.message : "" }));
+        return false;
+      } finally {
+        if (this.turn === turn) status.busy = false;
+        this.view.draw();
+      }
+    });
+    this.turn = turn;
+    return turn;
   }
 
   private async rename({ id, name }: ReadList, typed: string): Promise<void> {
@@ -222,7 +230,6 @@ export class PlaceListPage {
                 type="button"
                 class="qm-button"
                 title=${t("placeEdits.yours.removeFromList")}
-                ?disabled=${this.status.busy}
                 @click=${() => this.remove(list, item)}
               >
                 ${t("placeEdits.remove")}
