@@ -5,6 +5,7 @@ import { PLACE_LIMITS, REVIEW_TOPICS, type ReviewTopic } from "../../../src/plac
 import type { ReviewDraft } from "../../../src/places/placeReview.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import { breaksTextRule } from "../../../src/places/textRule.ts";
+import { typedMonth } from "../../../src/places/typedMonth.ts";
 import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { chooseByKeys } from "../../elements/focusKeys.ts";
 import { View } from "../../elements/view.ts";
@@ -100,8 +101,10 @@ class ReviewForm {
       min: FIRST_MONTH,
       max: monthNow(),
       value: draft.month,
+      placeholder: monthNow(),
       className: "qm-input",
     });
+    month.addEventListener("input", () => this.say(""));
     this.picker =
       options.room > 0
         ? new PhotoPicker({
@@ -135,16 +138,30 @@ class ReviewForm {
     return breaksTextRule(this.words.value);
   }
 
+  /** Empty when none is given; null when it can't be one. */
+  private get visited(): string | null {
+    const { value, validity } = this.month;
+    if (value.trim() === "") return validity.badInput ? null : "";
+    const month = typedMonth(value);
+    return month !== null && month >= FIRST_MONTH && month <= monthNow() ? month : null;
+  }
+
   private get isOff(): boolean {
     return this.rating === 0 || this.isRefused || this.isBusy || this.picker?.busy === true;
   }
 
   private async send(): Promise<void> {
     if (this.isOff) return;
+    const month = this.visited;
+    if (month === null) {
+      this.say(t("places.form.month", { example: monthNow() }));
+      this.month.focus();
+      return;
+    }
     this.isBusy = true;
     this.say("");
     try {
-      if (await askFirstContribution()) await this.put();
+      if (await askFirstContribution()) await this.put(month);
     } catch (error) {
       this.say(t("places.notSentWhy", { why: error instanceof Error ? error.message : "" }));
     } finally {
@@ -153,12 +170,11 @@ class ReviewForm {
     }
   }
 
-  private async put(): Promise<void> {
-    const { host, draft, rating, words, month, topics } = this;
-    const isMonth = month.value >= FIRST_MONTH && month.value <= monthNow();
+  private async put(month: string): Promise<void> {
+    const { host, draft, rating, words, topics } = this;
     const args = {
       ...{ p_id: draft.id, p_place: draft.place, p_rating: rating, p_body: words.value.trim() },
-      p_visited: isMonth ? `${month.value}-01` : null,
+      p_visited: month === "" ? null : `${month}-01`,
       p_topics: REVIEW_TOPICS.filter((topic) => topics.has(topic)),
     };
     const isHeld = this.item !== null && host.outbox.items("review_put").some(({ id }) => id === this.item);

@@ -120,6 +120,7 @@ export const daPlaces: Translation<"da", typeof places> = {
   "places.form.words": "Din tekst (valgfrit)",
   "places.form.send": "Send anmeldelse",
   "places.form.delete": "Slet anmeldelse",
+  "places.form.month": "Tjek måneden for dit besøg. Den skrives som {example} og kan ikke være senere end denne måned.",
   "places.topic.clearance": "Indklarering",
   "places.topic.holding": "Holdebund",
   "places.topic.shelter": "Læ",

@@ -120,6 +120,8 @@ export const dePlaces: Translation<"de", typeof places> = {
   "places.form.words": "Deine Worte (freiwillig)",
   "places.form.send": "Bewertung senden",
   "places.form.delete": "Bewertung löschen",
+  "places.form.month":
+    "Prüfe den Monat deines Besuchs. Er wird wie {example} geschrieben und liegt nicht nach diesem Monat.",
   "places.topic.clearance": "Einklarieren",
   "places.topic.holding": "Ankergrund",
   "places.topic.shelter": "Schutz",

@@ -120,6 +120,8 @@ export const elPlaces: Translation<"el", typeof places> = {
   "places.form.words": "Τα λόγια σας (προαιρετικό)",
   "places.form.send": "Αποστολή κριτικής",
   "places.form.delete": "Διαγραφή κριτικής",
+  "places.form.month":
+    "Ελέγξτε τον μήνα της επίσκεψής σας. Γράφεται όπως {example} και δεν είναι μετά τον τρέχοντα μήνα.",
   "places.topic.clearance": "Διατυπώσεις εισόδου",
   "places.topic.holding": "Κράτημα βυθού",
   "places.topic.shelter": "Απάγκιο",

@@ -128,6 +128,7 @@ export const places = {
   "places.form.words": "Your words (optional)",
   "places.form.send": "Send review",
   "places.form.delete": "Delete review",
+  "places.form.month": "Check the month of your visit. It is written like {example}, and not later than this month.",
   // a review's topics, as buttons in the composer and as a line on the All reviews page
   "places.topic.clearance": "Clearance",
   "places.topic.holding": "Holding",

@@ -120,6 +120,7 @@ export const esPlaces: Translation<"es", typeof places> = {
   "places.form.words": "Tus palabras (opcional)",
   "places.form.send": "Enviar reseña",
   "places.form.delete": "Eliminar reseña",
+  "places.form.month": "Revisa el mes de tu visita. Se escribe como {example} y no puede ser posterior a este mes.",
   "places.topic.clearance": "Trámites",
   "places.topic.holding": "Tenedero",
   "places.topic.shelter": "Abrigo",

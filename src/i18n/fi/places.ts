@@ -120,6 +120,8 @@ export const fiPlaces: Translation<"fi", typeof places> = {
   "places.form.words": "Omin sanoin (valinnainen)",
   "places.form.send": "Lähetä arvio",
   "places.form.delete": "Poista arvio",
+  "places.form.month":
+    "Tarkista käyntisi kuukausi. Se kirjoitetaan muodossa {example}, eikä se voi olla tätä kuukautta myöhempi.",
   "places.topic.clearance": "Tulliselvitys",
   "places.topic.holding": "Ankkurin pito",
   "places.topic.shelter": "Suoja",

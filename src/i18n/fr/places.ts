@@ -121,6 +121,8 @@ export const frPlaces: Translation<"fr", typeof places> = {
   "places.form.words": "Vos mots (facultatif)",
   "places.form.send": "Envoyer l’avis",
   "places.form.delete": "Supprimer l’avis",
+  "places.form.month":
+    "Vérifiez le mois de votre visite. Il s’écrit comme {example} et ne peut pas être après ce mois-ci.",
   "places.topic.clearance": "Formalités",
   "places.topic.holding": "Tenue",
   "places.topic.shelter": "Abri",

@@ -120,6 +120,7 @@ export const hrPlaces: Translation<"hr", typeof places> = {
   "places.form.words": "Vaše riječi (neobavezno)",
   "places.form.send": "Pošalji recenziju",
   "places.form.delete": "Izbriši recenziju",
+  "places.form.month": "Provjerite mjesec svojeg posjeta. Piše se kao {example} i ne može biti nakon ovog mjeseca.",
   "places.topic.clearance": "Ulazne formalnosti",
   "places.topic.holding": "Držanje sidra",
   "places.topic.shelter": "Zaklon",

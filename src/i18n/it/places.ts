@@ -120,6 +120,8 @@ export const itPlaces: Translation<"it", typeof places> = {
   "places.form.words": "Il tuo testo (facoltativo)",
   "places.form.send": "Invia recensione",
   "places.form.delete": "Elimina recensione",
+  "places.form.month":
+    "Controlla il mese della tua visita. Si scrive come {example} e non può essere dopo questo mese.",
   "places.topic.clearance": "Pratiche d’ingresso",
   "places.topic.holding": "Tenuta",
   "places.topic.shelter": "Ridosso",

@@ -120,6 +120,8 @@ export const nbPlaces: Translation<"nb", typeof places> = {
   "places.form.words": "Teksten din (valgfritt)",
   "places.form.send": "Send anmeldelse",
   "places.form.delete": "Slett anmeldelse",
+  "places.form.month":
+    "Sjekk måneden for besøket ditt. Den skrives som {example} og kan ikke være senere enn denne måneden.",
   "places.topic.clearance": "Innklarering",
   "places.topic.holding": "Holdebunn",
   "places.topic.shelter": "Le",

@@ -120,6 +120,8 @@ export const nlPlaces: Translation<"nl", typeof places> = {
   "places.form.words": "Je tekst (optioneel)",
   "places.form.send": "Beoordeling versturen",
   "places.form.delete": "Beoordeling verwijderen",
+  "places.form.month":
+    "Controleer de maand van je bezoek. Je schrijft die als {example}, en niet later dan deze maand.",
   "places.topic.clearance": "Inklaren",
   "places.topic.holding": "Houdkracht",
   "places.topic.shelter": "Beschutting",

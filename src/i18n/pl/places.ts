@@ -120,6 +120,8 @@ export const plPlaces: Translation<"pl", typeof places> = {
   "places.form.words": "Własnymi słowami (opcjonalnie)",
   "places.form.send": "Wyślij opinię",
   "places.form.delete": "Usuń opinię",
+  "places.form.month":
+    "Sprawdź miesiąc swojej wizyty. Zapisuje się go jak {example} i nie może być późniejszy niż bieżący.",
   "places.topic.clearance": "Odprawa",
   "places.topic.holding": "Trzymanie kotwicy",
   "places.topic.shelter": "Osłona",

@@ -120,6 +120,7 @@ export const ptPlaces: Translation<"pt", typeof places> = {
   "places.form.words": "As suas palavras (opcional)",
   "places.form.send": "Enviar avaliação",
   "places.form.delete": "Eliminar avaliação",
+  "places.form.month": "Verifique o mês da sua visita. Escreve-se como {example} e não pode ser posterior a este mês.",
   "places.topic.clearance": "Formalidades",
   "places.topic.holding": "Tença",
   "places.topic.shelter": "Abrigo",

@@ -120,6 +120,8 @@ export const svPlaces: Translation<"sv", typeof places> = {
   "places.form.words": "Din text (valfritt)",
   "places.form.send": "Skicka recension",
   "places.form.delete": "Ta bort recension",
+  "places.form.month":
+    "Kontrollera månaden för ditt besök. Den skrivs som {example} och kan inte vara senare än denna månad.",
   "places.topic.clearance": "Inklarering",
   "places.topic.holding": "Ankarfäste",
   "places.topic.shelter": "Lä",

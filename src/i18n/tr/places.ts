@@ -120,6 +120,7 @@ export const trPlaces: Translation<"tr", typeof places> = {
   "places.form.words": "Kendi sözlerinizle (isteğe bağlı)",
   "places.form.send": "Değerlendirmeyi gönder",
   "places.form.delete": "Değerlendirmeyi sil",
+  "places.form.month": "Ziyaretinizin ayını kontrol edin. {example} gibi yazılır ve bu aydan sonra olamaz.",
   "places.topic.clearance": "Giriş işlemleri",
   "places.topic.holding": "Demir tutması",
   "places.topic.shelter": "Korunaklılık",
