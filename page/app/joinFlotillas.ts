@@ -1,5 +1,6 @@
 // Joins the page of flotillas, and the screen of each.
 import { flotillaThread } from "../../src/watch/chat/chatThreads.ts";
+import { onChangedRecords } from "../core/changedRecords.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { ownBoats } from "../model/boats/ownBoatShare.ts";
 import { FlotillaBoatsModel } from "../model/flotillas/flotillaTree.ts";
@@ -13,6 +14,7 @@ const RENEWED_MS = 2000;
 export function joinFlotillas(parts: PageParts): void {
   const { boats, boatSharing, calls, flotillas, linkOpeners, menu, openers, openPerson, settings, tasks, threads } =
     parts;
+  onChangedRecords(parts.watch.core, ["flotillas"], () => void flotillas.refresh());
   const one = new FlotillaScreen({
     ...{ tasks, openPerson, service: flotillas, cards: profileCards },
     message: (id) => threads.open(flotillaThread(id)),

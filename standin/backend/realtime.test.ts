@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { WebSocket } from "ws";
 import { recordOf } from "../../src/json.ts";
+import { AccountInbox } from "../../src/watch/crew/account/accountInbox.ts";
 import { type MadePerson, madeBackend } from "../../test/made/madeBackend.ts";
 
 it("passes what one boat of a flotilla says to the others, and to nobody else", async () => {
@@ -8,7 +9,7 @@ it("passes what one boat of a flotilla says to the others, and to nobody else", 
   const boat = { p_device: "0a0a0a0a0a0a", p_proof: "1".repeat(64), p_captain: false };
   await ann.rpc("claim_boat", { ...boat, p_vessel: "v1", p_name: "Wild Duck" });
   await ben.rpc("claim_boat", { ...boat, p_vessel: "v2", p_name: "Gannet" });
-  const id = (await ann.rpc("flotilla_create", { p_name: "Summer" })).body;
+  const id = (await ann.rpc("flotilla_create", { p_id: crypto.randomUUID(), p_name: "Summer" })).body;
   const topic = `realtime:flotilla-${id}`;
   const connect = async ({ token }: MadePerson) => {
     const address = `${backend.origin.replace("http", "ws")}/realtime/v1/websocket?apikey=${backend.accounts.key}`;
@@ -37,4 +38,19 @@ it("passes what one boat of a flotilla says to the others, and to nobody else", 
     .toEqual([null, null, topic, "broadcast", { event: "call", payload: { v: 1, x: "sealed" } }]);
   expect(hers.heard).toHaveLength(1);
   for (const { socket } of [hers, his]) socket.close();
+});
+
+it("tells a flotilla's new owner of it, in a way that devices take", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const boat = { p_device: "0a0a0a0a0a0a", p_proof: "1".repeat(64), p_captain: true };
+  await ann.rpc("claim_boat", { ...boat, p_vessel: "v1", p_name: "Wild Duck" });
+  await ben.rpc("claim_boat", { ...boat, p_vessel: "v2", p_name: "Gannet" });
+  const id = (await ann.rpc("flotilla_create", { p_id: crypto.randomUUID(), p_name: "Summer" })).body;
+  await ben.rpc("flotilla_join", { p_code: id });
+  const inbox = new AccountInbox();
+  backend.realtime.tell = (topic, event, payload) => {
+    if (topic === `inbox-${ben.id}` && event === "delta") inbox.receive(payload, 100);
+  };
+  await ann.rpc("flotilla_transfer", { p_id: id, p_captain: ben.id });
+  expect(inbox.take()?.frames).toMatchObject([{ family: "records", stream: "flotillas" }]);
 });

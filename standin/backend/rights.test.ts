@@ -226,7 +226,7 @@ test("each caller sees and does what the rules say", async () => {
   await owner.rpc("claim_boat", aboard("v1", DEVICE, true));
   await eve.rpc("claim_boat", aboard("v1", "0e0e0e0e0e0e", false));
   await flo.rpc("claim_boat", aboard("v2", "0f0f0f0f0f0f", true));
-  await owner.rpc("flotilla_create", { p_name: "Summer" });
+  await owner.rpc("flotilla_create", { p_id: randomUUID(), p_name: "Summer" });
   const [{ id }] = (await owner.rpc("my_flotillas")).body;
   await flo.rpc("flotilla_join", { p_code: id });
   const { token } = (await owner.rpc("create_friend_invite")).body;

@@ -96,7 +96,7 @@ it.each([1, 2])(
     };
     for (const who of names)
       ask(who, "claim_boat", { ...seat(who), p_name: who, p_proof: "1".repeat(64), p_captain: false });
-    const flotilla = ask("ann", "flotilla_create", { p_name: "Summer" }) as string;
+    const flotilla = ask("ann", "flotilla_create", { p_id: randomUUID(), p_name: "Summer" }) as string;
     model.flotilla.set("ann", now);
 
     const doings: Readonly<Record<string, (who: string, other: string) => void>> = {

@@ -30,6 +30,8 @@ export class FlotillaService {
   private account: string | null = null;
   /** The boats of flotillas that the account saw last. */
   private seen: ReadonlySet<string> = new Set();
+  /** The one that is being founded: asked again after a lost answer, it is no second one. */
+  private founding: { readonly id: string; readonly name: string } | null = null;
 
   constructor(call: CallBackend = callBackend) {
     this.call = call;
@@ -87,8 +89,14 @@ export class FlotillaService {
     return this.list.some(({ boats }) => boats.some(({ vesselId }) => vesselId === vessel));
   }
 
-  create(name: string): Promise<FlotillaActionResult> {
-    return this.act("flotilla_create", { p_name: name.trim() });
+  async create(name: string): Promise<FlotillaActionResult> {
+    const wanted = name.trim();
+    if (this.founding?.name !== wanted) this.founding = { id: crypto.randomUUID(), name: wanted };
+    const { id } = this.founding;
+    const result = await this.act("flotilla_create", { p_id: id, p_name: wanted });
+    if (!result.ok && !this.list.some((flotilla) => flotilla.id === id)) return result;
+    this.founding = null;
+    return { ok: true };
   }
 
   join(code: string): Promise<FlotillaActionResult> {

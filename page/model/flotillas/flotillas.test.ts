@@ -58,6 +58,24 @@ it("keeps the list when a later read fails, and words what the backend refuses",
   expect(await service.create("Summer")).toMatchObject({ ok: false });
 });
 
+it("founds one flotilla, also when the answer was lost", async () => {
+  const founded = new Set<unknown>();
+  let isLost = true;
+  const service = new FlotillaService(async (name, args) => {
+    const problem = isLost ? new BackendError("no answer") : null;
+    if (name === "my_flotillas") return { data: [], problem };
+    founded.add((args as { readonly p_id: string }).p_id);
+    return { data: null, problem };
+  });
+  service.start("ann");
+  expect(await service.create("Summer")).toMatchObject({ ok: false });
+  isLost = false;
+  expect([await service.create("Summer "), founded.size]).toEqual([{ ok: true }, 1]);
+  // Another one may have the same name.
+  await service.create("Summer");
+  expect(founded.size).toBe(2);
+});
+
 it("reads the list again when a boat has joined or left, and not for what it knows", async () => {
   let reads = 0;
   let data: readonly unknown[] = [];

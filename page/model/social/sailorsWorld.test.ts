@@ -125,7 +125,7 @@ it.each([1, 2, 3])(
     ids.forEach((me, who) => {
       ask(me, "claim_boat", { ...seat(who), p_name: `Boat ${who}`, p_proof: "1".repeat(64), p_captain: true });
     });
-    const flotilla = ask(ann.id, "flotilla_create", { p_name: "Summer" });
+    const flotilla = ask(ann.id, "flotilla_create", { p_id: randomUUID(), p_name: "Summer" });
     const ashore = new Set<number>();
     const sail = () =>
       ids.forEach((me, who) => {

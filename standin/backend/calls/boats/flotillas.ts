@@ -1,9 +1,10 @@
 // Boats that sail together. A flotilla's code is its id without the hyphens: only who is in it knows that.
-import { randomBytes, randomUUID } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { parseJson } from "../../../../src/json.ts";
 import { text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
+import { tellDelta } from "../../deltas.ts";
+import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import { ABOARD_SEEN, isInFlotilla, MY_FLOTILLAS, mayEditBoat, notBlocked, signedIn } from "../../rights.ts";
@@ -45,7 +46,7 @@ function tellBoats(asked: Asked, id: string): void {
     "SELECT DISTINCT account FROM seats WHERE vessel IN (SELECT vessel FROM flotilla_boats WHERE flotilla = :id)",
     { id },
   );
-  for (const { account } of people) asked.tell(`inbox-${account}`, "flotillas", {});
+  for (const { account } of people) tellDelta(asked, account, { family: "records", stream: "flotillas", data: null });
 }
 
 function boatsOf({ db, me }: Asked, id: string): object[] {
@@ -93,18 +94,20 @@ export const flotillas: Feature = {
         )
         .map((flotilla) => ({ ...flotilla, boats: boatsOf(asked, flotilla.id) })),
     ),
-    flotilla_create: call({ p_name: text(60, 0) }, signedIn, ({ p_name }, asked) => {
-      const name = p_name.trim();
-      if (name === "") throw refused("name_it");
-      const vessel = ownBoat(asked);
-      countOne(asked, "flotilla", { perMinute: TRIES_PER_MINUTE });
-      const id = randomUUID();
-      const { db, me, nowMs } = asked;
-      const key = randomBytes(KEY_BYTES).toString("base64url");
-      db.run("INSERT INTO flotillas VALUES (:id, :name, :me, :key, :nowMs)", { id, name, me, key, nowMs });
-      addBoat(asked, id, vessel);
-      return id;
-    }),
+    flotilla_create: once(
+      call({ p_id: uuid, p_name: text(60, 0) }, signedIn, ({ p_id: id, p_name }, asked) => {
+        const name = p_name.trim();
+        if (name === "") throw refused("name_it");
+        const vessel = ownBoat(asked);
+        countOne(asked, "flotilla", { perMinute: TRIES_PER_MINUTE });
+        const { db, me, nowMs } = asked;
+        const key = randomBytes(KEY_BYTES).toString("base64url");
+        db.run("INSERT INTO flotillas VALUES (:id, :name, :me, :key, :nowMs)", { id, name, me, key, nowMs });
+        addBoat(asked, id, vessel);
+        tellBoats(asked, id);
+        return id;
+      }),
+    ),
     flotilla_join: call({ p_code: text(100, 0) }, signedIn, ({ p_code }, asked) => {
       const code = p_code.toLowerCase().replace(/[^0-9a-f]/g, "");
       if (code === "") throw refused("paste_code");
