@@ -6,6 +6,7 @@ import type { FixAnswer } from "../../page/model/position/anchoringFix.ts";
 import { AnchoringFlow } from "../../page/screens/anchoring/anchoringFlow.ts";
 import type { AnchoringParts, AnchoringRecorder } from "../../page/screens/anchoring/anchoringState.ts";
 import { type LatLon, localDestination } from "../../src/geo.ts";
+import { type Worded, worded } from "../../src/i18n/index.ts";
 import { DEFAULT_PARAMS } from "../../src/settings/boatParams.ts";
 import type { AnchorSource } from "../../src/watch/anchor/anchorSource.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
@@ -20,21 +21,24 @@ export const BOAT: AnchorSource = { kind: "boat" };
 class MadeTasks {
   current: string | null = null;
   base: (() => void) | null = null;
-  title = "";
+  private words: Worded = "";
   readonly closing = new Listeners<void>();
   private readonly closers = new Map<string, () => void>();
   readonly panel = {
-    show: (title: string) => {
-      this.title = title;
+    show: (title: Worded) => {
+      this.words = title;
     },
   };
+  get title(): string {
+    return worded(this.words);
+  }
   onClose(name: string, hear: () => void): void {
     this.closers.set(name, hear);
   }
-  open(name: string, title: string): void {
+  open(name: string, title: Worded): void {
     const left = this.current;
     this.current = name;
-    this.title = title;
+    this.words = title;
     if (left !== null && left !== name) this.closers.get(left)?.();
   }
   close(): void {
@@ -53,6 +57,11 @@ export class MadeAnchoringPage {
   readonly said: string[] = [];
   readonly sounds: string[] = [];
   readonly shown: Record<string, unknown> = {};
+  /** The step that the Anchor button offers to go on with. */
+  get folded(): string | null {
+    const step = this.shown.folded as Worded | null;
+    return step === null ? null : worded(step);
+  }
   place: LatLon = SPOT;
   fromBow = { drop: 5, set: 5 };
   /** How many seconds ago this device's GPS was last heard. */

@@ -1,4 +1,5 @@
 // What is known of the anchoring, for those who show it: its step, the watch, and what the chart says of the boat's place.
+import type { Worded } from "../../../src/i18n/index.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { SourceOption } from "../position/anchoringFix.ts";
 import type { Arming } from "./pageAnchorWatch.ts";
@@ -82,7 +83,7 @@ export interface AnchoringFacts extends DropFacts {
   /** The anchor or its circle is being placed by hand. */
   readonly isPlacing: boolean;
   /** The step that was folded away and may go on. */
-  readonly folded: string | null;
+  readonly folded: Worded | null;
   /** There is an anchoring to cancel. */
   readonly canCancel: boolean;
 

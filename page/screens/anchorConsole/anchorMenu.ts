@@ -1,5 +1,5 @@
 // What the Anchor button offers: the ways to anchor, and how to go on with a step that was folded away.
-import { t } from "../../../src/i18n/index.ts";
+import { t, worded } from "../../../src/i18n/index.ts";
 import type { MenuEntries } from "../../layout/barMenu.ts";
 import type { AnchoringFacts } from "../../model/anchor/anchoringFacts.ts";
 
@@ -20,10 +20,11 @@ type AnchorMenuFacts = Pick<AnchoringFacts, "mode" | "folded" | "canCancel" | "p
 export function anchorMenuEntries(facts: () => AnchorMenuFacts, callbacks: AnchorMenuCallbacks): MenuEntries {
   const { folded, canCancel, previous, isDropOnTrack } = facts();
   const place = previous?.place ?? null;
+  const step = worded(folded ?? "");
   return [
     folded !== null && {
       icon: "play",
-      title: folded === "" ? t("anchorConsole.continue") : t("anchorConsole.continueStep", { step: folded }),
+      title: step === "" ? t("anchorConsole.continue") : t("anchorConsole.continueStep", { step }),
       run: callbacks.onAnchorContinue,
     },
     canCancel && {

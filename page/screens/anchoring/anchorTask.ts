@@ -41,11 +41,13 @@ export class AnchorTask {
     return watch.state.tied ? t("anchorTools.tiedUp") : t("anchorConsole.anchorButton");
   }
 
+  private readonly words = () => this.title;
+
   open(name = FLOW_TASK): void {
     const { tasks, console } = this.flow;
     this.forgetFolded();
     tasks.base = null;
-    if (tasks.current !== name) this.ourselves(() => tasks.open(name, this.title, [console.taskRoot]));
+    if (tasks.current !== name) this.ourselves(() => tasks.open(name, this.words, [console.taskRoot]));
     this.sync();
   }
 
@@ -72,7 +74,7 @@ export class AnchorTask {
   sync(): void {
     const { flow } = this;
     const { console, host, tasks, chainOut } = flow;
-    if (this.isShown) tasks.panel.show(this.title);
+    if (this.isShown) tasks.panel.show(this.words);
     else if (flow.chainAsk) {
       flow.chainAsk = null;
       chainOut.refresh();
@@ -85,7 +87,8 @@ export class AnchorTask {
 
   /** The user closed the panel in the middle of a step. */
   fold(): void {
-    if (this.isSettingUp || this.screen()) this.folded = { title: this.title };
+    const screen = this.screen();
+    if (this.isSettingUp || screen) this.folded = { title: () => (screen ?? this).title };
   }
 
   keep(step: FoldedStep): void {

@@ -1,5 +1,7 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { distanceM, localDestination } from "../../../src/geo.ts";
+import { deAnchorConsole } from "../../../src/i18n/de/anchorConsole.ts";
+import { setLang } from "../../../src/i18n/index.ts";
 import { BOAT, MadeAnchoringPage, SPOT } from "../../../test/made/madeAnchoringPage.ts";
 import { bearingAnchor } from "./anchorBearing.ts";
 import type { RaisedAnchor } from "./anchoringFlow.ts";
@@ -319,11 +321,21 @@ test("a step put aside can go on, and another task gives the panel back", () => 
   tasks.close();
   expect(tasks.current).toBe("anchor-flow");
   tasks.close();
-  expect([tasks.current, page.shown.folded, page.shown.canCancel]).toEqual([null, "Drop", true]);
+  expect([tasks.current, page.folded, page.shown.canCancel]).toEqual([null, "Drop", true]);
   flow.openTask();
-  expect([tasks.current, page.shown.folded, page.shown.canCancel]).toEqual(["anchor-flow", null, true]);
+  expect([tasks.current, page.folded, page.shown.canCancel]).toEqual(["anchor-flow", null, true]);
   flow.cancel();
-  expect([flow.mode, tasks.current, page.shown.folded, page.shown.canCancel]).toEqual(["chart", null, null, false]);
+  expect([flow.mode, tasks.current, page.folded, page.shown.canCancel]).toEqual(["chart", null, null, false]);
+});
+
+test("the step of an anchoring follows a change of language, in the panel and put aside", () => {
+  onTestFinished(() => setLang("en"));
+  page.press();
+  setLang("de", deAnchorConsole);
+  expect(page.tasks.title).toBe("Fallen");
+  page.tasks.close();
+  setLang("en");
+  expect(page.folded).toBe("Drop");
 });
 
 test("placing screens close each other, and the next step closes them all", () => {

@@ -1,6 +1,7 @@
 // What the pieces of the anchoring flow share: its state, what it uses of the page, and what its screens ask of it.
 
 import type { LatLon } from "../../../src/geo.ts";
+import type { Worded } from "../../../src/i18n/index.ts";
 import type { DropDepth, SetAnchor } from "../../../src/ops/anchoring/anchorPlacement.ts";
 import type { ReachedAnchor } from "../../../src/ops/anchoring/chainReach.ts";
 import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
@@ -81,7 +82,7 @@ export interface PlacingScreen {
 
 /** What was put aside and may go on. */
 export interface FoldedStep {
-  readonly title: string;
+  readonly title: Worded;
   /** Without it the task opens as it stands. */
   readonly resume?: () => void;
   /** It will not go on. */

@@ -488,7 +488,7 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     this.close();
     if (!state) return;
     flow.foldStep({
-      title: this.title,
+      title: () => this.title,
       resume: () => {
         this.state = state;
         this.showAll();

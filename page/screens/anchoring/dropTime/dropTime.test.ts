@@ -197,9 +197,9 @@ test("an anchor that is down already is found on the last minutes' track and wat
   bar.press.onCursor(own.at(-10)?.t ?? 0);
   // Back puts it aside; the menu goes on with it.
   screen.leave();
-  expect([screen.isOpen, page.shown.folded]).toEqual([false, "Anchor’s already down"]);
+  expect([screen.isOpen, page.folded]).toEqual([false, "Anchor’s already down"]);
   page.flow.continueFolded();
-  expect([screen.isOpen, page.shown.folded, bar.shown.cursor]).toEqual([true, null, own.at(-10)?.t]);
+  expect([screen.isOpen, page.folded, bar.shown.cursor]).toEqual([true, null, own.at(-10)?.t]);
   expect(bar.shown.info).toMatchObject({ canUse: true, rel: expect.stringMatching(/^(29|30).* back from the drop$/) });
   bar.press.onUse();
   const { anchor } = page.watch.state;
