@@ -19,6 +19,10 @@ import { METRES_PER_PX0, symbolZoom } from "./symbolZoom.ts";
 const NAMED_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "mooring", "platform", "anchor_berth"]);
 const LINES_WITH_BEARING: ReadonlySet<string> = new Set(["nav_line", "rec_track"]);
 
+/** As bearings are written everywhere: 005.5°. */
+const threeFigures = (deg: number): string =>
+  `${`${round(deg, 1)}`.replace(/^\d+/, (whole) => whole.padStart(3, "0"))}°`;
+
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 /** The point that stands for the whole: the first of several, and the middle of a line or of an area's outline. */
@@ -94,7 +98,7 @@ function annotationsOf(feature: ChartFeature): MarkAnnotations {
     ...(labelFt !== label && { _lblf: labelFt }),
     ...(sectors && { _sect: sectors }),
     ...(sectors && isPositiveNumber(lr) && { _rpx0: lr * M_PER_NM * pxPerMetre0 }),
-    ...(LINES_WITH_BEARING.has(cls) && isFiniteNumber(ori) && { _brg: `${round(ori, 1)}°` }),
+    ...(LINES_WITH_BEARING.has(cls) && isFiniteNumber(ori) && { _brg: threeFigures(ori) }),
   };
 }
 

@@ -59,10 +59,12 @@ export const BESIDE_MARKS: LabelManner = {
   near: ({ width, height }) => {
     const across = 0.5 + SIDE_PX / width;
     const [below, above] = [0.5 + BELOW_PX / height, -0.5 - ABOVE_PX / height];
-    const level = -6 / height;
+    const [level, lower] = [-6 / height, 4 / height];
     return [
       [across, level],
       [-across, level],
+      [across, lower],
+      [-across, lower],
       [0, below],
       [0, above],
       [across, below],
@@ -132,6 +134,15 @@ export function nameCandidate(name: NameFeature, zoom: number, bank: GlyphBank |
   if (!isLegible) return null;
   const feature = { ...name, properties: { ...properties, w, h, _lettering: lettering } };
   return { feature, point, ...withAir(w, h), priority };
+}
+
+/** Where there is no room for both, a light's characteristic says more than its name. */
+export function withoutName(mark: MarkFeature): MarkFeature | null {
+  const { name, _lbl, _lblf } = mark.properties;
+  const before = `${name}\n`;
+  if (!_lbl?.startsWith(before)) return null;
+  const properties = { ...mark.properties, _lbl: _lbl.slice(before.length) };
+  return { ...mark, properties: { ...properties, ...(_lblf && { _lblf: _lblf.slice(before.length) }) } };
 }
 
 export function markLabelCandidate({ id, geometry, properties }: MarkFeature, zoom: number): LabelCandidate | null {

@@ -1,5 +1,6 @@
 // The ground about labels: names of islands keep to land, those of bays to water, and each knows on what it stands.
 import {
+  type CellWindow,
   GROUND_CELL_PX,
   GroundGrid,
   groundOf,
@@ -11,7 +12,7 @@ import { LABEL_AIR_PX, roundAbout } from "../../../src/chart/labels/labelRoom.ts
 import type { LetteringLane } from "../../../src/chart/lettering/nameStyles.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
-import { TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
+import { type PixelBox, TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
 import type { GeoJsonFeature, Properties } from "../../../src/data/features/feature.ts";
 import { DETAIL_Z } from "../../../src/data/land/landTile.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
@@ -93,6 +94,41 @@ function turned(candidate: LabelCandidate, angleDeg: number, grid: GroundGrid): 
   };
 }
 
+/** A cell is a texel of a coarser zoom. */
+const texelsOf = ({ column, row, columns, rows }: CellWindow, zoom: number): TexelBox => ({
+  ...{ zs: zoom + Math.log2(TILE_PX / GROUND_CELL_PX) - 8, x0: column, y0: row },
+  ...{ w: columns, h: rows },
+});
+
+/** Along the coast about some labels: they stand beside it where they can. */
+export async function coastBoxes(
+  land: HeldLand,
+  candidates: readonly LabelCandidate[],
+  zoom: number,
+): Promise<{ readonly boxes: readonly PixelBox[]; readonly isWhole: boolean }> {
+  const texels = candidates.map(({ point, width, height }) => {
+    const [x, y] = toWorldPixels(point[0], point[1], zoom);
+    return texelsOf(groundWindow({ x, y, hw: width / 2, hh: height / 2 }), zoom);
+  });
+  const { isWhole, over } = await classesOver(land, texels, zoom);
+  const half = GROUND_CELL_PX / 2;
+  /** Each cell once, though several labels may come to stand there. */
+  const boxes = new Map<string, PixelBox>();
+  for (const box of texels) {
+    const classes = over(box);
+    const isShore = (a: number, b: number) => classes[a] !== classes[b] && classes[a] !== 0 && classes[b] !== 0;
+    for (let row = 0; row < box.h - 1; row += 1) {
+      for (let column = 0; column < box.w - 1; column += 1) {
+        const at = row * box.w + column;
+        if (!isShore(at, at + 1) && !isShore(at, at + box.w)) continue;
+        const [x, y] = [box.x0 + column, box.y0 + row];
+        boxes.set(`${x},${y}`, { x: (x + 1) * GROUND_CELL_PX, y: (y + 1) * GROUND_CELL_PX, hw: half, hh: half });
+      }
+    }
+  }
+  return { boxes: [...boxes.values()], isWhole };
+}
+
 export async function groundLabels(
   land: HeldLand,
   candidates: readonly LabelCandidate[],
@@ -102,10 +138,7 @@ export async function groundLabels(
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
     const label = { x, y, hw: candidate.width / 2, hh: candidate.height / 2 };
     const window = groundWindow(isTurned(candidate) ? roundAbout(label) : label);
-    // A cell is a texel of a coarser zoom.
-    const zs = zoom + Math.log2(TILE_PX / GROUND_CELL_PX) - 8;
-    const box: TexelBox = { zs, x0: window.column, y0: window.row, w: window.columns, h: window.rows };
-    return { candidate, label, window, box };
+    return { candidate, label, window, box: texelsOf(window, zoom) };
   });
   const boxes = labels.map(({ box }) => box);
   const { isWhole, over } = await classesOver(land, boxes, zoom);

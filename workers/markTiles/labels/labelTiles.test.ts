@@ -61,6 +61,15 @@ it("a light of the official chart tells its characteristic, once, beside its mar
   expect(Math.hypot(Number(port[0]?._dx), Number(port[0]?._dy))).toBeGreaterThan(2);
 }, 120_000);
 
+it("where a light's name would run over piers and the coast, its characteristic stands alone", async () => {
+  const made = await madeLabels();
+  const wordsAt = async (z: number) => {
+    const labels = await labelsAbout(made, "mark-labels", z, OBJECTS.ardvaleHarbour);
+    return labels.find(({ name }) => name === "Ardvale Leading Lights Front")?._lbl;
+  };
+  expect([await wordsAt(14), await wordsAt(15)]).toEqual(["Oc.4s9m10M", "Ardvale Leading Lights Front\nOc.4s9m10M"]);
+}, 120_000);
+
 it("soundings of the official charts stand apart, across the seams of tiles too, and shallow ones are never covered", async () => {
   const labels = await madeLabels();
   const z = 13;

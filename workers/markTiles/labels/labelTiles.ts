@@ -3,7 +3,7 @@
 import { boxCounter } from "../../../src/chart/labels/boxCounter.ts";
 import { displaceLabels } from "../../../src/chart/labels/displaceLabels.ts";
 import { inTile, keepLabels } from "../../../src/chart/labels/keepLabels.ts";
-import { WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
+import { LABEL_AIR_PX, WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
 import { placeNames } from "../../../src/chart/labels/placeNames.ts";
 import { isShallowSounding, soundingBox } from "../../../src/chart/labels/selectSoundings.ts";
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
@@ -12,7 +12,7 @@ import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate
 import type { SelectionCounts } from "../../../src/chart/markTiles/markTileMessage.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { type StandingSign, signBox } from "../../../src/chart/markTiles/standingSign.ts";
-import { type PixelBox, TILE_PX, worldSize, xDistance } from "../../../src/chart/shapes/worldPixels.ts";
+import { type PixelBox, TILE_PX, toWorldPixels, worldSize, xDistance } from "../../../src/chart/shapes/worldPixels.ts";
 import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
@@ -35,8 +35,9 @@ import {
   placeOf,
   searchArea,
   withOffset,
+  withoutName,
 } from "./labelCandidates.ts";
-import { groundLabels } from "./labelGround.ts";
+import { coastBoxes, groundLabels } from "./labelGround.ts";
 import { type LabelObstaclesAround, LabelSources, reachOf, readAround } from "./labelSources.ts";
 
 /** So far off a name still has a say in what stands in a tile: over its neighbours, and theirs. */
@@ -190,15 +191,29 @@ export class LabelTiles {
     const wanted = marks.flatMap((mark) => markLabelCandidate(mark, z) ?? []);
     if (wanted.length === 0) return NONE;
     const areas = wanted.map((candidate) => searchArea(candidate, z));
-    const shallows = await this.sources.shallowsAround(request, areas);
+    const [shallows, coast] = await Promise.all([
+      this.sources.shallowsAround(request, areas),
+      coastBoxes(this.land, wanted, z),
+    ]);
     const placed = () => {
-      const lines = structureBoxes(marks, areas, z);
+      const lines = [...structureBoxes(marks, areas, z), ...coast.boxes];
       const obstacles = { fixed: shallows.boxes, soft: markBoxes(marks, z), lines, signs };
-      const placed = displaceLabels(wanted, obstacles, z, BESIDE_MARKS);
+      const lineCount = boxCounter(lines, z);
+      const isOnLine = ({ point, width, height }: LabelCandidate) => {
+        const [x, y] = toWorldPixels(point[0], point[1], z);
+        return lineCount({ x, y, hw: width / 2 - LABEL_AIR_PX, hh: height / 2 - LABEL_AIR_PX }, 1) > 0;
+      };
+      const stand = (labels: readonly LabelCandidate[]) => displaceLabels(labels, obstacles, z, BESIDE_MARKS);
+      const whole = stand(wanted);
+      const onLines = new Set(whole.filter(isOnLine).map(({ feature }) => feature.id));
+      const shorter = marks.flatMap((mark) => (onLines.has(mark.id) ? (withoutName(mark) ?? []) : []));
+      const short = stand(shorter.flatMap((mark) => markLabelCandidate(mark, z) ?? []));
+      const isShort = new Set(short.map(({ feature }) => feature.id));
+      const placed = [...whole.filter(({ feature }) => !isShort.has(feature.id)), ...short];
       const offset = placed.map((candidate) => withOffset(candidate, z));
       const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
         geometry.type === "Point" && inTile(request, geometry.coordinates);
-      return { ...keepLabels(offset, request, isOwn), isPartial: !shallows.isWhole };
+      return { ...keepLabels(offset, request, isOwn), isPartial: !shallows.isWhole || !coast.isWhole };
     };
     return this.sources.inTurn(async () => slowed(placed));
   }
