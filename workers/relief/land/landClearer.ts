@@ -67,7 +67,8 @@ interface Town {
 
 /** Pixels of a cell in which roads are looked up. */
 const CELL = 16;
-const cellKey = (x: number, y: number): number => x * 2 ** 22 + y;
+/** A small whole number: cells that share one lie far apart. */
+const cellKey = (x: number, y: number): number => ((x & 0x7fff) << 15) | (y & 0x7fff);
 
 export class LandClearer {
   /** Five numbers to a piece of road: both ends and the half width. */
@@ -98,13 +99,15 @@ export class LandClearer {
     this.towns.push({ rings, box: boxOf(rings) });
   }
 
-  meets(box: Bbox): boolean {
-    if (this.towns.some((town) => overlaps(town.box, box))) return true;
-    let isNear = false;
-    forEachCell(box, (key) => {
-      isNear ||= this.cells.has(key);
-    });
-    return isNear;
+  meets(west: number, north: number, east: number, south: number): boolean {
+    for (const { box } of this.towns) {
+      if (box[0] <= east && west <= box[2] && box[1] <= south && north <= box[3]) return true;
+    }
+    const [right, bottom] = [Math.floor(east / CELL), Math.floor(south / CELL)];
+    for (let x = Math.floor(west / CELL); x <= right; x += 1) {
+      for (let y = Math.floor(north / CELL); y <= bottom; y += 1) if (this.cells.has(cellKey(x, y))) return true;
+    }
+    return false;
   }
 
   /** The parts of a segment that lie outside every road and town. */
@@ -194,18 +197,47 @@ function uncovered(covered: PartOfLine[]): PartOfLine[] {
   return left;
 }
 
+class Numbers {
+  private held = new Float32Array(256);
+  length = 0;
+
+  add(more: Path): void {
+    const length = this.length + more.length;
+    if (length > this.held.length) {
+      const { held } = this;
+      this.held = new Float32Array(2 * length);
+      this.held.set(held);
+    }
+    this.held.set(more, this.length);
+    this.length = length;
+  }
+
+  taken(): Float32Array<ArrayBuffer> {
+    return this.held.slice(0, this.length);
+  }
+}
+
 /** Collects lines of one plate. */
 export class PlateLines {
-  private readonly points: number[] = [];
+  private readonly points = new Numbers();
   private readonly ends: number[] = [0];
-  private readonly widths: number[] = [];
-  private readonly inks: number[] = [];
+  private readonly widths = new Numbers();
+  private readonly inks = new Numbers();
 
-  add(path: readonly number[], width: number, ink: number): void {
-    for (const at of path) this.points.push(at);
+  add(path: Path, width: number, ink: number): void {
+    this.points.add(path);
     this.ends.push(this.points.length / 2);
-    this.widths.push(width);
-    this.inks.push(ink);
+    this.widths.add([width]);
+    this.inks.add([ink]);
+  }
+
+  /** Lines of another plate as they are. */
+  addPart({ off, pts, width, ink }: Plate, from: number, to: number): void {
+    const moved = this.points.length / 2 - (off[from] as number);
+    this.points.add(pts.subarray(2 * (off[from] as number), 2 * (off[to] as number)));
+    for (let line = from; line < to; line += 1) this.ends.push((off[line + 1] as number) + moved);
+    this.widths.add(width.subarray(from, to));
+    this.inks.add(ink.subarray(from, to));
   }
 
   get isEmpty(): boolean {
@@ -218,9 +250,9 @@ export class PlateLines {
       ty,
       n: this.widths.length,
       off: Int32Array.from(this.ends),
-      pts: Float32Array.from(this.points),
-      width: Float32Array.from(this.widths),
-      ink: Float32Array.from(this.inks),
+      pts: this.points.taken(),
+      width: this.widths.taken(),
+      ink: this.inks.taken(),
     };
   }
 }
@@ -241,21 +273,22 @@ export function clearPlate(plate: Plate, clearer: LandClearer, left: number, top
   const { n, off, pts, width, ink } = plate;
   const lines = new PlateLines();
   let isCut = false;
+  // Thousands of lines, of which few come near a road.
+  let taken = 0;
   for (let line = 0; line < n; line += 1) {
-    const path = [...pts.subarray(2 * (off[line] as number), 2 * (off[line + 1] as number))];
-    const [thick, dark] = [width[line] as number, ink[line] as number];
-    const [west, north, east, south] = boxOf([path]);
-    if (path.length < 4 || !clearer.meets([west + left, north + top, east + left, south + top])) {
-      lines.add(path, thick, dark);
-      continue;
-    }
+    const [first, end] = [2 * (off[line] as number), 2 * (off[line + 1] as number)];
+    if (end - first < 4 || !isNear(pts, first, end, clearer, left, top)) continue;
+    lines.addPart(plate, taken, line);
+    taken = line + 1;
     let piece: number[] = [];
     const close = () => {
-      if (piece.length >= 4 && lengthOf(piece) >= LAND_STROKE.CUT_MIN) lines.add(piece, thick, dark);
+      if (piece.length >= 4 && lengthOf(piece) >= LAND_STROKE.CUT_MIN) {
+        lines.add(piece, width[line] as number, ink[line] as number);
+      }
       piece = [];
     };
-    for (let i = 0; i + 3 < path.length; i += 2) {
-      const [x0, y0, x1, y1] = path.slice(i, i + 4) as [number, number, number, number];
+    for (let i = first; i + 3 < end; i += 2) {
+      const [x0, y0, x1, y1] = [pts[i], pts[i + 1], pts[i + 2], pts[i + 3]] as [number, number, number, number];
       const kept = clearer.keep(x0 + left, y0 + top, x1 + left, y1 + top);
       const isWhole = kept.length === 1 && kept[0]?.[0] === 0 && kept[0][1] === 1;
       isCut ||= !isWhole;
@@ -271,5 +304,19 @@ export function clearPlate(plate: Plate, clearer: LandClearer, left: number, top
     }
     close();
   }
-  return isCut ? lines.plate(plate.tx, plate.ty) : plate;
+  if (!isCut) return plate;
+  lines.addPart(plate, taken, n);
+  return lines.plate(plate.tx, plate.ty);
+}
+
+function isNear(pts: Path, first: number, end: number, clearer: LandClearer, left: number, top: number): boolean {
+  let [west, north, east, south] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (let i = first; i < end; i += 2) {
+    const [x, y] = [pts[i] as number, pts[i + 1] as number];
+    west = Math.min(west, x);
+    north = Math.min(north, y);
+    east = Math.max(east, x);
+    south = Math.max(south, y);
+  }
+  return clearer.meets(west + left, north + top, east + left, south + top);
 }
