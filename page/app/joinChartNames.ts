@@ -17,7 +17,7 @@ export function joinChartNames(
 ): NameLayers {
   let edition = 0;
   const charts = () => ({ edition, regions: null, shallowM: settings.prefs.shallowDepth ?? SHALLOW_M });
-  const names = chart.add(new NameLayers(client, charts()));
+  const names = chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts()));
   chart.add(new StructureLayers(() => chart.landShade));
   chart.add(new LandmarkLayers(chart.depth));
   const apply = () => {

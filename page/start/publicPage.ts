@@ -99,7 +99,7 @@ function addMarks(chart: ChartMap): void {
   serveMarkTiles(client, true);
   chart.add(new ChartMarks(chart));
   const charts = { edition: 0, regions: [], shallowM: SHALLOW_M };
-  chart.add(new NameLayers(client, charts));
+  chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts));
   chart.onReady(() => void client.credits().then((names) => chart.setMarkCredits(names)));
 }
 

@@ -1,22 +1,13 @@
 // The message loop of the worker for marks, names and soundings.
-
 import type { Islands } from "../../src/chart/labels/islandName.ts";
-import { letteringImageName } from "../../src/chart/lettering/letteringImage.ts";
 import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "../../src/chart/markTiles/decoration.ts";
-import type {
-  MarkTileAnswer,
-  MarkTileMessage,
-  NamedPicture,
-  PictureLook,
-  RgbaImage,
-} from "../../src/chart/markTiles/markTileMessage.ts";
+import type { MarkTileAnswer, MarkTileMessage, RgbaImage } from "../../src/chart/markTiles/markTileMessage.ts";
 import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
 import type { StandingSign } from "../../src/chart/markTiles/standingSign.ts";
 import type { OfficialSpot } from "../../src/data/charts/officialSpot.ts";
 import type { Bbox, LatLon } from "../../src/geo.ts";
 import { setLang } from "../../src/i18n/index.ts";
-import { timeSlice } from "../run/pause.ts";
 import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";
 import { slowed } from "../run/slowed.ts";
 import type { TileBuilder } from "./tileBuilder.ts";
@@ -53,7 +44,7 @@ export class MarkTileService {
         post({ type: "pong", id: message.id });
         break;
       case "tile":
-        void this.serve(message);
+        void this.serve(message.id, message.url);
         break;
       case "cancel":
         this.making.get(message.id)?.abort();
@@ -102,32 +93,11 @@ export class MarkTileService {
   }
 
   private async draw(id: number, name: string, dpr: number): Promise<void> {
-    const image = await this.pictureOf(name, dpr);
-    this.options.post({ type: "lettering", id, image }, image ? [image.data.buffer] : []);
-  }
-
-  private pictureOf(name: string, dpr: number): Promise<RgbaImage | null> {
-    return this.options.picture(name, dpr).catch((error: unknown) => {
+    const image = await this.options.picture(name, dpr).catch((error: unknown) => {
       console.warn(`picture ${name}:`, error);
       return null;
     });
-  }
-
-  /** Without those that could not be drawn: the map asks for them by their names. */
-  private async drawAll(
-    keys: readonly string[],
-    { theme, dpr }: PictureLook,
-    signal: AbortSignal,
-  ): Promise<NamedPicture[]> {
-    const pause = timeSlice(signal);
-    const pictures: NamedPicture[] = [];
-    for (const key of keys) {
-      const name = letteringImageName(theme, key);
-      const image = await this.pictureOf(name, dpr);
-      if (image) pictures.push({ name, image, dpr });
-      await pause();
-    }
-    return pictures;
+    this.options.post({ type: "lettering", id, image }, image ? [image.data.buffer] : []);
   }
 
   /** Null where it could not be read. */
@@ -156,21 +126,19 @@ export class MarkTileService {
     }
   }
 
-  private async serve({ id, url, look }: Extract<MarkTileMessage, { type: "tile" }>): Promise<void> {
+  private async serve(id: number, url: string): Promise<void> {
     const { build, post } = this.options;
     const controller = new AbortController();
     const { signal } = controller;
     this.making.set(id, controller);
     try {
-      const { bytes, letterings = [], counts, incomplete } = await build(parseMarkTileUrl(url), signal);
-      const pictures = look ? await this.drawAll(letterings, look, signal) : [];
+      const { bytes, counts, incomplete } = await build(parseMarkTileUrl(url), signal);
       if (signal.aborted) return;
       const data = bytes.buffer;
-      const notes = { ...(counts && { counts }), ...(incomplete && { incomplete: true as const }) };
-      post({ type: "tile", id, ok: true, data, url, pictures, ...notes }, [
-        data,
-        ...pictures.map(({ image }) => image.data.buffer),
-      ]);
+      post(
+        { type: "tile", id, ok: true, data, url, ...(counts && { counts }), ...(incomplete && { incomplete: true }) },
+        [data],
+      );
     } catch (error) {
       if (signal.aborted) return;
       post({ type: "tile", id, ok: false, message: error instanceof Error ? error.message : String(error) });

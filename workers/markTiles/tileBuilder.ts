@@ -6,8 +6,6 @@ import type { VectorTileBytes } from "./vectorTiles.ts";
 
 export interface BuiltTile {
   readonly bytes: VectorTileBytes;
-  /** The lettering that stands in it, by the keys that its features carry. */
-  readonly letterings?: readonly string[];
   /** Of a layer that selects among labels. */
   readonly counts?: SelectionCounts;
   /** Some of what it is made from could not be read: the map asks for it again. */

@@ -32,20 +32,29 @@ test("a figure that could not be drawn comes by itself, also on a chart that lie
   vi.useRealTimers();
 });
 
-test("lettering that came with its tile is put on the map once, also where it was asked for before", async () => {
-  const { map, images, miss } = madeMap();
-  let drawn: (image: typeof IMAGE) => void = () => undefined;
-  const draw = vi.fn(() => new Promise<typeof IMAGE>((resolve) => (drawn = resolve)));
-  const pictures = new LetteringPictures(map, draw, () => () => true);
-  const adds = vi.spyOn(map, "addImage");
-  miss("lettering-day~bay");
-  pictures.take(["bay", "cape"].map((name) => ({ name: `lettering-day~${name}`, image: IMAGE, dpr: 2 })));
-  expect([...images.keys()]).toEqual(["lettering-day~bay", "lettering-day~cape"]);
-  drawn(IMAGE);
-  miss("lettering-day~cape");
-  await new Promise((resolve) => setTimeout(resolve, 0));
-  // The first one stood in until there was a picture.
-  expect([adds.mock.calls.length, draw.mock.calls.length]).toEqual([3, 1]);
+test("a tile is laid out once, with all of its pictures; one that nobody draws does not hold it up for long", async () => {
+  vi.useFakeTimers();
+  const { map, images } = madeMap();
+  const imageManager = { getImages: async (names: readonly string[]) => names.map((name) => images.get(name)) };
+  Object.assign(map, { style: { imageManager } });
+  const answers: (() => void)[] = [];
+  const draw = (name: string) =>
+    new Promise<typeof IMAGE>((resolve) => {
+      if (name !== "snd-day-9") answers.push(() => resolve(IMAGE));
+    });
+  new LetteringPictures(map, draw, () => () => true);
+  const laidOut = vi.fn();
+  void imageManager.getImages(["snd-day-3", "lettering-day~bay"]).then(laidOut);
+  answers[0]?.();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(laidOut).not.toHaveBeenCalled();
+  answers[1]?.();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(laidOut).toHaveBeenCalledWith([2, 2]);
+  void imageManager.getImages(["snd-day-3", "snd-day-9"]).then(laidOut);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(laidOut).toHaveBeenLastCalledWith([2, undefined]);
+  vi.useRealTimers();
 });
 
 test("figures in sight stay however many come; those of the other theme make room", async () => {

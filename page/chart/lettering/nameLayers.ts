@@ -14,9 +14,8 @@ import { reworded } from "../../elements/view.ts";
 import { IS_OFFICIAL } from "../features/markLayers.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import type { MarkTileClient } from "../marks/markTileClient.ts";
 import { areaLabelLayers } from "./areaLabels.ts";
-import { LetteringPictures, letteringRatio } from "./letteringPictures.ts";
+import { type DrawPicture, LetteringPictures } from "./letteringPictures.ts";
 import { MAP_FONT, MAP_FONT_ITALIC, mapFonts } from "./mapFonts.ts";
 import { nameColours, textColours } from "./nameColours.ts";
 
@@ -28,8 +27,6 @@ export interface NamedCharts {
   readonly regions: readonly string[] | null;
   readonly shallowM: number;
 }
-
-type LetteringTiles = Pick<MarkTileClient, "lettering" | "drawAhead" | "drawn">;
 
 const LAYERS = ["names", "lettering", "mark-labels"] as const;
 type NamesLayer = (typeof LAYERS)[number];
@@ -77,7 +74,7 @@ const PLACED = { "text-padding": 0, "icon-padding": 0 } as const;
 export class NameLayers implements ChartGroup {
   readonly name = "names";
 
-  private readonly tiles: LetteringTiles;
+  private readonly draw: DrawPicture;
   private readonly ofAreas = areaLabelLayers();
   private host: ChartHost | null = null;
   private charts: NamedCharts;
@@ -85,17 +82,13 @@ export class NameLayers implements ChartGroup {
   private tagged: readonly string[] = [];
   private isOfficialOnly = false;
 
-  constructor(tiles: LetteringTiles, charts: NamedCharts) {
-    this.tiles = tiles;
+  constructor(draw: DrawPicture, charts: NamedCharts) {
+    this.draw = draw;
     this.charts = charts;
   }
 
   addLayers(host: ChartHost): void {
-    const { tiles } = this;
-    const shown = () => this.shownPictures(host.map);
-    const pictures = new LetteringPictures(host.map, (name, dpr) => tiles.lettering(name, dpr), shown);
-    tiles.drawn.add((drawn) => pictures.take(drawn));
-    tiles.drawAhead(() => ({ theme: host.look.theme, dpr: letteringRatio() }));
+    new LetteringPictures(host.map, this.draw, () => this.shownPictures(host.map));
     void mapFonts().then(() => this.addText(host));
   }
 

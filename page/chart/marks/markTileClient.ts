@@ -6,8 +6,6 @@ import type { DecorationAnswer, DecorationRequest } from "../../../src/chart/mar
 import type {
   MarkTileAnswer,
   MarkTileMessage,
-  NamedPicture,
-  PictureLook,
   RgbaImage,
   SelectionCounts,
 } from "../../../src/chart/markTiles/markTileMessage.ts";
@@ -47,8 +45,6 @@ const aborted = (): DOMException => new DOMException("aborted", "AbortError");
 export class MarkTileClient {
   /** The data that the worker reads is another one now. */
   readonly released = new Listeners<void>();
-  /** Lettering that came with a tile, before the tile itself is given out. */
-  readonly drawn = new Listeners<readonly NamedPicture[]>();
   /** For diagnostics: how many labels each tile chose from. */
   readonly selectionCounts = new Map<string, SelectionCounts>();
 
@@ -59,7 +55,6 @@ export class MarkTileClient {
   private readonly answers = new Map<number, (answer: MarkTileAnswer | null) => void>();
   private readonly unread = new Set<string>();
   private signs: readonly StandingSign[] = [];
-  private look: (() => PictureLook) | undefined;
   private readonly pings = new WorkerPingWatch(
     (id) => this.worker?.postMessage({ type: "ping", id } satisfies MarkTileMessage),
     () => this.failed("it does not answer"),
@@ -101,13 +96,8 @@ export class MarkTileClient {
         };
       this.tiles.set(id, { url, isAskedAgain: false, resolve: settled(resolve), reject: settled(reject) });
       signal.addEventListener("abort", cancel, { once: true });
-      this.postTile(id, url);
+      this.post({ type: "tile", id, url });
     });
-  }
-
-  /** Tiles that are asked for from now on bring their lettering in this look. */
-  drawAhead(look: () => PictureLook): void {
-    this.look = look;
   }
 
   /** A picture of lettering or of a sounding; null when there is none by that name. */
@@ -179,10 +169,6 @@ export class MarkTileClient {
     this.worker?.postMessage(message);
   }
 
-  private postTile(id: number, url: string): void {
-    this.post({ type: "tile", id, url, ...(this.look && { look: this.look() }) });
-  }
-
   private post(message: MarkTileMessage): void {
     this.worker ??= this.open();
     this.worker.postMessage(message);
@@ -234,7 +220,6 @@ export class MarkTileClient {
     if (answer.counts) this.selectionCounts.set(answer.url, answer.counts);
     dropOldest(this.unread);
     dropOldest(this.selectionCounts);
-    if (answer.pictures) this.drawn.tell(answer.pictures);
     pending.resolve(answer.data);
   }
 
@@ -251,7 +236,7 @@ export class MarkTileClient {
         tile.reject(new Error(`mark tile worker: ${reason}`));
       } else {
         tile.isAskedAgain = true;
-        this.postTile(id, tile.url);
+        this.post({ type: "tile", id, url: tile.url });
       }
     }
     for (const answer of answers) answer(null);

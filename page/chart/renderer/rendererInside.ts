@@ -76,6 +76,12 @@ export interface InnerLayer {
   onAdd?(map: MapRenderer): void;
 }
 
+interface ImageManager {
+  atlasTexture: object | null;
+  /** For a tile that is laid out with them. */
+  getImages?(names: readonly string[]): Promise<object>;
+}
+
 export interface InnerStyle {
   readonly map: MapRenderer;
   /** Another one after each placement. */
@@ -84,7 +90,7 @@ export interface InnerStyle {
   readonly _layers: Readonly<Record<string, InnerLayer>>;
   readonly _layerOrderChanged: boolean;
   readonly tileManagers: Readonly<Record<string, TileManager>>;
-  readonly imageManager: { atlasTexture: object | null };
+  readonly imageManager: ImageManager;
   readonly lineAtlas: { texture: object | null; dirty: boolean };
   readonly projection?: { _cachedMesh?: object | null };
   /** Drawn in every frame, also where none shows. */

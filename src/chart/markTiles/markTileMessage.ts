@@ -2,7 +2,6 @@
 import type { LanguageMessage } from "../../compute/computeMessages.ts";
 import type { OfficialSpot } from "../../data/charts/officialSpot.ts";
 import type { Bbox, LatLon } from "../../geo.ts";
-import type { Theme } from "../../settings/themeRecord.ts";
 import type { Islands } from "../labels/islandName.ts";
 import type { ChartedFeatures } from "../marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "./decoration.ts";
@@ -14,20 +13,6 @@ export interface RgbaImage {
   readonly data: Uint8ClampedArray<ArrayBuffer>;
 }
 
-/** A picture under the name that the map knows it by. */
-export interface NamedPicture {
-  readonly name: string;
-  readonly image: RgbaImage;
-  /** What it was drawn for: the screen may be another one by the time it is there. */
-  readonly dpr: number;
-}
-
-/** What pictures of lettering depend on besides their words. */
-export interface PictureLook {
-  readonly theme: Theme;
-  readonly dpr: number;
-}
-
 /** How many labels wanted to stand in a tile, how many were its own to choose, and how many it kept. */
 export interface SelectionCounts {
   readonly before: number;
@@ -36,8 +21,7 @@ export interface SelectionCounts {
 }
 
 export type MarkTileMessage =
-  /** With a look, the lettering in the tile is drawn too. */
-  | { readonly type: "tile"; readonly id: number; readonly url: string; readonly look?: PictureLook }
+  | { readonly type: "tile"; readonly id: number; readonly url: string }
   | { readonly type: "cancel"; readonly id: number }
   /** A picture of lettering or of a sounding, by its name. */
   | { readonly type: "lettering"; readonly id: number; readonly image: string; readonly dpr: number }
@@ -64,7 +48,6 @@ export type MarkTileAnswer =
       readonly ok: true;
       readonly data: ArrayBuffer;
       readonly url: string;
-      readonly pictures?: readonly NamedPicture[];
       readonly counts?: SelectionCounts;
       /** Some of what it is made from could not be read. */
       readonly incomplete?: true;

@@ -89,8 +89,7 @@ export class LabelTiles {
   async build(request: MarkTileRequest): Promise<BuiltTile> {
     if (request.layer === "figures") return this.figures(request);
     const { features, counts, isPartial } = await this.place(request);
-    const letterings = features.flatMap(({ properties: { img } }) => (typeof img === "string" ? img : []));
-    return { bytes: encodePoints({ names: features }, request), letterings, counts, incomplete: isPartial };
+    return { bytes: encodePoints({ names: features }, request), counts, incomplete: isPartial };
   }
 
   /** The same for everyone who asks for it: neighbours place their own labels by it. */
