@@ -99,7 +99,7 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.notice.friendAccepted": "Prihvaća vaš zahtjev za prijateljstvo.",
   "crewCore.notice.photoTag": "Označio/la vas je na fotografiji.",
   "crewCore.notice.photoTagBoat": "Označio/la je {boat} na fotografiji.",
-  "crewCore.notice.placeSuggestion": "Jedriličar predlaže promjenu.",
+  "crewCore.notice.placeSuggestion": "Nautičar predlaže promjenu.",
   "crewCore.notice.placeApproved": "Sada je na karti.",
   "crewCore.notice.placeDeclined": "Nije dodano na kartu.",
   "crewCore.notice.placeMerged": "Već je na karti.",

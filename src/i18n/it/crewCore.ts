@@ -106,7 +106,7 @@ export const itCrew: Translation<"it", typeof crewCore> = {
   "crewCore.follow.body": "A bordo di {boat}, a {distance}.",
   "crewCore.notice.friendRequest": "Ti ha inviato una richiesta di amicizia.",
   "crewCore.notice.friendAccepted": "Ha accettato la tua richiesta di amicizia.",
-  "crewCore.notice.photoTag": "Ti ha taggato/a in una foto.",
+  "crewCore.notice.photoTag": "Ti ha taggato in una foto.",
   "crewCore.notice.photoTagBoat": "Ha taggato {boat} in una foto.",
   "crewCore.notice.placeSuggestion": "Un velista ha suggerito una modifica.",
   "crewCore.notice.placeApproved": "Ora è sulla carta.",

@@ -140,7 +140,8 @@ export const ptCrew: Translation<"pt", typeof crew> = {
     "No outro dispositivo, abra Menu › Barcos › Entrar numa tripulação por convite, e leia este código.",
   "crew.inviteNote":
     "Um código adiciona um dispositivo. Os dois dispositivos têm de estar juntos, ou no mesmo Wi-Fi ou com internet.",
-  "crew.inviteFriends": "Os amigos dele também podem ver {boat}, a não ser que só seja mostrado à sua tripulação.",
+  "crew.inviteFriends":
+    "Os amigos de quem entrar também podem ver {boat}, a não ser que só seja mostrado à sua tripulação.",
   "crew.waitingForScan": "À espera de que a tripulação leia o código…",
   "crew.connectingTo": "A ligar a {name}…",
   "crew.connectingToCrew": "A ligar à tripulação…",
