@@ -2,10 +2,12 @@
 
 import { html } from "lit-html";
 import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
+import type { Lang } from "../../src/i18n/languages.ts";
 import { onUnits } from "../../src/units.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { type Follow, redrawAll } from "../elements/view.ts";
+import { lookForNewerBuild } from "../platform/appUpdater.ts";
 import { chosenLang, deviceLang } from "../platform/pageLang.ts";
 import { phoneSettings } from "../platform/phoneSettings.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
@@ -69,11 +71,19 @@ export function joinSettingPages({
   const sliders = new SettingSliders(changed);
   const alarms = new AlarmPage(settings, watch, sliders, changed);
   const connection = new InstrumentPage(instruments, settings, MODES[watch.core.where], changed);
+  let missingLang: Lang | null = null;
   const language: PageLanguage = {
     chosen: chosenLang,
     ofDevice: deviceLang,
+    missing: () => missingLang,
     choose: async (lang) => {
-      await choosePageLang(lang);
+      missingLang = null;
+      if (!(await choosePageLang(lang))) {
+        missingLang = lang ?? deviceLang();
+        changed();
+        void lookForNewerBuild();
+        return;
+      }
       workers.compute.post(wordsForWorkers());
       // The watch words its alarms in it too.
       settings.setPrefs({});

@@ -103,6 +103,12 @@ function buildOf(worker: ServiceWorker): Promise<string | undefined> {
   });
 }
 
+/** Looks now instead of at the next round: a file of this build is gone from the server. */
+export async function lookForNewerBuild(): Promise<void> {
+  const registration = await navigator.serviceWorker?.getRegistration();
+  await registration?.update().catch(() => {});
+}
+
 /** To be called once the chart is drawn: keeping the whole page takes the network's time. */
 export async function registerServiceWorker(updater: AppUpdater): Promise<void> {
   if (!("serviceWorker" in navigator)) return;

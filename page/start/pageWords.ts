@@ -4,7 +4,7 @@ import type { Table } from "../../src/i18n/catalogue.ts";
 import { setLang } from "../../src/i18n/index.ts";
 import type { Lang } from "../../src/i18n/languages.ts";
 import { redrawAll } from "../elements/view.ts";
-import { keepLang, pageLang } from "../platform/pageLang.ts";
+import { chosenLang, keepLang, pageLang } from "../platform/pageLang.ts";
 
 const TABLES = import.meta.glob<Readonly<Record<string, Table>>>(["../../src/i18n/*/*.ts", "!../../src/i18n/en/*"]);
 
@@ -38,11 +38,26 @@ export async function loadPageWords(namespaces?: readonly string[]): Promise<voi
   if (failed) throw failed.reason;
 }
 
-/** Words everything on the page anew; null follows the device. */
-export async function choosePageLang(lang: Lang | null): Promise<void> {
+/**
+ * Words everything on the page anew; null follows the device. Answers false where the language's words did not load,
+ * such as without internet or after a newer build took their place on the server: the page keeps its language then.
+ */
+export async function choosePageLang(lang: Lang | null): Promise<boolean> {
+  const before = chosenLang();
   keepLang(lang);
-  await loadPageWords().catch((error) => console.warn("language words did not load:", error));
+  const isLoaded = await loadPageWords().then(
+    () => true,
+    (error) => {
+      console.warn("language words did not load:", error);
+      return false;
+    },
+  );
+  if (!isLoaded && chosenLang() === lang) {
+    keepLang(before);
+    await loadPageWords().catch(() => {});
+  }
   redrawAll();
+  return isLoaded;
 }
 
 /** The page's language and words, as its workers take them. */

@@ -62,6 +62,26 @@ test(
 );
 
 test(
+  "a language whose file is gone from the server is not taken, and the page says so in the one it has",
+  async () => {
+    const { application, browser } = served;
+    const context = await browser.newContext({ locale: "de-DE", serviceWorkers: "block" });
+    context.setDefaultTimeout(2 * SLOW_MS);
+    const page = await context.newPage();
+    await page.route(/\/i18n-tr-/, (route) => route.fulfill({ status: 404 }));
+    await page.goto(application.signedInAddress);
+    await page.getByRole("button", { name: "Menü" }).click();
+    await page.getByRole("button", { name: /^Einheiten/ }).click();
+    await page.locator("select").selectOption("tr");
+    await page.getByRole("status").filter({ hasText: "Türkçe ließ sich nicht laden" }).waitFor();
+    expect(await page.locator("select").inputValue()).toBe("");
+    expect(await page.locator("html").getAttribute("lang")).toBe("de");
+    await context.close();
+  },
+  6 * SLOW_MS,
+);
+
+test(
   "a line that has stood since the page opened reads in the language that is chosen now",
   async () => {
     const { application, browser } = served;

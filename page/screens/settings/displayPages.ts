@@ -1,5 +1,6 @@
 // Units, language and how the page looks.
 import { html, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
 import { LANGS, type Lang } from "../../../src/i18n/languages.ts";
@@ -15,6 +16,8 @@ export interface PageLanguage {
   readonly chosen: () => Lang | null;
   readonly ofDevice: () => Lang;
   readonly choose: (lang: Lang | null) => void;
+  /** The language whose words did not load when it was chosen last. */
+  readonly missing: () => Lang | null;
 }
 
 export function unitsPage(settings: PageSettings, language: PageLanguage): TemplateResult {
@@ -37,18 +40,22 @@ export function unitsPage(settings: PageSettings, language: PageLanguage): Templ
   `;
 }
 
-function languageField({ chosen, ofDevice, choose }: PageLanguage): unknown {
+function languageField({ chosen, ofDevice, choose, missing }: PageLanguage): unknown {
   const now = chosen();
+  const notLoaded = missing();
   const onChange = ({ target }: Event) => {
     if (target instanceof HTMLSelectElement) choose(LANGS.find((one) => one === target.value) ?? null);
   };
   return html`<label class="qm-field">
     ${t("settings.language")}
-    <select class="qm-input" @change=${onChange}>
+    <select class="qm-input" .value=${live(now ?? "")} @change=${onChange}>
       <option value="" ?selected=${now === null}>${t("settings.deviceLanguage", { name: languageName(ofDevice()) })}</option>
       ${LANGS.map((one) => html`<option value=${one} lang=${one} ?selected=${one === now}>${languageName(one)}</option>`)}
     </select>
-  </label>`;
+  </label>
+    <p class="qm-status" role="status" data-error>
+      ${notLoaded && t("settings.languageMissing", { name: languageName(notLoaded) })}
+    </p>`;
 }
 
 export function unitsSummary({ prefs }: PageSettings): string {

@@ -88,6 +88,8 @@ export const daSettings: Translation<"da", typeof settings> = {
   "settings.units.live": "Direkte",
   "settings.language": "Sprog",
   "settings.deviceLanguage": "Som denne enhed ({name})",
+  "settings.languageMissing":
+    "{name} kunne ikke hentes: Vælg det igen, når der er internet. Er en nyere Quillomarn klar, så hent den først.",
   "settings.theme": "Tema",
   "settings.chartLook": "Udseende",
   "settings.chartLook.traditional": "Traditionelt",

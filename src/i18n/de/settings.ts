@@ -87,6 +87,8 @@ export const deSettings: Translation<"de", typeof settings> = {
   "settings.units.live": "Live",
   "settings.language": "Sprache",
   "settings.deviceLanguage": "Wie dieses Gerät ({name})",
+  "settings.languageMissing":
+    "{name} ließ sich nicht laden: Wähle es noch einmal, wenn es Internet gibt. Ist ein neueres Quillomarn bereit, lade zuerst dieses.",
   "settings.theme": "Farben",
   "settings.chartLook": "Aussehen",
   "settings.chartLook.traditional": "Traditionell",

@@ -88,6 +88,8 @@ export const elSettings: Translation<"el", typeof settings> = {
   "settings.units.live": "Άμεσα",
   "settings.language": "Γλώσσα",
   "settings.deviceLanguage": "Όπως η συσκευή ({name})",
+  "settings.languageMissing":
+    "{name}: δεν φορτώθηκε. Επιλέξτε ξανά όταν υπάρχει διαδίκτυο. Αν είναι έτοιμο νεότερο Quillomarn, φορτώστε πρώτα εκείνο.",
   "settings.theme": "Θέμα",
   "settings.chartLook": "Εμφάνιση",
   "settings.chartLook.traditional": "Παραδοσιακή",

@@ -95,6 +95,8 @@ export const settings = {
   "settings.units.live": "Live",
   "settings.language": "Language",
   "settings.deviceLanguage": "As this device ({name})",
+  "settings.languageMissing":
+    "{name} could not be fetched: choose it again when there is internet. If a newer Quillomarn is ready, load that first.",
 
   // how the page looks
   "settings.theme": "Theme",

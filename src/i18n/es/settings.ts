@@ -88,6 +88,8 @@ export const esSettings: Translation<"es", typeof settings> = {
   "settings.units.live": "Instantáneo",
   "settings.language": "Idioma",
   "settings.deviceLanguage": "El de este dispositivo ({name})",
+  "settings.languageMissing":
+    "{name}: no se pudo cargar. Elígelo otra vez cuando haya internet. Si hay un Quillomarn más nuevo, cárgalo primero.",
   "settings.theme": "Tema",
   "settings.chartLook": "Aspecto",
   "settings.chartLook.traditional": "Tradicional",

@@ -88,6 +88,8 @@ export const fiSettings: Translation<"fi", typeof settings> = {
   "settings.units.live": "Hetkellinen",
   "settings.language": "Kieli",
   "settings.deviceLanguage": "Kuten tässä laitteessa ({name})",
+  "settings.languageMissing":
+    "{name} ei latautunut: valitse se uudelleen, kun internet toimii. Jos uudempi Quillomarn on valmis, lataa ensin se.",
   "settings.theme": "Teema",
   "settings.chartLook": "Ulkoasu",
   "settings.chartLook.traditional": "Perinteinen",

@@ -91,6 +91,8 @@ export const frSettings: Translation<"fr", typeof settings> = {
   "settings.units.live": "Instantané",
   "settings.language": "Langue",
   "settings.deviceLanguage": "Comme cet appareil ({name})",
+  "settings.languageMissing":
+    "{name} n’a pas pu être chargé : choisissez-le à nouveau quand il y a internet. Si un Quillomarn plus récent est prêt, chargez-le d’abord.",
   "settings.theme": "Thème",
   "settings.chartLook": "Aspect",
   "settings.chartLook.traditional": "Traditionnel",

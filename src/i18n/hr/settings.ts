@@ -85,6 +85,8 @@ export const hrSettings: Translation<"hr", typeof settings> = {
   "settings.units.live": "Trenutno",
   "settings.language": "Jezik",
   "settings.deviceLanguage": "Kao ovaj uređaj ({name})",
+  "settings.languageMissing":
+    "{name}: nije se učitalo. Odaberite ponovno kad bude interneta. Ako je spreman noviji Quillomarn, najprije učitajte njega.",
   "settings.theme": "Tema",
   "settings.chartLook": "Izgled",
   "settings.chartLook.traditional": "Tradicionalni",

@@ -89,6 +89,8 @@ export const itSettings: Translation<"it", typeof settings> = {
   "settings.units.live": "Istantanea",
   "settings.language": "Lingua",
   "settings.deviceLanguage": "Come questo dispositivo ({name})",
+  "settings.languageMissing":
+    "{name}: caricamento non riuscito. Sceglilo di nuovo quando c’è internet. Se è pronta una versione più recente di Quillomarn, carica prima quella.",
   "settings.theme": "Tema",
   "settings.chartLook": "Aspetto",
   "settings.chartLook.traditional": "Tradizionale",

@@ -87,6 +87,8 @@ export const nbSettings: Translation<"nb", typeof settings> = {
   "settings.units.live": "Direkte",
   "settings.language": "Språk",
   "settings.deviceLanguage": "Som denne enheten ({name})",
+  "settings.languageMissing":
+    "{name} kunne ikke lastes: Velg det på nytt når det er internett. Er en nyere Quillomarn klar, last den først.",
   "settings.theme": "Tema",
   "settings.chartLook": "Utseende",
   "settings.chartLook.traditional": "Tradisjonelt",

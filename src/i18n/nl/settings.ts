@@ -89,6 +89,8 @@ export const nlSettings: Translation<"nl", typeof settings> = {
   "settings.units.live": "Direct",
   "settings.language": "Taal",
   "settings.deviceLanguage": "Zoals dit apparaat ({name})",
+  "settings.languageMissing":
+    "{name} kon niet worden geladen: kies het opnieuw als er internet is. Is er een nieuwere Quillomarn, laad die dan eerst.",
   "settings.theme": "Thema",
   "settings.chartLook": "Uiterlijk",
   "settings.chartLook.traditional": "Traditioneel",

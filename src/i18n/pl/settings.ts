@@ -86,6 +86,8 @@ export const plSettings: Translation<"pl", typeof settings> = {
   "settings.units.live": "Chwilowe",
   "settings.language": "Język",
   "settings.deviceLanguage": "Jak to urządzenie ({name})",
+  "settings.languageMissing":
+    "{name}: nie udało się pobrać. Wybierz ponownie, gdy będzie internet. Jeśli gotowy jest nowszy Quillomarn, najpierw wczytaj go.",
   "settings.theme": "Motyw",
   "settings.chartLook": "Wygląd",
   "settings.chartLook.traditional": "Tradycyjny",

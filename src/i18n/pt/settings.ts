@@ -86,6 +86,8 @@ export const ptSettings: Translation<"pt", typeof settings> = {
   "settings.units.live": "Instantâneo",
   "settings.language": "Idioma",
   "settings.deviceLanguage": "O deste dispositivo ({name})",
+  "settings.languageMissing":
+    "{name}: não foi possível carregar. Escolha-o de novo quando houver internet. Se houver um Quillomarn mais recente, carregue-o primeiro.",
   "settings.theme": "Tema",
   "settings.chartLook": "Aspeto",
   "settings.chartLook.traditional": "Tradicional",

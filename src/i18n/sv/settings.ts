@@ -88,6 +88,8 @@ export const svSettings: Translation<"sv", typeof settings> = {
   "settings.units.live": "Direkt",
   "settings.language": "Språk",
   "settings.deviceLanguage": "Som den här enheten ({name})",
+  "settings.languageMissing":
+    "{name} kunde inte laddas: välj det igen när det finns internet. Om ett nyare Quillomarn är klart, ladda det först.",
   "settings.theme": "Tema",
   "settings.chartLook": "Utseende",
   "settings.chartLook.traditional": "Traditionellt",

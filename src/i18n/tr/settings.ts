@@ -89,6 +89,8 @@ export const trSettings: Translation<"tr", typeof settings> = {
   "settings.units.live": "Anlık",
   "settings.language": "Dil",
   "settings.deviceLanguage": "Bu cihazdaki gibi ({name})",
+  "settings.languageMissing":
+    "{name} yüklenemedi: internet olunca yeniden seçin. Daha yeni bir Quillomarn hazırsa önce onu yükleyin.",
   "settings.theme": "Tema",
   "settings.chartLook": "Görünüm",
   "settings.chartLook.traditional": "Geleneksel",
