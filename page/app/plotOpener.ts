@@ -51,9 +51,10 @@ export function plotOpenerOf({ core, layout, records, tasks, tracks }: PlottedPa
   };
   return (target, way = {}) => {
     card ??= new PlotHistoryCard(history);
+    const plots = card;
     const shown = history.show(target);
-    tasks.open(TASK, card.title, [card.root], { ...way, allowFullscreen: true });
-    card.open();
+    tasks.open(TASK, () => plots.title, [plots.root], { ...way, allowFullscreen: true });
+    plots.open();
     if (target.kind === "recent") void shown.then(fillIfCut);
   };
 }

@@ -101,7 +101,6 @@ export class PlotHistoryCard {
   open(): void {
     this.span.start();
     this.at = null;
-    this.root.setAttribute("aria-label", this.title);
     // A panel that fills the screen has room for higher plots.
     if (this.root.parentElement) this.resizes.observe(this.root.parentElement);
     this.view.open();
@@ -127,6 +126,7 @@ export class PlotHistoryCard {
 
   private template(): TemplateResult {
     const { history, charts } = this;
+    this.root.setAttribute("aria-label", this.title);
     const { target, rangeH, state, buckets } = history;
     const isEmpty = buckets.length === 0 && history.charts.length === 0;
     const note = isEmpty ? this.emptyWords() : "";
