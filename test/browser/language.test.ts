@@ -124,6 +124,13 @@ test(
       if (over > 1) wide.push(`${name}: ${over} px`);
     }
     expect(wide).toEqual([]);
+
+    await page.locator(".qm-sheet-close").first().dispatchEvent("click");
+    await page.locator(".qm-bar-anchor").dispatchEvent("click");
+    await page.getByRole("menuitem").first().dispatchEvent("click");
+    const drop = page.locator(".qm-console-main");
+    await drop.waitFor();
+    await expect.poll(() => drop.evaluate((button) => button.getBoundingClientRect().bottom)).toBeLessThan(360);
     await context.close();
   },
   6 * SLOW_MS,
