@@ -23,9 +23,14 @@ function linesOf({ chartLook, traditionalContours, layers, contourInterval }: Pa
 function setLines(settings: PageSettings, change: Partial<Pick<ContourPrefs, "on" | "interval">>): void {
   const { prefs } = settings;
   const { on, interval } = { ...linesOf(prefs), ...change };
-  const { chartLook, traditionalContours: lines } = prefs;
-  if (chartLook === "traditional") settings.setPrefs({ traditionalContours: { ...lines, on, interval } });
-  else settings.setPrefs({ layers: { ...prefs.layers, contours: on }, contourInterval: interval });
+  const { chartLook, traditionalContours, standardCharted, layers } = prefs;
+  if (chartLook === "traditional") {
+    settings.setPrefs({ traditionalContours: { ...traditionalContours, on, interval } });
+  } else {
+    // The second record holds where official charts are in view.
+    const charted = { ...standardCharted, on, interval };
+    settings.setPrefs({ layers: { ...layers, contours: on }, contourInterval: interval, standardCharted: charted });
+  }
 }
 
 export function chartPage(settings: PageSettings, sliders: SettingSliders): TemplateResult {
