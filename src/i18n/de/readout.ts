@@ -14,7 +14,7 @@ export const deReadout: Translation<"de", typeof readout> = {
   "readout.tideHere": "Die Gezeit hier",
   "readout.tideAtBoatTitle": "Die Gezeit am Boot — die Kurve, und die Karte zu einer späteren Zeit",
   "readout.tideHereTitle": "Die Gezeit hier — die Kurve, und die Karte zu einer späteren Zeit",
-  "readout.boatFrom": "Position des Boots von {source}",
+  "readout.boatFrom": "Position des Boots: {source}",
   "readout.coastLines": "Die Linien an der Küste zeigen das Ufer, keine Tiefe.",
   "readout.marksNotEveryDanger": "Die Karte zeigt nicht jede Gefahr.",
   "readout.whereCharts": "Wo die Karten sind: ",
