@@ -39,15 +39,17 @@ it.each([
   expect(found.sort()).toEqual(kept);
 });
 
-it("a lighthouse has its name once: beside its light", async () => {
-  const named = (id: string, properties: object) => {
-    const { properties: own, ...feature } = landmark(id, 0, "tower");
-    return { ...feature, properties: { ...own, name: "Skerrow", ...properties } };
-  };
-  const tiles = { land: [[named("tower", {})]], osm: [[named("light", { cls: "light", lch: "Fl" })]] };
+it.each([
+  ["a lighthouse has its name once: beside its light", 0, { cls: "light", lch: "Fl", name: "Skerrow" }, ""],
+  ["a tower's name does not look out from under a harbour's sign", 0.0005, { cls: "small_craft" }, ""],
+  ["it stands beside one", 0.002, { cls: "small_craft" }, "Skerrow"],
+])("%s", async (_, east, properties, name) => {
+  const tower = landmark("tower", 0, "tower");
+  const mark = { ...landmark("mark", east, ""), properties: { src: "osm", ...properties } };
+  const tiles = { land: [[{ ...tower, properties: { ...tower.properties, name: "Skerrow" } }]], osm: [[mark]] };
   const features = { sweepRange: async () => ({ tiles, failures: [] }) } as unknown as MarkReaders["features"];
   const [x, y] = [mercX(LON), mercY(LAT)].map((at) => Math.floor(at * 2 ** 14));
   const url = parseMarkTileUrl(`qmtile://features/land/14/${x}/${y}.mvt?e=0`);
   const { bytes } = await landmarkTile({ features }, url, new AbortController().signal);
-  expect(new VectorTile(new PbfReader(bytes)).layers.land?.feature(0).properties).toMatchObject({ name: "" });
+  expect(new VectorTile(new PbfReader(bytes)).layers.land?.feature(0).properties).toMatchObject({ name });
 });

@@ -1,11 +1,15 @@
 // Tiles of the landmarks ashore.
+import { boxCounter, type CountBoxes } from "../../src/chart/labels/boxCounter.ts";
 import { keepLabels } from "../../src/chart/labels/keepLabels.ts";
 import { wrapLabel } from "../../src/chart/lettering/labelText.ts";
 import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
 import type { LabelCandidate } from "../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
+import { toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
+import { MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { eachOnce } from "./featureTile.ts";
+import { markBoxes } from "./markBoxes.ts";
 import type { MarkReaders } from "./markReaders.ts";
 import type { BuiltTile } from "./tileBuilder.ts";
 import { tileRangeAt } from "./tileRanges.ts";
@@ -27,15 +31,19 @@ export async function landmarkTile(
   const { z } = request;
   if (z < MARK_ZOOMS.landmarks) return { bytes: encodePoints({ land: [] }, request) };
   const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom, PAD_PX), {
-    layers: z < MARK_ZOOMS.markLabels ? ["land"] : ["land", "osm"],
+    layers: ["land", ...(request.publicOnly ? (["osm"] as const) : MARK_LAYERS)],
     zoom: z,
     cls: "view",
     signal,
   });
   const [failure] = failures;
   if (failure !== undefined) throw new Error(failure);
-  const labels = new Map(eachOnce(tiles.osm).map((mark) => [placeKey(mark), annotateMark(mark).properties._lbl]));
-  const wanted = eachOnce(tiles.land).flatMap((feature) => landmarkCandidate(feature, z, labels) ?? []);
+  const open = eachOnce(tiles.osm).map(annotateMark);
+  const labels = new Map(
+    z < MARK_ZOOMS.markLabels ? [] : open.map((mark) => [placeKey(mark), mark.properties._lbl] as const),
+  );
+  const symbols = boxCounter(markBoxes([...open, ...eachOnce(tiles.official).map(annotateMark)], z), z);
+  const wanted = eachOnce(tiles.land).flatMap((feature) => landmarkCandidate(feature, z, labels, symbols) ?? []);
   const { features: marks, counts } = keepLabels(wanted, request);
   return { bytes: encodePoints({ land: marks }, request), counts };
 }
@@ -43,11 +51,12 @@ export async function landmarkTile(
 const placeKey = ({ geometry }: ChartFeature): string =>
   geometry.type === "Point" ? geometry.coordinates.slice(0, 2).join() : "";
 
-/** `labels`: of the marks, by their places. */
+/** `labels`: of the marks, by their places. `symbols`: theirs, which would hide a part of the name. */
 function landmarkCandidate(
   feature: ChartFeature,
   zoom: number,
   labels: ReadonlyMap<string, string | undefined>,
+  symbols: CountBoxes,
 ): LabelCandidate | null {
   const { id, geometry, properties } = feature;
   if (properties.cls !== "landmark" || geometry.type !== "Point") return null;
@@ -55,7 +64,11 @@ function landmarkCandidate(
   if (isChurch && zoom < MARK_ZOOMS.churches) return null;
   const given = typeof properties.name === "string" ? properties.name : "";
   // A lighthouse is charted as a light too, and has its name beside that.
-  const name = labels.get(placeKey(feature))?.split("\n").includes(given) ? "" : given;
+  const isNamed = labels.get(placeKey(feature))?.split("\n").includes(given);
+  const { w, h } = wrapLabel(given, LABEL_PX);
+  const [x, y] = toWorldPixels(geometry.coordinates[0], geometry.coordinates[1], zoom);
+  const isHidden = symbols({ x, y: y + h / 2, hw: (w - NAME_AIR_PX) / 2, hh: (h - NAME_AIR_PX) / 2 }, 1) > 0;
+  const name = isNamed || isHidden ? "" : given;
   const width = zoom < WIDE_ZOOM ? ROOM.width : Math.max(ROOM.width, wrapLabel(name, LABEL_PX).w + NAME_AIR_PX);
   return {
     feature: { ...feature, properties: { ...properties, name, _labelSize: LABEL_PX } },
