@@ -5,7 +5,7 @@ import type { GroundAlarmMode } from "../../src/settings/boatParams.ts";
 import { CaptainSettingsOffer } from "../model/crew/captainSettingsOffer.ts";
 import { CrewNotices } from "../model/crew/intake/crewNotices.ts";
 import { JoinAlarmsOffer, type OwnAlarm } from "../model/crew/joinAlarmsOffer.ts";
-import type { PageSettings } from "../model/pageSettings.ts";
+import type { ParamChanges } from "../model/pageSettings.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { captainSettingsDialog } from "../screens/crew/offers/captainSettingsDialog.ts";
 import { joinAlarmsDialog } from "../screens/crew/offers/joinAlarmsDialog.ts";
@@ -32,9 +32,9 @@ export function joinCrewNews(parts: PageParts): void {
     if (!crew.isKnown || view === taken) return;
     taken = view;
     notices.take(view);
-    // Once the vessels have followed the crew's boat, her figures are no question. An anchor alarm has them wait.
+    // Once the vessels have followed the crew's boat, her figures are no question.
     const { vessels } = settings;
-    if (!view.crew || (vessels.crewWaits === null && !vessels.sameBoat)) {
+    if (!view.crew || !vessels.sameBoat) {
       const facts = [view.crew?.crewId, view.crew?.captainId, view.crew?.captainSettings?.at, vessels.active?.id];
       if (facts.some((fact, i) => fact !== offered[i])) captain.crewChanged(view.crew);
       offered = facts;
@@ -50,11 +50,13 @@ function captainOffer({ crew, settings }: PageParts): CaptainSettingsOffer {
     selfId: () => crew.view.self.id,
     params: () => settings.params,
     vesselId: () => vessels.active?.id ?? "",
+    // An anchor alarm has them wait, for a whole night.
+    figuresWait: () => vessels.crewWaits !== null,
     publish: (values, vesselId) => {
       const vesselName = vessels.active?.name ?? "";
       crew.send({ type: "crew.captain-settings", values: { ...values, vesselId, vesselName } });
     },
-    apply: (values) => settings.setParams(values as Parameters<PageSettings["setParams"]>[0]),
+    apply: (values) => settings.setParams(values as ParamChanges, { isHereOnly: vessels.crewWaits === "join" }),
     show: (shown) => {
       close();
       close = shown ? captainSettingsDialog(shown, (taken) => offer.answer(taken)) : () => {};

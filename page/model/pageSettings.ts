@@ -105,8 +105,11 @@ export class PageSettings {
     this.changed();
   }
 
-  /** Each value goes where it is kept. What this device may not edit of a crew's vessel stays as it is. */
-  setParams(changes: ParamChanges): void {
+  /**
+   * Each value goes where it is kept. What this device may not edit of a crew's vessel stays as it is.
+   * `isHereOnly`: the vessel in use keeps hers.
+   */
+  setParams(changes: ParamChanges, { isHereOnly = false } = {}): void {
     this.takeOthers();
     const params = normaliseParams({ ...this.params, ...changes });
     const own = Object.keys(this.prefs.params).filter((key) => key in changes);
@@ -114,7 +117,7 @@ export class PageSettings {
       this.setPrefs({ params: { ...this.prefs.params, ...picked(params, own as (keyof BoatParams)[]) } });
     const { active } = this.vessels;
     const shared = [...VESSEL_SETTING_KEYS, ...OFFERED_SETTING_KEYS].filter((key) => key in changes);
-    if (active && shared.length > 0) this.vessels.update(active.id, { values: picked(params, shared) });
+    if (active && shared.length > 0 && !isHereOnly) this.vessels.update(active.id, { values: picked(params, shared) });
   }
 
   setNmea(nmea: NmeaSettings): void {

@@ -2,7 +2,7 @@
 import { chartAlarmOn, isGroundAlarmMode, sounderAlarmOn } from "../../../src/compute/depthAlarmSettings.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
-import { type BoatParams, CAPTAIN_SETTING_KEYS } from "../../../src/settings/boatParams.ts";
+import { type BoatParams, CAPTAIN_SETTING_KEYS, VESSEL_SETTING_KEYS } from "../../../src/settings/boatParams.ts";
 import type { OwnCrewView } from "../../../src/watch/crew/crewView.ts";
 import type { SettingValue } from "../../../src/watch/crew/document/crewDoc.ts";
 
@@ -21,6 +21,8 @@ export interface CaptainOfferHost {
   readonly selfId: () => string;
   readonly params: () => BoatParams;
   readonly vesselId: () => string;
+  /** The boat's figures will follow the crew's by themselves: they are no question. */
+  readonly figuresWait?: () => boolean;
   readonly publish: (values: CaptainValues, vesselId: string) => void;
   /** Takes values over on this device. */
   readonly apply: (values: CaptainValues) => void;
@@ -154,9 +156,11 @@ export class CaptainSettingsOffer {
     if (!crew || !captain) return;
     const mine = valuesOf({ ...host.params() });
     const kept = this.readKept();
+    const following: readonly CaptainKey[] = host.figuresWait?.() ? VESSEL_SETTING_KEYS : [];
     const keys = differing(captain, mine).filter(
       (key) =>
         key in captain &&
+        !following.includes(key) &&
         !(key === "groundAlarmMode" && endsAlarm(captain, host.params())) &&
         (baseline === null || captain[key] !== baseline[key]) &&
         kept.get(keptKey(crew, key))?.value !== captain[key],

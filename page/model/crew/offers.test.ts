@@ -12,9 +12,13 @@ const valuesOf = (more: Partial<BoatParams>) =>
   Object.fromEntries(CAPTAIN_SETTING_KEYS.map((key) => [key, { ...DEFAULT_PARAMS, ...more }[key]]));
 
 function madeOffer(selfId = "me") {
-  const device = { params: DEFAULT_PARAMS, kept: null as string | null, published: [] as CaptainValues[] };
+  const device = {
+    ...{ params: DEFAULT_PARAMS, figuresWait: false },
+    ...{ kept: null as string | null, published: [] as CaptainValues[] },
+  };
   const offer = new CaptainSettingsOffer({
     ...{ selfId: () => selfId, params: () => device.params, vesselId: () => "v1", show: () => {} },
+    figuresWait: () => device.figuresWait,
     publish: (values) => device.published.push(values),
     apply: (values) => {
       device.params = { ...device.params, ...values } as BoatParams;
@@ -53,6 +57,13 @@ test("a burst of the captain's changes is one offer, and what was declined is no
   expect(offer.current).toBeNull();
   captainHas({ scope: 7, swingBuffer: 9 });
   expect(offer.current).toBeNull();
+});
+
+test("where an anchor alarm keeps the own boat's figures in use, the other settings are offered", () => {
+  const { offer, device, captainHas } = madeOffer();
+  device.figuresWait = true;
+  captainHas({ draft: 3, swingBuffer: 9 });
+  expect(offer.current?.keys).toEqual(["swingBuffer"]);
 });
 
 test("an alarm that was just turned off here is not offered on again, until the captain changes it", () => {
