@@ -1,5 +1,6 @@
 // A source that gets other addresses while a tile still loads has the renderer lay out what came from the old address once
 // more, and never ask the new one: names stood under signs that had come meanwhile, and marks of an older release stayed.
+// A style that changes while the chart moves has each new tile asked for twice, and laid out as often.
 import { VectorTileSource } from "maplibre-gl";
 import { wrapOnce } from "./rendererInside.ts";
 
@@ -12,14 +13,21 @@ export function reloadOutdatedTiles(): boolean {
   if (!wrapOnce(shared, "outdated")) return true;
   /** The addresses that each tile was last asked from. */
   const asked = new WeakMap<AskedTile, readonly string[]>();
+  /** Those of this very turn: none has left for the worker, and each goes with what the style says by then. */
+  const leaving = new Map<AskedTile, ReturnType<typeof loadTile>>();
   shared.loadTile = function (this: VectorTileSource, tile) {
+    const first = leaving.get(tile);
+    if (first && asked.get(tile) === this.tiles) return first;
     // While it loads the renderer only notes that it is wanted again, and comes back here afterwards.
     if (tile.state !== "loading" || !asked.has(tile)) {
       const before = asked.get(tile);
       if (before && before !== this.tiles) tile.state = "expired";
       asked.set(tile, this.tiles);
     }
-    return loadTile.call(this, tile);
+    const answered = loadTile.call(this, tile);
+    if (leaving.size === 0) queueMicrotask(() => leaving.clear());
+    leaving.set(tile, answered);
+    return answered;
   };
   return true;
 }
