@@ -53,7 +53,8 @@ export class ReportSpot {
     // An open page leaves it no chart to lie on.
     const isHome = placed === undefined || button.element.hasAttribute("data-home");
     const spot = boxOf(button.element);
-    const isOnWords = isHome && shownChildren(regions.band).some(({ box }) => overlaps(box, spot));
+    const words = [bar, ...shownChildren(regions.band).map(({ box }) => box)];
+    const isOnWords = isHome && words.some((box) => overlaps(box, spot));
     button.element.toggleAttribute("data-on-words", isOnWords);
   }
 

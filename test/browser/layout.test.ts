@@ -216,6 +216,31 @@ test("over an open page the report button covers no status line", async () => {
   await page.evaluate(() => window.stage.openTask("sheet"));
   await settled(page);
   expect(await button.isVisible()).toBe(false);
+
+  // Nor the main bar under a task that fills a low screen.
+  await page.setViewportSize({ width: 740, height: 360 });
+  await page.evaluate(() => {
+    const { task, layout } = window.stage;
+    layout.setTask({ frame: task, surface: "task", tall: true, fullscreen: true });
+  });
+  await settled(page);
+  expect(await button.isVisible()).toBe(false);
+});
+
+test("on a narrow card no figure of a spot runs over the next", async () => {
+  const page = await opened([360, 640]);
+  await page.addStyleTag({ path: fileURLToPath(new URL("../../page/chart/spot/spotReadout.css", import.meta.url)) });
+  const overPx = await page.evaluate(() => {
+    const figures = document.createElement("div");
+    figures.className = "qm-readout-figs";
+    figures.style.width = "225px";
+    figures.innerHTML =
+      `<p class="qm-figure"><span>Now</span><strong>42,2<small>m</small></strong><span></span></p>`.repeat(3);
+    document.querySelector(".qm-shell")?.append(figures);
+    const [first, next] = [...figures.querySelectorAll("strong")].map((figure) => figure.getBoundingClientRect());
+    return (first?.right ?? Number.NaN) - (next?.left ?? Number.NaN);
+  });
+  expect(overPx).toBeLessThan(0);
 });
 
 test("with the largest words the readouts of a small phone leave an open page a row", async () => {
