@@ -23,7 +23,7 @@ import { installWheelZoom } from "../renderer/wheelZoom.ts";
 import { attributionCredits } from "./chartCredits.ts";
 import type { AnchorFocus, ChartGroup, ChartHost, ChartLook, ImageryCover, ScreenPoint } from "./chartHost.ts";
 import { applyChartPalette, VESSEL_PALETTE } from "./chartPalette.ts";
-import { type ChartWater, chartStyleOf, imageryCoverOf } from "./chartStyle.ts";
+import { type ChartWater, chartStyleOf, imageryCoverOf, isEngraved } from "./chartStyle.ts";
 import { mountDebugChip, publishDebugObject } from "./debugChip.ts";
 import { HeatRaster } from "./heatRaster.ts";
 import { ImageTextures } from "./imageTextures.ts";
@@ -246,7 +246,7 @@ export class ChartMap implements ChartHost {
 
   get look(): ChartLook {
     const { theme, cover } = this;
-    return { theme, traditional: this.lookName === "traditional", cover, vessel: VESSEL_PALETTE[theme] };
+    return { theme, traditional: isEngraved(this.lookName, cover), cover, vessel: VESSEL_PALETTE[theme] };
   }
 
   setTheme(theme: Theme): void {
@@ -292,10 +292,10 @@ export class ChartMap implements ChartHost {
   }
 
   get chartStyle(): ChartStyle {
-    const { theme, cover, traditional } = this.look;
-    const { contoursShown, feet, landShade, officialKnown, officialShown, freeShelf, water } = this;
+    const { theme, cover } = this.look;
+    const { lookName: look, contoursShown, feet, landShade, officialKnown, officialShown, freeShelf, water } = this;
     const official = { officialShown, officialKnown };
-    return chartStyleOf({ theme, cover, traditional, contoursShown, feet, landShade, water, freeShelf, ...official });
+    return chartStyleOf({ theme, cover, look, contoursShown, feet, landShade, water, freeShelf, ...official });
   }
 
   private styleDepths(): void {

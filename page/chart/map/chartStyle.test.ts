@@ -5,7 +5,7 @@ import { rankOf } from "./layerOrder.ts";
 const facts = {
   theme: "day",
   cover: "none",
-  traditional: true,
+  look: "traditional",
   contoursShown: true,
   officialShown: false,
   officialKnown: true,
@@ -40,9 +40,15 @@ test("the traditional look has its land shade by day alone, and its own lines", 
   });
   expect(chartStyleOf({ ...facts, theme: "night" })).not.toHaveProperty("landShade");
   expect(chartStyleOf({ ...facts, landShade: 0 })).not.toHaveProperty("landShade");
-  const standard = chartStyleOf({ ...facts, traditional: false, contoursShown: false, officialKnown: false });
+  const standard = chartStyleOf({ ...facts, look: "standard", contoursShown: false, officialKnown: false });
   expect(Object.keys(standard)).toEqual(["night", "cover", "shiftM", "shallowM", "draftM", "tide"]);
   expect(chartStyleOf({ ...facts, officialShown: true, contoursShown: false }).contours).toEqual({ intervalM: 10 });
+});
+
+test("over imagery everywhere no paper hides it, and the lines are those of the user's look", () => {
+  const style = chartStyleOf({ ...facts, cover: "all", officialShown: true });
+  expect(style).not.toHaveProperty("engraved");
+  expect(style.contours).toEqual({ intervalM: 2 });
 });
 
 test("the heat map keeps imagery off the water", () => {

@@ -1,7 +1,7 @@
 // The record that the depth chart paints by, made from what the user chose and what the water does.
 import type { ChartStyle, ContourSettings } from "../../../src/chart/style/chartStyle.ts";
 import { round } from "../../../src/numbers.ts";
-import type { Theme } from "../../../src/settings/themeRecord.ts";
+import type { ChartLookName, Theme } from "../../../src/settings/themeRecord.ts";
 import type { ImageryCover } from "./chartHost.ts";
 
 export interface ChartWater {
@@ -23,7 +23,7 @@ export interface ChartWater {
 interface StyleFacts {
   readonly theme: Theme;
   readonly cover: ImageryCover;
-  readonly traditional: boolean;
+  readonly look: ChartLookName;
   readonly contoursShown: boolean;
   readonly officialShown: boolean;
   readonly officialKnown: boolean;
@@ -33,10 +33,17 @@ interface StyleFacts {
   readonly water: ChartWater;
 }
 
+/** Its paper would hide imagery that lies everywhere. */
+export const isEngraved = (look: ChartLookName, cover: ImageryCover): boolean =>
+  look === "traditional" && cover !== "all";
+
 export function chartStyleOf(facts: StyleFacts): ChartStyle {
-  const { water, traditional } = facts;
+  const { water, look } = facts;
+  const traditional = isEngraved(look, facts.cover);
   const night = facts.theme === "night";
-  const contours = facts.officialShown ? water.charted : facts.contoursShown ? water.contours : undefined;
+  const standard = facts.officialShown ? water.charted : facts.contoursShown ? water.contours : undefined;
+  // Each look keeps lines of its own, over imagery too.
+  const contours = look === "traditional" && !traditional ? water.lines : standard;
   const { datum, m } = water.cd;
   return {
     night,
