@@ -6,7 +6,7 @@ type CurrentKind = "flood" | "ebb" | "slack";
 
 export const CURRENT_COLOURS: Readonly<Record<Theme, Readonly<Record<CurrentKind | "halo", string>>>> = {
   day: { flood: "#0a5877", ebb: "#8a4b00", slack: "#43565d", halo: "#ffffff" },
-  night: { flood: "#7fb0bf", ebb: "#d9a653", slack: "#96a0a1", halo: "#081019" },
+  night: { flood: "#7fb0bf", ebb: "#b5863e", slack: "#96a0a1", halo: "#081019" },
 };
 
 const MARGIN = 3;

@@ -69,7 +69,7 @@ export const STANDARD: Readonly<Record<Theme, StandardColours>> = {
     deep: [9, 22, 34],
     free: [15, 30, 42],
     freeOcean: [12, 25, 36],
-    coast: [132, 120, 96, alpha(0.9)],
+    coast: [200, 184, 146, alpha(0.9)],
     coastOnImagery: [150, 138, 112, alpha(0.9)],
     line: [150, 178, 200, alpha(0.78)],
     casing: [0, 0, 0, alpha(0.72)],
