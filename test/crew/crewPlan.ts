@@ -10,7 +10,7 @@ export type Happening = { readonly atM: number; readonly by: number } & (
   | { readonly does: "track"; readonly on: boolean }
   | { readonly does: "name"; readonly name: string }
   | { readonly does: "settings"; readonly values: JsonRecord }
-  | { readonly does: "join" | "remove" | "make captain"; readonly whom: number }
+  | { readonly does: "join" | "remove" | "make captain" | "call"; readonly whom: number }
   /** So long the boat lies outside of every circle, the device sleeps, its networks stand still, and so on. */
   | {
       readonly does: "drag" | "sleep" | "stall" | "full store" | "mute store";
@@ -70,10 +70,12 @@ export function crewPlan(random: SeededRandom): CrewPlan {
   }
   const faults = random.whole(0, 8);
   for (let i = 0; i < faults; i += 1) add(fault(random, anytime(), device(), devices));
-  const inTurn = happenings.toSorted((a, b) => a.atM - b.atM);
   const isBad = random.chance(0.7);
   const accounts = Array.from({ length: devices }, () => (random.chance(0.4) ? random.whole(0, 1) : null));
   const computer = random.chance(0.5) ? device() : null;
+  const calls = random.whole(0, 4);
+  for (let i = 0; i < calls; i += 1) add({ atM: anytime(), by: device(), does: "call", whom: device() });
+  const inTurn = happenings.toSorted((a, b) => a.atM - b.atM);
   return {
     ...{ devices, accounts, computer, isBad },
     ...{ endM: FAULTS_END_M, healedMs: HEALED_MS, happenings: inTurn },

@@ -1,8 +1,10 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { ObservationClock } from "../../src/time/observationClock.ts";
 import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
+import { BoatBeats } from "../../src/watch/crew/boatLive/boatBeats.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
+import { CallDelivery } from "../../src/watch/crew/link/calls/callDelivery.ts";
 import { FrameLateness } from "../../src/watch/crew/link/frames/frameLateness.ts";
 import { Seen } from "../../src/watch/crew/seen.ts";
 import type { CrewPlan, Happening } from "./crewPlan.ts";
@@ -83,6 +85,10 @@ const NIGHTS = {
     ...night({ atM: 60 * S, by: C, does: "sleep", ms: 150 * S, counts: false }, drag(280 * S, 60 * S)),
     computer: C,
   },
+  "the crew publishes the boat, and two of it call each other": {
+    ...night({ atM: 50 * S, by: B, does: "call", whom: C }),
+    ...{ accounts: [0, 1, 2], computer: C, healedMs: 100 * S },
+  },
 };
 type Night = keyof typeof NIGHTS;
 
@@ -143,6 +149,23 @@ describe("a rule taken out is found out:", () => {
       /GPS time of C is -\d+ ms wrong/,
       // Here both phones know it.
       6,
+    ],
+    [
+      "one device publishes the boat for all",
+      "the crew publishes the boat, and two of it call each other",
+      () => vi.spyOn(BoatBeats.prototype, "elect").mockImplementation(({ d }) => d),
+      /both publish the boat/,
+    ],
+    [
+      "whoever hangs up tells the other one",
+      "the crew publishes the boat, and two of it call each other",
+      () => {
+        const { send } = CallDelivery.prototype;
+        vi.spyOn(CallDelivery.prototype, "send").mockImplementation(function (this: CallDelivery, ...told) {
+          if (told[4].t !== "end") send.apply(this, told);
+        });
+      },
+      /talks to nobody/,
     ],
     [
       "who has another document is answered",

@@ -10,6 +10,7 @@ import type { CoreLogRow } from "../../src/watch/request.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulatedStep } from "../simulation/world.ts";
+import { CrewDuties } from "./crewDuties.ts";
 import { CrewNetworks } from "./crewNetworks.ts";
 import { type CrewPlan, crewPlan, type Happening } from "./crewPlan.ts";
 import { WorldDevice } from "./worldDevice.ts";
@@ -42,6 +43,10 @@ const LISTENED_MS = 10_000;
 const JOINED_MS = 10_000;
 /** A sleep that is shorter goes unnoticed. */
 const GPS_TIME_WRONG_MS = 2500;
+/** Who is there stays as it is. */
+const LASTING: ReadonlySet<Happening["does"]> = new Set([
+  ...(["drop", "move", "raise", "watch", "drag", "silence", "name", "call"] as const),
+]);
 /** After a fault a device is given so long. */
 const CALM_MS = 60_000;
 
@@ -118,6 +123,7 @@ class CrewWorld {
   private readonly clock = new MadeClock(0);
   private readonly networks: CrewNetworks;
   private readonly devices: readonly WorldDevice[];
+  private readonly duties: CrewDuties;
   private readonly watches = new Map<WorldDevice, Watch>();
   /** Every anchor that was set or raised. A new one ends the watches of the other devices on the one before. */
   private readonly anchorings: Anchoring[] = [];
@@ -147,6 +153,13 @@ class CrewWorld {
         isComputer: this.plan.computer === number,
       });
     });
+    const fail = (what: string) => this.fail(what);
+    this.duties = new CrewDuties({
+      clock: this.clock,
+      random: new SeededRandom(seed + 2),
+      devices: this.devices,
+      fail,
+    });
   }
 
   get madeUpMs(): number {
@@ -175,6 +188,7 @@ class CrewWorld {
     }
     clock.runTo(plan.endM);
     this.tell("all is well again");
+    this.duties.changed();
     networks.isBad = false;
     for (const device of devices) {
       device.setStore(false);
@@ -183,6 +197,8 @@ class CrewWorld {
     }
     clock.pass(plan.healedMs);
     if (this.ended.size > 0) this.reconnect();
+    // Whoever publishes the boat tells the server of it.
+    devices.find(({ crew }) => crew)?.command("crew.person-name", { name: "Last" });
     // What somebody has just written may still be on its way.
     for (let i = 0; i < SETTLING && this.unlike() !== null; i += 1) clock.pass(10 * SECOND);
     this.checkEnd();
@@ -193,6 +209,7 @@ class CrewWorld {
     for (const { end } of this.devices) end.online = false;
     this.clock.pass(10 * SECOND);
     for (const { end } of this.devices) end.online = true;
+    this.duties.changed();
     this.clock.pass(10 * SECOND);
   }
 
@@ -208,6 +225,9 @@ class CrewWorld {
     const distance = this.dragM === null ? INSIDE_M : OUTSIDE_M;
     const place = localDestination(ANCHOR.lat, ANCHOR.lon, distance, 90 + 3 * Math.sin(clock.m / 7000));
     for (const device of devices) device.locate(place);
+    // Who hears the boat's GPS only now and then hands over to another one.
+    if (this.networks.isBad) this.duties.changed();
+    this.duties.check();
     clock.set(() => this.locate(), LOCATED_MS);
   }
 
@@ -235,6 +255,7 @@ class CrewWorld {
     if (!device) return;
     const { atM: _, by: __, does, ...how } = happening;
     const whom = "whom" in happening ? devices[happening.whom] : undefined;
+    if (!LASTING.has(does)) this.duties.changed();
     if (does !== "join") this.tell(`${device.name} ${does} ${whom?.name ?? JSON.stringify(how)}`);
     switch (happening.does) {
       case "drop":
@@ -275,6 +296,9 @@ class CrewWorld {
         break;
       case "remove":
         if (whom && whom !== device) device.command("crew.remove", { id: whom.id });
+        break;
+      case "call":
+        if (whom && whom !== device) this.duties.call(device, whom);
         break;
       case "make captain":
         if (whom) device.command("crew.make-captain", { id: whom.id });
@@ -427,6 +451,7 @@ class CrewWorld {
     this.checkSilences(device, out.log);
     this.checkGpsTime(device, out.state.observationClock);
     this.checkWatch(device, state.drag);
+    this.duties.stepped(device, { out, state, input });
   }
 
   /** A press acts once, by whichever ways it comes; so does its record, for who comes late. */

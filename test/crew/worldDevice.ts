@@ -1,6 +1,7 @@
 // A whole device of a crew: a core in its host shell, with clocks, a store and a sleep of its own.
 import { b64url, utf8 } from "../../src/bytes.ts";
 import { create } from "../../src/watch/core/idleWatchCore.ts";
+import { sessionAccount } from "../../src/watch/crew/account/session.ts";
 import { type CrewRecord, parseCrewRecord } from "../../src/watch/crew/document/crewRecord.ts";
 import { CREW_KV } from "../../src/watch/crew/storeKeys.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
@@ -60,6 +61,8 @@ export class WorldDevice {
   /** Its positions bring it. A computer hears it from the crew; a phone that does not know it takes its own clock for it. */
   readonly knowsGpsTime: boolean;
   private record: string | null = null;
+  /** The crew for which its page last asked to publish the boat. */
+  private published = "";
 
   constructor(options: DeviceOptions) {
     const { number, clock, random, networks } = options;
@@ -137,6 +140,16 @@ export class WorldDevice {
     const accessToken = `head.${b64url(utf8(JSON.stringify({ sub })))}.seal`;
     const session = { accessToken, refreshToken: "r", expiresAt: this.wall.now() + SESSION_MS };
     this.command("crew.session", { session, signedOut: false });
+    this.published = "";
+  }
+
+  /** As the page of a device whose crew shows its boat. */
+  private publish(): void {
+    const account = sessionAccount(this.state?.crew?.session ?? null);
+    const { crewId, vessel } = this.state?.crew?.crew ?? {};
+    if (!account || !crewId || !vessel || this.published === crewId) return;
+    this.published = crewId;
+    this.command("boat.publish", { spec: { vessel: vessel.id, account, crewId, start: null, viewed: false } });
   }
 
   /** Answers whether anybody was there to take it. */
@@ -148,6 +161,7 @@ export class WorldDevice {
 
   locate(place: { readonly lat: number; readonly lon: number }): void {
     if (!this.isRunning) return;
+    this.publish();
     if (this.isComputer) {
       const boat = { ...place, headingDeg: 0, courseDeg: 0, speedMps: 0 };
       for (const sentence of [gpsSentences.gga(boat, this.options.clock.now()), gpsSentences.vtg(boat)]) {
