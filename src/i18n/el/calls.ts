@@ -38,7 +38,7 @@ export const elCalls: Translation<"el", typeof calls> = {
   "calls.connecting": "Σύνδεση…",
   "calls.quillomarnCrewCall": "Κλήση πληρώματος Quillomarn",
   "calls.dropped": "Η σύνδεση έπεσε. Δοκιμάστε ξανά.",
-  "calls.noLink": "Δεν υπάρχει σύνδεση μαζί τους τώρα.",
+  "calls.noLink": "Δεν υπάρχει σύνδεση τώρα.",
   "calls.tryPhone": "Δοκιμάστε με τηλέφωνο.",
   "calls.tryWhatsApp": "Δοκιμάστε με WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Δοκιμάστε με τηλέφωνο ή WhatsApp.",

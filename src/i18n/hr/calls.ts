@@ -38,7 +38,7 @@ export const hrCalls: Translation<"hr", typeof calls> = {
   "calls.connecting": "Povezivanje…",
   "calls.quillomarnCrewCall": "Quillomarn poziv posade",
   "calls.dropped": "Veza je prekinuta. Pokušajte ponovno.",
-  "calls.noLink": "Trenutačno nema veze s njima.",
+  "calls.noLink": "Trenutačno nema veze.",
   "calls.tryPhone": "Pokušajte telefonom.",
   "calls.tryWhatsApp": "Pokušajte preko WhatsAppa.",
   "calls.tryPhoneOrWhatsApp": "Pokušajte telefonom ili preko WhatsAppa.",

@@ -38,7 +38,7 @@ export const itCalls: Translation<"it", typeof calls> = {
   "calls.connecting": "Connessione…",
   "calls.quillomarnCrewCall": "Chiamata equipaggio Quillomarn",
   "calls.dropped": "La connessione è caduta. Riprova.",
-  "calls.noLink": "Ora non c’è connessione con loro.",
+  "calls.noLink": "Ora non c’è connessione.",
   "calls.tryPhone": "Prova con il telefono.",
   "calls.tryWhatsApp": "Prova con WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Prova con il telefono o WhatsApp.",

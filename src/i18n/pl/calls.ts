@@ -38,7 +38,7 @@ export const plCalls: Translation<"pl", typeof calls> = {
   "calls.connecting": "Łączenie…",
   "calls.quillomarnCrewCall": "Rozmowa załogi Quillomarn",
   "calls.dropped": "Połączenie się zerwało. Spróbuj ponownie.",
-  "calls.noLink": "Nie ma teraz z nimi połączenia.",
+  "calls.noLink": "Nie ma teraz połączenia.",
   "calls.tryPhone": "Spróbuj przez telefon.",
   "calls.tryWhatsApp": "Spróbuj przez WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Spróbuj przez telefon lub WhatsApp.",

@@ -38,7 +38,7 @@ export const ptCalls: Translation<"pt", typeof calls> = {
   "calls.connecting": "A estabelecer ligação…",
   "calls.quillomarnCrewCall": "Chamada da tripulação Quillomarn",
   "calls.dropped": "A ligação caiu. Tente de novo.",
-  "calls.noLink": "Agora não há ligação com eles.",
+  "calls.noLink": "Agora não há ligação.",
   "calls.tryPhone": "Experimente Telefone.",
   "calls.tryWhatsApp": "Experimente WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Experimente Telefone ou WhatsApp.",

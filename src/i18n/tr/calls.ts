@@ -38,7 +38,7 @@ export const trCalls: Translation<"tr", typeof calls> = {
   "calls.connecting": "Bağlanıyor…",
   "calls.quillomarnCrewCall": "Quillomarn mürettebat araması",
   "calls.dropped": "Bağlantı koptu. Yeniden deneyin.",
-  "calls.noLink": "Şu an onlarla bağlantı yok.",
+  "calls.noLink": "Şu an bağlantı yok.",
   "calls.tryPhone": "Telefonu deneyin.",
   "calls.tryWhatsApp": "WhatsApp’ı deneyin.",
   "calls.tryPhoneOrWhatsApp": "Telefonu veya WhatsApp’ı deneyin.",
