@@ -62,6 +62,22 @@ test.each<[string, Made, boolean, readonly FitStep[], "row" | "col", number]>([
   ],
   ["the card goes last", { over: 50, saves: { "fit-hud": 50, "fit-cardhide": 90 } }, false, ["fit-hud"], "row", 0],
   [
+    "warnings scroll away before the card goes",
+    { over: 50, saves: { "fit-cardhide": 50 }, warnings: 3, savesLine: 30 },
+    false,
+    [],
+    "row",
+    2,
+  ],
+  [
+    "the card goes where that helps no more",
+    { over: 50, saves: { "fit-cardhide": 50 }, warnings: 1, savesLine: 30 },
+    false,
+    ["fit-cardhide"],
+    "row",
+    0,
+  ],
+  [
     "the card stays beside a task while anything else is enough",
     { over: 50, saves: { "fit-cardhide": 50 }, taskNarrow: true },
     false,

@@ -233,5 +233,18 @@ export function walkLayout(page: FitSurface, columnWorthTrying: boolean): Fit {
     fit = keepBetter(page, fitSteps(page), fit);
   }
   if (page.taskNarrow && fit.cost.over > 0) fit = fitSteps(page, { cardMayGo: true });
-  return yieldLines(page, fit);
+  return yieldLines(page, keepCard(page, fit));
+}
+
+/** Whoever taps the chart wants to read what is there: warning lines scroll away before its card goes. */
+function keepCard(page: FitSurface, fit: Fit): Fit {
+  if (page.alarmFocus || page.taskNarrow || !fit.steps.includes("fit-cardhide")) return fit;
+  const lines = page.warnings();
+  for (let count = fit.yielded + 1; count <= lines; count++) {
+    clear(page, fit.band);
+    page.yielded = count;
+    const next = fitSteps(page, { without: [...ALARM_STEPS, "fit-cardhide"] });
+    if (!yieldsMore(fit.cost, next.cost)) return next;
+  }
+  return putBack(page, fit);
 }

@@ -499,7 +499,7 @@ test.each([
   await page.evaluate((isColumn) => {
     window.stage.fill(isColumn ? 2 : 0);
     if (!isColumn) return window.stage.card();
-    window.stage.note("Nobody watches when the screen goes dark. ".repeat(4));
+    window.stage.note("Nobody watches when the screen goes dark. ".repeat(6));
     window.stage.openTask("task");
   }, band === "col");
   expect(await settled(page)).toMatchObject({ band });
