@@ -30,7 +30,8 @@ test(
     await expect
       .poll(
         async () => {
-          await page.mouse.click(300, 200);
+          // The card that opens lies there, with its buttons.
+          if (!(await page.locator(".qm-readout").isVisible())) await page.mouse.click(300, 200);
           return depth.isVisible();
         },
         { timeout: 2 * SLOW_MS, interval: 2000 },

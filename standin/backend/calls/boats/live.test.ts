@@ -79,10 +79,12 @@ it("keeps flotillas: boats come by the code, and their owner stays until somebod
     const { body } = await who.rpc(`flotilla_${name}`, args);
     return body?.hint ?? body;
   };
-  expect(await call(ann, "create", { p_name: "Summer" })).toBe("go_aboard");
+  const p_id = crypto.randomUUID();
+  const summer = { p_id, p_name: "Summer" };
+  expect(await call(ann, "create", summer)).toBe("go_aboard");
   await ann.rpc("claim_boat", seat);
   await ben.rpc("claim_boat", { ...seat, p_vessel: "v2", p_name: "Gannet" });
-  const p_id = await call(ann, "create", { p_name: "Summer" });
+  expect(await call(ann, "create", summer)).toBe(p_id);
   const p_code = p_id.replaceAll("-", "").toUpperCase();
   expect([
     await call(ben, "join", { p_code: "abc" }),
