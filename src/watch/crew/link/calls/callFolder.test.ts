@@ -195,6 +195,19 @@ it("of two calls that cross, both keep the same one", () => {
   expect(device(ANN).link.inCall()).toBe(true);
 });
 
+it("leaves two who talk alone, whoever else calls one of them", () => {
+  const { link, c } = device(BEN);
+  link.callStart(c, [CY]);
+  settle();
+  answer(CY);
+  call(BEN);
+  expect([ANN, BEN, CY].map((id) => device(id).shown?.slice(0, 2))).toEqual([
+    ["ended", "busy"],
+    ["answered", null],
+    ["answered", null],
+  ]);
+});
+
 it("ends on a person's other devices when one answers, and goes on for others", () => {
   call(BEN, CY);
   answer(BEN);

@@ -272,8 +272,8 @@ function takeRing(link: CallLink, c: CrewStepContext, from: string, id: string, 
   }
   const on = callOn(link);
   if (on && on.id !== id) {
-    // Two that call each other at the same moment both keep the same one of their calls.
-    if (id > on.id) {
+    // Those who call each other at the same moment all keep the same one of their calls. Nobody else ends one.
+    if (id > on.id || !isIn(on, from)) {
       link.delivery.send(link, c, from, id, { t: "busy" });
       return;
     }
