@@ -186,3 +186,20 @@ it("takes the core's rows into the store before it says so, and again after the 
   // Nobody was there to talk to.
   expect(a.sent).toEqual([]);
 });
+
+it("does not try ever more often while its disk stays full", async () => {
+  const [a] = pair();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const append = vi.spyOn(a.store, "append").mockRejectedValue(new Error("disk full"));
+  const minute = async (eachSecond = () => {}) => {
+    for (let second = 0; second < 60; second += 1) {
+      eachSecond();
+      await vi.advanceTimersByTimeAsync(1000);
+      await a.sync.settled();
+    }
+  };
+  await minute(() => a.take([[1, 0, B, NOW - HOUR_MS, 50, 10, 5, 1, 90, null]]));
+  append.mockClear();
+  await minute();
+  expect(append.mock.calls.length).toBeLessThan(3);
+});

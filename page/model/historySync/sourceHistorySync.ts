@@ -49,6 +49,7 @@ export class SourceHistorySync {
   private chain: Promise<void> = Promise.resolve();
   private isQueued = false;
   private failures = 0;
+  private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly lastQuietMs = new Map<string, number>();
   private readonly synced = new Map<string, Synced>();
   private readonly again = new Set<string>();
@@ -108,7 +109,14 @@ export class SourceHistorySync {
       } catch (error) {
         this.failures += 1;
         if (this.failures === 1) console.warn("source history: inbox left pending", errorMessage(error));
-        setTimeout(() => this.queue(), backoffMs(this.failures, RETRY.firstMs, RETRY.capMs));
+        // Each view tries too: one that fails brings no timer of its own.
+        this.retryTimer ??= setTimeout(
+          () => {
+            this.retryTimer = undefined;
+            this.queue();
+          },
+          backoffMs(this.failures, RETRY.firstMs, RETRY.capMs),
+        );
       }
     });
   }
