@@ -20,14 +20,14 @@ export interface PendingMessage {
 type Sending = Pick<Link, "send">;
 
 export class CallDelivery {
-  /** Runs on for the life of the link: a call in another crew takes no number twice. */
+  /** Runs on for the life of the link, and above those of an earlier core: no call has a number twice. */
   private seq = 0;
   private readonly pending = new Map<string, PendingMessage>();
   private readonly taken = new Seen(SEEN_KEPT);
 
   /** To one member alone. */
   send(link: Sending, c: CrewStepContext, to: string, callId: string, m: CallMessage): void {
-    this.seq += 1;
+    this.seq = Math.max(this.seq, Math.floor(c.t)) + 1;
     const envelope = newEnvelope(callId, this.seq, m);
     if (m.t !== "ack") {
       const pending = { to, envelope, firstM: c.m, nextM: c.m + CALL_RETRY_MS[0], wait: 0 };

@@ -119,7 +119,16 @@ it("rings, is answered, carries the page's signals, and ends for both", () => {
 });
 
 it("rings again, and tells whoever answers too late, where a page and its core were begun anew", () => {
-  const renew = (id: string, name: string) => crew.set(id, new Device(id, name, 7));
+  const renew = (id: string, name: string) => {
+    const { m } = device(id).c;
+    crew.set(id, new Device(id, name, 7));
+    device(id).c.pass(m + 100);
+  };
+  call(BEN);
+  pass(1000);
+  renew(ANN, "Ann");
+  answer(BEN);
+  expect(device(BEN).shown?.slice(0, 2)).toEqual(["ended", "hangup"]);
   call(BEN);
   renew(BEN, "");
   away.add(BEN);
