@@ -6,7 +6,7 @@ import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { chartDepthProbe } from "../chart/compute/depthProbes.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
-import { project } from "../chart/ownShip/glOverlayLayer.ts";
+import { project } from "../chart/map/project.ts";
 import { iconElement } from "../elements/icon.ts";
 import { reworded } from "../elements/view.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";

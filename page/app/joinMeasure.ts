@@ -1,5 +1,6 @@
 // Joins the distance tool: its button, its taps on the chart, and what keeps it with the boat.
 import { t } from "../../src/i18n/index.ts";
+import { project } from "../chart/map/project.ts";
 import { distanceTool } from "../chart/measure/distanceTool.ts";
 import { MeasureOverlay } from "../chart/measure/measureOverlay.ts";
 import { MeasureTool } from "../chart/measure/measureTool.ts";
@@ -23,7 +24,7 @@ export function joinMeasure(screen: ChartScreen): void {
     overlay,
     boat: () => (boat.isHeard ? boat.place : null),
     view: {
-      project: ({ lon, lat }) => map.project([lon, lat]),
+      project: ({ lon, lat }) => project(map, lon, lat),
       unproject: ({ x, y }) => {
         const { lng: lon, lat } = map.unproject([x, y]).wrap();
         return { lon, lat };

@@ -8,7 +8,7 @@ import { bottomAt } from "../chart/features/bottomAt.ts";
 import { markingsAt } from "../chart/features/markingsAt.ts";
 import { markTaps } from "../chart/features/markTaps.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
-import { project } from "../chart/ownShip/glOverlayLayer.ts";
+import { project } from "../chart/map/project.ts";
 import { DepthAtSpot } from "../chart/spot/depthAtSpot.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";

@@ -3,7 +3,8 @@ import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
 import { DEG, type LatLon } from "../../../src/geo.ts";
 import type { NameBox } from "../labels/takenRoom.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
-import { channelsOf, project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
+import { channelsOf } from "../ownShip/glOverlayLayer.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import {
   boxAt,

@@ -9,7 +9,7 @@ import type { Insets } from "../../model/insets.ts";
 import type { AnchorFocus, ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { circleFeature, lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import {
   addAnchorLayers,
   MARKS,

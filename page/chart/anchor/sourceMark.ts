@@ -7,7 +7,7 @@ import type { Insets } from "../../model/insets.ts";
 import type { AnchorFocus, ChartHost, ScreenPoint } from "../map/chartHost.ts";
 import { lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import { SOURCE_LINE, SOURCE_MARK, SOURCE_RING } from "./anchorLayers.ts";
 import { pinDiameter } from "./anchorSymbol.ts";

@@ -10,6 +10,7 @@ import { inkEnding } from "../icons/iconInks.ts";
 import { MAP_FONT_ITALIC, mapFonts } from "../lettering/mapFonts.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
+import { project } from "../map/project.ts";
 import { rgb } from "../renderer/baseStyle.ts";
 
 const SOURCE_LAYER = "land";
@@ -115,7 +116,7 @@ function landmarksIn(map: MapRenderer): { readonly id: string; readonly x: numbe
   return map.querySourceFeatures(LAND_SOURCE, { sourceLayer: SOURCE_LAYER }).flatMap(({ geometry, properties }) => {
     if (geometry.type !== "Point") return [];
     const [lon = 0, lat = 0] = geometry.coordinates;
-    const { x, y } = map.project([lon, lat]);
+    const { x, y } = project(map, lon, lat);
     return [{ id: String(properties.id), x, y }];
   });
 }

@@ -3,7 +3,7 @@ import type { MapGeoJSONFeature, Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import { rankOf } from "../map/layerOrder.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import { type IconPart, iconPartOf } from "./symbolIcon.ts";
 
 const REACH_PX = 4;

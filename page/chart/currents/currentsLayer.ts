@@ -16,8 +16,8 @@ import type { StationList } from "../../model/currents/readCurrentStations.ts";
 import { cardWindow } from "../../model/tide/timelineData.ts";
 import type { ChartHost, ScreenPoint } from "../map/chartHost.ts";
 import { pointFeature } from "../map/features.ts";
+import { project } from "../map/project.ts";
 import type { CurrentMarks } from "../overlays/currentMarks.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
 import { CURRENTS_MIN_ZOOM, stationsInView } from "./stationsInView.ts";
 
 export interface CurrentsCard {

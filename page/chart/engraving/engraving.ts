@@ -17,6 +17,7 @@ import type { PageLayout } from "../../layout/pageLayout.ts";
 import { LETTERING_SOURCE, namesOnScreen } from "../lettering/nameLayers.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import type { ChartMap } from "../map/chartMap.ts";
+import { project } from "../map/project.ts";
 import { type ChartTitle, chartTitle, type LandGrid, titleText } from "./chartTitle.ts";
 import type { OrnamentLook } from "./engravedSvg.ts";
 import { isInTheWay, isKeptClear, isLine, isOfOtherView } from "./keptClear.ts";
@@ -127,7 +128,7 @@ export class Engraving {
     const { chart, layers } = this.parts;
     if (!this.isOn || !this.stands) return;
     const { at, zoom, w, h } = this.stands;
-    const box = around(chart.map.project([at.lon, at.lat]), w / 2, h / 2);
+    const box = around(project(chart.map, at.lon, at.lat), w / 2, h / 2);
     const isInTheWayNow = isOfOtherView(zoom, chart.map.getZoom()) || this.live().some((one) => meets(one, box));
     layers.setFaded(isInTheWayNow);
     if (isInTheWayNow) this.soon();
@@ -239,7 +240,7 @@ export class Engraving {
         return [wrap(mercX(lng), 1), mercY(lat)];
       },
       toScreen: ([x, y]) => {
-        const at = map.project([lonOfMercX(x), latOfMercY(y)]);
+        const at = project(map, lonOfMercX(x), latOfMercY(y));
         return [at.x, at.y];
       },
     };
@@ -295,7 +296,7 @@ export class Engraving {
       if (isLine(layer.id)) return alongLine(map, geometry);
       if (geometry.type !== "Point" || !isInTheWay(layer.id, properties, shallowM)) return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
-      const at = map.project([lon, lat]);
+      const at = project(map, lon, lat);
       const [w, h] = [Number(properties.w), Number(properties.h)];
       return [w > 0 && h > 0 ? around(at, w / 2, h / 2) : around(at, MARK_PX)];
     });
@@ -321,7 +322,7 @@ function alongLine(map: MapRenderer, geometry: Geometry): ScreenBox[] {
   const { clientWidth, clientHeight } = map.getCanvas();
   const view = { x0: 0, y0: 0, x1: clientWidth, y1: clientHeight };
   return linesOf(geometry).flatMap((line) => {
-    const points = line.map(([lon = 0, lat = 0]) => map.project([lon, lat]));
+    const points = line.map(([lon = 0, lat = 0]) => project(map, lon, lat));
     return points
       .flatMap((to, i) => alongWay(points[i - 1] ?? to, to, LINE_STEP_PX / 4))
       .filter((box) => meets(box, view));

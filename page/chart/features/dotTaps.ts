@@ -4,9 +4,9 @@ import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
+import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
 import { featureCard } from "../marks/featureCard.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
 
 const REACH_PX = 14;
 const LAYERS = ["hazard-dot", "aid-dot"];

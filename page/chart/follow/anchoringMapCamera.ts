@@ -4,7 +4,7 @@ import { deltaLon, type LatLon } from "../../../src/geo.ts";
 import type { AnchoringCamera } from "../../model/anchor/anchoringCamera.ts";
 import type { Insets } from "../../model/insets.ts";
 import type { ChartMap } from "../map/chartMap.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 
 export class AnchoringMapCamera implements AnchoringCamera {
   private readonly map: MapRenderer;

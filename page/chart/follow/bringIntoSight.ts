@@ -3,7 +3,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { FollowMode } from "../../model/followMode.ts";
 import type { ChartMap } from "../map/chartMap.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 
 export interface SightParts {
   readonly chart: ChartMap;

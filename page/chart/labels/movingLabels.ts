@@ -1,7 +1,7 @@
 // Many elements that stand on the chart: a pan moves them all at once, as one.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import "./movingLabels.css";
 
 interface Placed {

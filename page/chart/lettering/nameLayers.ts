@@ -14,6 +14,7 @@ import { reworded } from "../../elements/view.ts";
 import { IS_OFFICIAL } from "../features/markLayers.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
+import { project } from "../map/project.ts";
 import { areaLabelLayers } from "./areaLabels.ts";
 import { type DrawPicture, LetteringPictures } from "./letteringPictures.ts";
 import { MAP_FONT, MAP_FONT_ITALIC, mapFonts } from "./mapFonts.ts";
@@ -298,7 +299,7 @@ export function namesOnScreen(map: MapRenderer, traditional: boolean): NameOnScr
   for (const { lon, lat, properties } of namesInTiles(map, traditional)) {
     const { name, cls, rank } = properties;
     if (typeof name !== "string" || name === "" || found.has(name)) continue;
-    const { x, y } = map.project([lon, lat]);
+    const { x, y } = project(map, lon, lat);
     if (x < 0 || y < 0 || x > clientWidth || y > clientHeight) continue;
     found.set(name, { name, cls: String(cls), rank: isFiniteNumber(rank) ? rank : 9, x, y });
   }

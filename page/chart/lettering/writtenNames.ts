@@ -2,7 +2,7 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import { isNamesSource, namesInTiles } from "./nameLayers.ts";
 

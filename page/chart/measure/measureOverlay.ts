@@ -11,6 +11,7 @@ import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { kindIs, lineFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
+import { project } from "../map/project.ts";
 
 export const MEASURE_ENDS = ["a", "b"] as const;
 export type MeasureEnd = (typeof MEASURE_ENDS)[number];
@@ -187,7 +188,7 @@ export class MeasureOverlay implements ChartGroup {
     const chart = map.getContainer();
     const { clientWidth: width, clientHeight: height } = chart;
     const size = { width: element.offsetWidth, height: element.offsetHeight };
-    const point = map.project([at.lon, at.lat]);
+    const point = project(map, at.lon, at.lat);
     const { left: x, top: y } = chart.getBoundingClientRect();
     const blocks = this.blocks().map(({ left, top, right, bottom }) => {
       return { left: left - x, top: top - y, right: right - x, bottom: bottom - y };

@@ -1,9 +1,9 @@
 // The minutes written at the ticks of a course line.
 import { type Map as MapRenderer, Marker } from "maplibre-gl";
 import "./courseLabels.css";
+import { project } from "../map/project.ts";
 import { type MinuteTicks, minutesText } from "./courseLine.ts";
 import type { CourseSegment } from "./courseLineLayer.ts";
-import { project } from "./glOverlayLayer.ts";
 import { LabelPainter } from "./labelPainter.ts";
 
 /** Pairs of minutes, each for boats that move more slowly on the screen than those of the one before. */

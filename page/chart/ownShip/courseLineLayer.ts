@@ -1,6 +1,7 @@
 // A course line with its minute ticks: a dark or light core on a casing, so that it shows on any ground.
 import type { Position } from "../../../src/data/geojson.ts";
-import { GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
+import { project } from "../map/project.ts";
+import { GlOverlayLayer, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 
 export type CourseSegment = readonly [from: Position, to: Position];
 /** Pixels of the map's container. */

@@ -1,10 +1,8 @@
 // The base of the chart's small layers drawn by the graphics processor: a program, two colours and a box to draw in.
-import type { Map as MapRenderer } from "maplibre-gl";
-import { deltaLon } from "../../../src/geo.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
 import { type ColourParts, parseColourText } from "../gpu/glColour.ts";
 import { compileProgram, FULL_SCREEN, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
-import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
+import type { LinePalette } from "../map/chartHost.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 
 /** Black for a text that is no colour. */
@@ -88,12 +86,6 @@ export abstract class GlOverlayLayer extends CustomGlLayer {
     this.casing = channelsOf(casing);
     this.map?.triggerRepaint();
   }
-}
-
-/** A position in the world that is in view: west of the antimeridian and east of it lie side by side. */
-export function project(map: MapRenderer, lon: number, lat: number): ScreenPoint {
-  const { lng } = map.getCenter();
-  return map.project([lng + deltaLon(lng, lon), lat]);
 }
 
 /**

@@ -3,7 +3,8 @@ import type { Map as MapRenderer } from "maplibre-gl";
 import type { IconPart } from "../callout/symbolIcon.ts";
 import type { ColourParts } from "../gpu/glColour.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
-import { channelsOf, GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
+import { project } from "../map/project.ts";
+import { channelsOf, GlOverlayLayer, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 import { hullOutline, hullShape, type OutlinePoint, outlineDistance, type PlacedBoat } from "./hullOutline.ts";
 
 export interface HullBoat {

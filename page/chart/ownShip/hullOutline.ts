@@ -3,7 +3,7 @@ import type { Map as MapRenderer } from "maplibre-gl";
 import { DEG, type LatLon, metresPerPx, offsetMetres } from "../../../src/geo.ts";
 import { hullBeamM } from "../../../src/hullBeam.ts";
 import { ASSUMED_LOA_M } from "../../../src/settings/boatParams.ts";
-import { project } from "./glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 
 /** Metres. `fromBow`: where the boat's position is taken, back from the bow. */
 export interface Hull {

@@ -1,7 +1,8 @@
 // The dots of the own fix and of this device.
 import type { LatLon } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
-import { GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
+import { project } from "../map/project.ts";
+import { GlOverlayLayer, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 
 const OWN_PX = 6;
 const PHONE_PX = 5.5;

@@ -5,10 +5,10 @@ import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chart
 import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
+import { project } from "../map/project.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import { CourseLineLayer } from "./courseLineLayer.ts";
 import { type Course, DrawnCourse } from "./drawnCourse.ts";
-import { project } from "./glOverlayLayer.ts";
 import { HullLayer } from "./hullLayer.ts";
 import { ASSUMED_HULL, type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
 import { OwnDotLayer } from "./ownDotLayer.ts";

@@ -7,7 +7,7 @@ import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import { CREW_TRAIL } from "../ownShip/trailLayers.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 

@@ -15,7 +15,7 @@ import { type HullBoat, HullLayer } from "../ownShip/hullLayer.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import { fadedWhenStale } from "./crewMarks.ts";
 import "./socialBoats.css";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 
 export interface SharedBoat extends LatLon {
   readonly id: string;

@@ -9,9 +9,9 @@ import { setPaint } from "../map/chartPalette.ts";
 import { kindIs, pointFeature } from "../map/features.ts";
 import type { LayerVisibility } from "../map/layerVisibility.ts";
 import { EMPTY } from "../map/overlaySources.ts";
+import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
 import { addAnchorIcon } from "../overlays/anchorIcon.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
 import { OWN_TRACK_STYLE } from "../ownShip/trailLayers.ts";
 
 export interface TrackAnchor extends LatLon {

@@ -5,8 +5,8 @@ import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
+import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
 import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, photoOfImage, placeImage } from "./placeImages.ts";
 import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 

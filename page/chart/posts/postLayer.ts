@@ -2,8 +2,8 @@
 import type { MapPost } from "../../../src/social/mapPost.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { pointFeature } from "../map/features.ts";
+import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
 import { PIN_PX, type PostBadge, pinId, postPinImage } from "./postImages.ts";
 
 const SOURCE = "posts-src";

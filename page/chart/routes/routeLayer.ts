@@ -9,7 +9,7 @@ import type { RouteView } from "../../model/routes/routeView.ts";
 import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import { courseFeatures, routeFeatures } from "./routeFeatures.ts";
 import { routeImage } from "./routeImages.ts";
 import { LEG_HITS, ROUTE_LAYERS, ROUTE_LINES, ROUTE_POINTS, routeColours, WAYPOINTS } from "./routeLayers.ts";

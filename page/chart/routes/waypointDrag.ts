@@ -2,7 +2,7 @@
 import type { MapMouseEvent, Map as MapRenderer, MapTouchEvent } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
+import { project } from "../map/project.ts";
 import type { PressHandler } from "../renderer/pressHandler.ts";
 
 const MOVED_PX = 4;

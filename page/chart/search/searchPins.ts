@@ -5,9 +5,9 @@ import { MAP_FONT } from "../lettering/mapFonts.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
+import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
 import { drawImage, IMAGE_RATIO } from "../overlays/drawnImage.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
 
 export interface SearchPin extends LatLon {
   readonly key: string;

@@ -4,8 +4,8 @@ import { MAP_FONT } from "../lettering/mapFonts.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
+import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { project } from "../ownShip/glOverlayLayer.ts";
 import { markImage, markImageId, markLabelColours } from "./markImages.ts";
 
 const SOURCE = "user-mark-src";
