@@ -53,3 +53,15 @@ it.each([
   const { bytes } = await landmarkTile({ features }, url, new AbortController().signal);
   expect(new VectorTile(new PbfReader(bytes)).layers.land?.feature(0).properties).toMatchObject({ name });
 });
+
+it("stands there while an official chart cannot be read", async () => {
+  const sweepRange = async (_: unknown, { layers }: { readonly layers: readonly string[] }) => ({
+    tiles: { land: [[landmark("tower", 0, "tower")]] },
+    failures: layers.includes("official") ? ["no connection"] : [],
+  });
+  const [x, y] = [mercX(LON), mercY(LAT)].map((at) => Math.floor(at * 2 ** 14));
+  const url = parseMarkTileUrl(`qmtile://features/land/14/${x}/${y}.mvt?e=0`);
+  const readers = { features: { sweepRange } } as unknown as MarkReaders;
+  const { bytes, incomplete } = await landmarkTile(readers, url, new AbortController().signal);
+  expect([new VectorTile(new PbfReader(bytes)).layers.land?.length, incomplete]).toEqual([1, true]);
+});

@@ -7,7 +7,7 @@ import type { LabelCandidate } from "../../src/chart/markTiles/labelCandidate.ts
 import { MARK_ZOOMS, type MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
 import { toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
-import { MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
+import { type FeaturesLayer, MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { eachOnce } from "./featureTile.ts";
 import { markBoxes } from "./markBoxes.ts";
 import type { MarkReaders } from "./markReaders.ts";
@@ -30,22 +30,20 @@ export async function landmarkTile(
 ): Promise<BuiltTile> {
   const { z } = request;
   if (z < MARK_ZOOMS.landmarks) return { bytes: encodePoints({ land: [] }, request) };
-  const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom, PAD_PX), {
-    layers: ["land", ...(request.publicOnly ? (["osm"] as const) : MARK_LAYERS)],
-    zoom: z,
-    cls: "view",
-    signal,
-  });
-  const [failure] = failures;
+  const read = (layers: readonly FeaturesLayer[]) =>
+    features.sweepRange((zoom) => tileRangeAt(request, zoom, PAD_PX), { layers, zoom: z, cls: "view", signal });
+  const [ashore, charted] = await Promise.all([read(["land"]), read(request.publicOnly ? ["osm"] : MARK_LAYERS)]);
+  const [failure] = ashore.failures;
   if (failure !== undefined) throw new Error(failure);
-  const open = eachOnce(tiles.osm).map(annotateMark);
+  const open = eachOnce(charted.tiles.osm).map(annotateMark);
   const labels = new Map(
     z < MARK_ZOOMS.markLabels ? [] : open.map((mark) => [placeKey(mark), mark.properties._lbl] as const),
   );
-  const symbols = boxCounter(markBoxes([...open, ...eachOnce(tiles.official).map(annotateMark)], z), z);
-  const wanted = eachOnce(tiles.land).flatMap((feature) => landmarkCandidate(feature, z, labels, symbols) ?? []);
+  const symbols = boxCounter(markBoxes([...open, ...eachOnce(charted.tiles.official).map(annotateMark)], z), z);
+  const wanted = eachOnce(ashore.tiles.land).flatMap((feature) => landmarkCandidate(feature, z, labels, symbols) ?? []);
   const { features: marks, counts } = keepLabels(wanted, request);
-  return { bytes: encodePoints({ land: marks }, request), counts };
+  // Without the marks a name may look out from under one: better than no landmarks.
+  return { bytes: encodePoints({ land: marks }, request), counts, incomplete: charted.failures.length > 0 };
 }
 
 const placeKey = ({ geometry }: ChartFeature): string =>
