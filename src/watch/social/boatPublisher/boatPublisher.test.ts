@@ -169,6 +169,19 @@ it("has one device of the boat publish, and another one within 90 seconds after 
   expect(publishing()).toEqual(waters.devices);
 });
 
+it("stays with one device while dark screens hear the boat's GPS only now and then, each at another time", () => {
+  const waters = new MadeWaters();
+  const devices = [A, B].map((id) => waters.add(id, { instruments: {} }));
+  for (const device of devices) device.tell(SPEC);
+  for (let second = 0; second < 300; second += 1) {
+    const position = { lat: 50, lon: 10, time: T0 + waters.m };
+    const heard = devices[[0, 5].indexOf(second % 25)];
+    if (heard) heard.facts = { instruments: { position } as InstrumentSnapshot };
+    waters.run(1000);
+  }
+  expect(placed(waters).map(({ by }) => by)).toEqual([A, A]);
+});
+
 it("gives the lease back when the track ends, also one from before a restart, and waits where that fails at once", () => {
   const waters = new MadeWaters();
   const kept = new Map<string, string>();

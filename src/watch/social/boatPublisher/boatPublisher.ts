@@ -3,6 +3,7 @@ import { nextWaitMs } from "../../../backoff.ts";
 import { wrapLon } from "../../../geo.ts";
 import { isRecord, listOf, parseJson } from "../../../json.ts";
 import { earliest } from "../../../numbers.ts";
+import { type BoatGpsFix, boatGpsFix } from "../../../ops/boatGpsFix.ts";
 import type { CrewStepContext } from "../../context.ts";
 import type { BoatChannels } from "../../core/crewContracts.ts";
 import type { BoatPublisherPart, PublisherFacts } from "../../core/partContracts.ts";
@@ -15,6 +16,7 @@ import type { CoreCommand, CoreInput } from "../../input.ts";
 import { storedJson } from "../../storedJson.ts";
 import { placeToSave, publishBody, restDueM, type SavedPlace, type SaveMeta } from "./liveSave.ts";
 import {
+  BOAT_GPS_FRESH_MS,
   type PublishPlan,
   type PublishSpec,
   parseSpec,
@@ -72,11 +74,13 @@ interface Duty {
   trackStart: number | null;
   /** In the last step. */
   tracking: boolean | null;
+  boatGps: { readonly fix: BoatGpsFix; readonly untilM: number } | null;
 }
 
 const newDuty = (): Duty => ({
   ...{ call: null, holding: null, refused: false, saved: null, savedMeta: "", reported: "" },
   ...{ nextSaveM: null, retryMs: undefined, beatKey: "", nextBeatM: null, trackStart: null, tracking: null },
+  boatGps: null,
 });
 
 /** All that a call needs. */
@@ -233,7 +237,7 @@ export class BoatPublisher implements BoatPublisherPart {
     signed: Signed,
   ): void {
     const { duty } = this;
-    const plan = publishPlan(facts, spec, c.t);
+    const plan = publishPlan({ ...facts, boatGps: this.boatGps(c, facts) }, spec, c.t);
     this.letGo(c, signed, plan);
     const { control, aboard, alone } = facts;
     const crew = control.devices ? publishableCrew(control.devices, aboard) : null;
@@ -266,6 +270,15 @@ export class BoatPublisher implements BoatPublisherPart {
     if (!duty.call && this.control.readDue(c.m)) {
       this.send(c, signed, "read", signed.vessel, "boat_projection", {});
     }
+  }
+
+  /** Kept between two hearings: who can publish would change with each of them, and the boat be passed to and fro. */
+  private boatGps({ t, m }: CrewStepContext, { instruments }: PublisherFacts): BoatGpsFix | null {
+    const { duty } = this;
+    const fix = boatGpsFix(instruments, t, BOAT_GPS_FRESH_MS);
+    if (fix) duty.boatGps = { fix, untilM: m + BOAT_GPS_FRESH_MS };
+    else if (duty.boatGps && m >= duty.boatGps.untilM) duty.boatGps = null;
+    return duty.boatGps?.fix ?? null;
   }
 
   private letGo(c: CrewStepContext, signed: Signed, plan: PublishPlan): void {

@@ -1,12 +1,12 @@
 // What this device can publish of the boat now, and what the page asked it to publish.
 import type { LatLon } from "../../../geo.ts";
 import { isRecord, listOf } from "../../../json.ts";
-import type { InstrumentSnapshot } from "../../../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber } from "../../../numbers.ts";
-import { boatGpsFix } from "../../../ops/boatGpsFix.ts";
+import type { BoatGpsFix } from "../../../ops/boatGpsFix.ts";
 import type { OwnFix } from "../../../ops/boatPosition.ts";
 
-const BOAT_GPS_FRESH_MS = 30_000;
+/** A device with a dark screen hears the boat's GPS from the crew only every 25 seconds while she lies still. */
+export const BOAT_GPS_FRESH_MS = 30_000;
 const OWN_FIX_FRESH_MS = 60_000;
 
 /** For whom the boat is published. The page tells it, and the core keeps it. */
@@ -45,7 +45,8 @@ export interface PlanFacts {
   readonly ashore: boolean;
   readonly tagged: boolean | null;
   readonly own: OwnFix | null;
-  readonly instruments: InstrumentSnapshot;
+  /** As it was last heard. */
+  readonly boatGps: BoatGpsFix | null;
 }
 
 export function parseSpec(value: unknown): PublishSpec | null {
@@ -66,9 +67,9 @@ export const parseTrack = (value: unknown): readonly TrailPoint[] | null =>
   Array.isArray(value) ? listOf(value).filter(isTrailPoint) : null;
 
 export function publishPlan(facts: PlanFacts, spec: PublishSpec | null, t: number): PublishPlan {
-  const { tracking, ashore, tagged, own, instruments } = facts;
+  const { tracking, ashore, tagged, own, boatGps } = facts;
   if (!tracking || spec === null) return { act: "release" };
-  const boat = usable(boatGpsFix(instruments, t, BOAT_GPS_FRESH_MS), t, BOAT_GPS_FRESH_MS);
+  const boat = usable(boatGps, t, BOAT_GPS_FRESH_MS);
   if (boat) return { act: "publish", tier: 2, fix: boat };
   const device = tagged === true ? usable(own, t, OWN_FIX_FRESH_MS) : null;
   if (device) return { act: "publish", tier: 1, fix: device };
