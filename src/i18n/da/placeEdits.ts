@@ -95,7 +95,7 @@ export const daPlaceEdits: Translation<"da", typeof placeEdits> = {
   "placeEdits.withdraw": "Træk tilbage",
   "placeEdits.hiddenAfterReports": "skjult efter rapporter",
   "placeEdits.placeCount": { one: "{n} sted", other: "{n} steder" },
-  "placeEdits.ownersList": "af {owner}",
+  "placeEdits.ownersList": "Af {owner}",
   "placeEdits.listsHint": "Gem et sted på en liste fra stedet selv.",
   "placeEdits.decline": "Afvis",
   "placeEdits.declineTitle": "Afvis denne ændring?",

@@ -14,7 +14,7 @@ export const deOps: Translation<"de", typeof ops> = {
   "ops.issues.sendLogsHint":
     "Instrumente, Alarme und Aufzeichnungen der Wache, mit deinen Positionen. Sie gehen über unbegrenztes WLAN oder am Ladegerät hinaus.",
   "ops.issues.title": "Meldungen",
-  "ops.issues.report": "Melden",
+  "ops.issues.report": "Meldung",
   "ops.issues.loading": "Wird geladen\u00a0…",
   "ops.issues.noReports": "Noch keine Meldungen.",
   "ops.issues.nothingHere": "Hier ist nichts.",

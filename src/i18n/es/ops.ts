@@ -14,7 +14,7 @@ export const esOps: Translation<"es", typeof ops> = {
   "ops.issues.sendLogsHint":
     "Instrumentos, alarmas y grabaciones de la vigilancia, con tus posiciones. Salen por una wifi sin límite de datos o con el cargador.",
   "ops.issues.title": "Problemas",
-  "ops.issues.report": "Informar",
+  "ops.issues.report": "Informe",
   "ops.issues.loading": "Cargando…",
   "ops.issues.noReports": "Aún no hay informes.",
   "ops.issues.nothingHere": "Nada por aquí.",

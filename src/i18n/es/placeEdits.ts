@@ -96,7 +96,7 @@ export const esPlaceEdits: Translation<"es", typeof placeEdits> = {
   "placeEdits.withdraw": "Retirar",
   "placeEdits.hiddenAfterReports": "oculto tras varias denuncias",
   "placeEdits.placeCount": { one: "{n} lugar", many: "{n} lugares", other: "{n} lugares" },
-  "placeEdits.ownersList": "de {owner}",
+  "placeEdits.ownersList": "De {owner}",
   "placeEdits.listsHint": "Guarda un lugar en una lista desde la ficha del lugar.",
   "placeEdits.decline": "Rechazar",
   "placeEdits.declineTitle": "¿Rechazar este cambio?",

@@ -14,7 +14,7 @@ export const frOps: Translation<"fr", typeof ops> = {
   "ops.issues.sendLogsHint":
     "Instruments, alarmes et enregistrements de la surveillance, avec vos positions. Ils partent par un Wi-Fi illimité ou pendant la charge.",
   "ops.issues.title": "Problèmes",
-  "ops.issues.report": "Signaler",
+  "ops.issues.report": "Rapport",
   "ops.issues.loading": "Chargement…",
   "ops.issues.noReports": "Pas encore de rapports.",
   "ops.issues.nothingHere": "Rien ici.",

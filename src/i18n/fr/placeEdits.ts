@@ -96,7 +96,7 @@ export const frPlaceEdits: Translation<"fr", typeof placeEdits> = {
   "placeEdits.withdraw": "Retirer",
   "placeEdits.hiddenAfterReports": "caché après des signalements",
   "placeEdits.placeCount": { one: "{n} lieu", many: "{n} lieux", other: "{n} lieux" },
-  "placeEdits.ownersList": "de {owner}",
+  "placeEdits.ownersList": "De {owner}",
   "placeEdits.listsHint": "Enregistrez un lieu dans une liste depuis sa fiche.",
   "placeEdits.decline": "Refuser",
   "placeEdits.declineTitle": "Refuser cette modification ?",

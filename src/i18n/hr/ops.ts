@@ -14,7 +14,7 @@ export const hrOps: Translation<"hr", typeof ops> = {
   "ops.issues.sendLogsHint":
     "Instrumenti, alarmi i snimke nadzora, s vašim položajima. Odlaze preko Wi-Fi mreže bez ograničenja podataka ili na punjaču.",
   "ops.issues.title": "Prijave",
-  "ops.issues.report": "Prijavi",
+  "ops.issues.report": "Prijava",
   "ops.issues.loading": "Učitavanje…",
   "ops.issues.noReports": "Još nema prijava.",
   "ops.issues.nothingHere": "Ovdje nema ničega.",

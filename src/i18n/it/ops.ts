@@ -14,7 +14,7 @@ export const itOps: Translation<"it", typeof ops> = {
   "ops.issues.sendLogsHint":
     "Strumenti, allarmi e registrazioni della sorveglianza, con le tue posizioni. Partono con un Wi-Fi senza limiti di dati o in carica.",
   "ops.issues.title": "Segnalazioni",
-  "ops.issues.report": "Segnala",
+  "ops.issues.report": "Segnalazione",
   "ops.issues.loading": "Caricamento…",
   "ops.issues.noReports": "Ancora nessuna segnalazione.",
   "ops.issues.nothingHere": "Qui non c’è nulla.",

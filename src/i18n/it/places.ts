@@ -31,7 +31,7 @@ export const itPlaces: Translation<"it", typeof places> = {
   "places.reviews": "Recensioni",
   "places.visited": "Visita: {month}",
   "places.reviewCount": { one: "{n} recensione", many: "{n} recensioni", other: "{n} recensioni" },
-  "places.own.unsent": "Non ancora inviata. Parte quando c’è connessione.",
+  "places.own.unsent": "Non ancora inviato. Parte quando c’è connessione.",
   "places.own.change": "La tua modifica è in attesa di verifica.",
   "places.own.suggestion": "La modifica che hai suggerito è in attesa di risposta.",
   "places.notSentWhy": "Non inviato: {why}",

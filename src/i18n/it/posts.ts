@@ -159,7 +159,7 @@ export const itPosts: Translation<"it", typeof posts> = {
     "Il tuo diario è vuoto. Scrivi di una traversata, di un luogo o di un giorno a bordo. Resta nel tuo profilo finché non lo elimini.",
   "posts.person.more": "Altro",
   "posts.person.photosOfYou": "Foto con te",
-  "posts.person.photosOfYouEmpty": "Le foto in cui sei taggato/a appaiono qui quando dici di sì.",
+  "posts.person.photosOfYouEmpty": "Le foto con un tag a tuo nome appaiono qui quando dici di sì.",
   "posts.person.rowFriends": "Amici",
   "posts.person.rowFollowing": "Seguiti",
   "posts.person.friendsCount": { one: "{n} amico", many: "{n} amici", other: "{n} amici" },

@@ -19,7 +19,7 @@ export const itSocial: Translation<"it", typeof social> = {
   "social.news.friendRequest": "{name} ti ha chiesto l’amicizia.",
   "social.news.friendAccepted": "{name} ha accettato la tua richiesta di amicizia.",
   "social.news.friendLinkAccepted": "{name} ha accettato il tuo link di amicizia.",
-  "social.news.photoTag": "{name} ti ha taggato/a in una foto.",
+  "social.news.photoTag": "{name} ti ha taggato in una foto.",
   "social.news.photoTagBoat": "{name} ha taggato {boat} in una foto.",
   "social.news.placeSuggestion": "{name} ha suggerito una modifica a {place}.",
   "social.news.placeApproved": "{place} ora è sulla carta. Gli altri velisti possono vederlo e recensirlo.",

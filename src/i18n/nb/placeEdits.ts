@@ -95,7 +95,7 @@ export const nbPlaceEdits: Translation<"nb", typeof placeEdits> = {
   "placeEdits.withdraw": "Trekk tilbake",
   "placeEdits.hiddenAfterReports": "skjult etter rapporter",
   "placeEdits.placeCount": { one: "{n} sted", other: "{n} steder" },
-  "placeEdits.ownersList": "av {owner}",
+  "placeEdits.ownersList": "Av {owner}",
   "placeEdits.listsHint": "Lagre et sted i en liste fra selve stedet.",
   "placeEdits.decline": "Avslå",
   "placeEdits.declineTitle": "Avslå denne endringen?",

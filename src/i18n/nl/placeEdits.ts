@@ -96,7 +96,7 @@ export const nlPlaceEdits: Translation<"nl", typeof placeEdits> = {
   "placeEdits.withdraw": "Intrekken",
   "placeEdits.hiddenAfterReports": "verborgen na meldingen",
   "placeEdits.placeCount": { one: "{n} plaats", other: "{n} plaatsen" },
-  "placeEdits.ownersList": "van {owner}",
+  "placeEdits.ownersList": "Van {owner}",
   "placeEdits.listsHint": "Bewaar een plaats in een lijst vanaf de plaats zelf.",
   "placeEdits.decline": "Afwijzen",
   "placeEdits.declineTitle": "Deze wijziging afwijzen?",

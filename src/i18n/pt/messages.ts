@@ -12,7 +12,7 @@ export const ptMessages: Translation<"pt", typeof messages> = {
   "messages.toFlotilla": "Mensagem à flotilha",
   "messages.addComment": "Adicione um comentário",
   "messages.toPerson": "Mensagem a {name}",
-  "messages.empty": "Ainda sem mensagens. Toque num barco na carta e depois em Mensagem.",
+  "messages.empty": "Ainda sem mensagens. Toque num barco na carta e depois em «Mensagem».",
   "messages.noneYet": "Ainda sem mensagens",
   "messages.threadEmpty": "Ainda sem mensagens.",
   "messages.noComments": "Ainda sem comentários.",

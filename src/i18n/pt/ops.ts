@@ -14,7 +14,7 @@ export const ptOps: Translation<"pt", typeof ops> = {
   "ops.issues.sendLogsHint":
     "Instrumentos, alarmes e gravações da vigilância, com as suas posições. Seguem por Wi-Fi sem limite de dados ou a carregar.",
   "ops.issues.title": "Problemas",
-  "ops.issues.report": "Comunicar",
+  "ops.issues.report": "Relatório",
   "ops.issues.loading": "A carregar…",
   "ops.issues.noReports": "Ainda sem relatórios.",
   "ops.issues.nothingHere": "Nada aqui.",

@@ -87,7 +87,7 @@ export const ptSocial: Translation<"pt", typeof social> = {
   "social.page.crew.ashore": "{name} em terra",
   "social.page.crew.alone": "Só você. Convide alguém.",
   "social.page.messages": "Mensagens",
-  "social.page.noMessages": "Ainda sem mensagens. Toque num barco na carta e depois em Mensagem.",
+  "social.page.noMessages": "Ainda sem mensagens. Toque num barco na carta e depois em «Mensagem».",
   "social.page.allMessages": "Todas as mensagens",
   "social.page.nearby": "Por perto",
   "social.page.feedFrom": "Mostrar publicações de",

@@ -95,7 +95,7 @@ export const svPlaceEdits: Translation<"sv", typeof placeEdits> = {
   "placeEdits.withdraw": "Dra tillbaka",
   "placeEdits.hiddenAfterReports": "dold efter anmälningar",
   "placeEdits.placeCount": { one: "{n} plats", other: "{n} platser" },
-  "placeEdits.ownersList": "av {owner}",
+  "placeEdits.ownersList": "Av {owner}",
   "placeEdits.listsHint": "Spara en plats i en lista från platsen själv.",
   "placeEdits.decline": "Avböj",
   "placeEdits.declineTitle": "Avböja ändringen?",

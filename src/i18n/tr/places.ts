@@ -140,7 +140,8 @@ export const trPlaces: Translation<"tr", typeof places> = {
   "places.outbox.notKept": "Cihaz onu saklayamadı.",
   "places.outbox.notConnected": "Henüz bağlı değil.",
   "places.refusal.dayLimitPlaces": "Quillomarn’in bugün izin verdiği kadar yer önerdiniz. Yarın yeniden deneyin.",
-  "places.refusal.dayLimitChanges": "Quillomarn’in bugün izin verdiği kadar yer değiştirdiniz. Yarın yeniden deneyin.",
+  "places.refusal.dayLimitChanges":
+    "Yerlerde Quillomarn’in bugün izin verdiği kadar değişiklik yaptınız. Yarın yeniden deneyin.",
   "places.refusal.dayLimitSuggestions":
     "Quillomarn’in bugün izin verdiği kadar değişiklik önerdiniz. Yarın yeniden deneyin.",
   "places.refusal.dayLimitReports": "Quillomarn’in bugün izin verdiği kadar yer bildirdiniz. Yarın yeniden deneyin.",
