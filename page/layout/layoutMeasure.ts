@@ -75,6 +75,8 @@ export interface Shortfalls {
   /** What open drawers and the open panel lack of the least that makes sense. */
   readonly drawers: number;
   readonly sheet: number;
+  /** Width that an open card lacks to be read. */
+  readonly card: number;
 }
 
 export function overflow(parts: LayoutParts, band: BandSide, short: Shortfalls): { over: number; held: number } {
@@ -84,7 +86,7 @@ export function overflow(parts: LayoutParts, band: BandSide, short: Shortfalls):
   let held = regionOver(regions.alert, room) + short.foot;
   held += band === "col" ? columnOver(regions.band, room, taskbar) : regionOver(regions.band, room);
   if (isShown(taskbar)) held += excess(taskbar, room);
-  let over = held + short.drawers + short.sheet;
+  let over = held + short.drawers + short.sheet + short.card;
 
   const stageBox = boxOf(stage);
   if (getComputedStyle(stage).display === "none") return { over, held };

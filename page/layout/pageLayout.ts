@@ -68,6 +68,9 @@ const LEAST_FORM = { scaledPx: 290, part: 0.75 } as const;
 
 const NO_FRAME: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 
+/** Beside a task at the side a card that is narrower, in CSS pixels at the usual size, is a strip of broken words. */
+const LEAST_CARD_PX = 240;
+
 /** Lower than a phone held sideways ever is high. */
 const LOW_PX = 480;
 
@@ -493,7 +496,14 @@ export class PageLayout {
       foot: Math.max(0, foot.scrollWidth - foot.clientWidth - 1),
       drawers,
       sheet: this.task ? sheetShortfall(this.task.frame.firstRow()) : 0,
+      card: this.cardShortfall(),
     };
+  }
+
+  private cardShortfall(): number {
+    if (!this.task || this.pos !== "side") return 0;
+    const [card] = shownChildren(this.parts.regions.card);
+    return card ? Math.max(0, LEAST_CARD_PX * uiScale() - widthOf(card.box)) : 0;
   }
 
   private placeDrawer(drawer: Drawer): number {

@@ -227,6 +227,25 @@ test("over an open page the report button covers no status line", async () => {
   expect(await button.isVisible()).toBe(false);
 });
 
+test.each([
+  [740, 360, 1, true],
+  [667, 375, 1, true],
+  [740, 360, 1.6, false],
+])("at %d by %d, in words %d times as large, a card beside a task can be read or gives way", async (...at) => {
+  const [width, height, larger, isShown] = at;
+  const page = await opened([width, height]);
+  await page.evaluate((size) => {
+    document.documentElement.style.setProperty("--qm-size", String(size));
+    window.stage.fill(0);
+    window.stage.card();
+    window.stage.reportButton();
+    window.stage.openTask("task");
+  }, larger);
+  await settled(page);
+  const card = await page.locator(".qm-cardslot > *").boundingBox();
+  expect((card?.width ?? 0) > 260).toBe(isShown);
+});
+
 test("on a narrow card no figure of a spot runs over the next", async () => {
   const page = await opened([360, 640]);
   await page.addStyleTag({ path: fileURLToPath(new URL("../../page/chart/spot/spotReadout.css", import.meta.url)) });

@@ -109,6 +109,7 @@ class ComposerSheet {
       ...{ title: this.title.value, words: this.words.value, at: pin },
       ...{ door, photos, preset, edit: edit?.subject ?? null },
     };
+    this.head.root.className = "qm-compose-head";
     this.foot.root.className = "qm-compose-foot";
     this.mount(start);
   }
