@@ -82,6 +82,7 @@ export function acknowledged(chat: ChatState, c: CrewStepContext, from: string, 
     const arrived = m !== undefined && a === undefined && !(isOwn && peersOf(h));
     if (arrived) {
       entry.a = 1;
+      delete entry.w;
       chat.device.dirty = true;
     }
     if (wasOwed || arrived) chat.store.touch(entry);

@@ -236,7 +236,8 @@ function retryLine(chat: ChatState, c: CrewStepContext, id: string): void {
 }
 
 function refuse(chat: ChatState, c: CrewStepContext, entry: ChatEntry, code: unknown): void {
-  if (entry.m) entry.w = CHAT_REFUSALS.find((known) => known === code) ?? "not_sent";
+  // What came over the crew's link is read there: written again it would stand there twice.
+  if (entry.m && !entry.a) entry.w = CHAT_REFUSALS.find((known) => known === code) ?? "not_sent";
   settle(chat, c, entry);
 }
 

@@ -85,6 +85,24 @@ test("one request that is refused each time holds no message back", () => {
   expect(ada.asked().map(({ rpc }) => rpc)).toEqual(["chat_read"]);
 });
 
+test("a message that the server refuses counts as sent once it came over the crew's link", () => {
+  const ben = crew.device("ben", "b");
+  crew.pass(200);
+  fetchAll();
+  const refused = () => {
+    ada.answer(one().id, { refused: { code: "rate_minute" } });
+    return ada.view.out.map(({ state }) => state);
+  };
+  say(DIRECT, "Read before the answer");
+  for (const device of [ben, ada]) device.step();
+  expect(refused()).not.toContain("refused");
+  say(DIRECT, "Read after it");
+  expect(refused()).toContain("refused");
+  crew.pass(1000);
+  expect(ada.view.out.map(({ state }) => state)).not.toContain("refused");
+  expect(ben.lines(DIRECT)).toEqual(["Read before the answer", "Read after it"]);
+});
+
 test.each([
   ["names no line", { stored: [] }],
   ["is nothing", null],
