@@ -290,10 +290,10 @@ test("who talks past the core takes no call of the crew, and the caller need not
   expect([ben.phase, ben.told]).toEqual(["in-call", [["decline", CALL]]]);
 });
 
-test("who declined the crew's call is listed as being called by nobody", () => {
+test("who declined the crew's call is listed as gone, also once their device is not heard any more", () => {
   const members = [ADA, BEN, EVE];
-  const rings = (other: string) =>
-    view({ members, peers: [...view({}).peers, { id: other, name: "", state: "invited" }] });
+  const rings = (other: string, state: "invited" | "failed" = "invited") =>
+    view({ members, peers: [...view({}).peers, { id: other, name: "", state }] });
   ben.calls.syncCoreCall(rings(EVE));
   ben.calls.decline();
   const media = { t: "call-hangup", reason: "decline" };
@@ -303,6 +303,7 @@ test("who declined the crew's call is listed as being called by nobody", () => {
   ]);
   eve.calls.syncCoreCall(rings(BEN));
   eve.calls.syncCoreCall({ ...rings(BEN), media: [{ id: "1", from: BEN, media: ben.told[0]?.[3] as typeof media }] });
+  eve.calls.syncCoreCall(rings(BEN, "failed"));
   expect([eve.phase, eve.others]).toEqual(["ringing", ["ringing", "left"]]);
 });
 

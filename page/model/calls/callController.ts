@@ -341,7 +341,8 @@ export class CallController {
     else if (state === "answered") peer.state = isConnected ? "connected" : "connecting";
     // Whom somebody else has rung is in the call once its voice comes, whatever the core has heard of it.
     else if (state !== "invited" && state !== "ringing") {
-      peer.close(state);
+      // A device that left falls silent later: it is not one that could not be reached.
+      if (peer.state !== "left") peer.close(state);
       this.options.audio.drop(id);
     } else if (!peer.link && peer.isLive) peer.state = state;
   }
