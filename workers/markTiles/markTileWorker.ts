@@ -15,7 +15,7 @@ import { chartedFeaturesIn } from "./chartedFeaturesIn.ts";
 import { decorationJudge } from "./decoration/decorationJudge.ts";
 import { placeDecorations } from "./decoration/placeDecorations.ts";
 import { islandsIn } from "./islandsIn.ts";
-import { drawPicture } from "./labels/drawPicture.ts";
+import { drawPicture, warmUpDrawing } from "./labels/drawPicture.ts";
 import { LabelTiles } from "./labels/labelTiles.ts";
 import { makeMarkReaders } from "./markReaders.ts";
 import { MarkTileService } from "./markTileService.ts";
@@ -52,3 +52,5 @@ blockClient().adopted.add(({ manifest }) => {
 });
 
 addEventListener("message", ({ data: message }: MessageEvent<MarkTileMessage>) => service.take(message));
+// While the first tiles' data is still on its way.
+warmUpDrawing();

@@ -22,6 +22,9 @@ const STRIP: Readonly<Record<Theme, Readonly<Record<LetteringLane, string>>>> = 
 
 const sheet = new DrawingSheet();
 
+/** The first names come a second earlier where the graphics processor is slow. */
+export const warmUpDrawing = (): void => sheet.warmUp();
+
 /** Null for a name that says nothing. */
 export async function drawPicture(
   bank: () => Promise<GlyphBank>,

@@ -26,6 +26,12 @@ export class DrawingSheet {
     return this.context;
   };
 
+  /** Has the first stroke behind it before names are asked for. */
+  warmUp(): void {
+    this.blank(1, 1).fillRect(0, 0, 1, 1);
+    this.pixels();
+  }
+
   /** Of the picture that was drawn last. */
   pixels(): RgbaImage {
     const { context, width, height } = this;
