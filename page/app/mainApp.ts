@@ -89,7 +89,7 @@ export async function startApplication(): Promise<AppWatch> {
   const status = new StatusStack(layout);
   const plain = new PlainScreen({ layout, watch, theme, status });
   const chart = mountChartScreen({
-    ...{ layout, watch, theme, status, records, notices, threads },
+    ...{ layout, watch, theme, status, plain, records, notices, threads },
     workers: takeEarlyWorkers(),
   });
   if (chart) plain.yieldToChart();

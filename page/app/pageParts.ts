@@ -51,6 +51,7 @@ import type { CameraViewer } from "../screens/cameras/cameraViewer.ts";
 import type { DestinationCard } from "../screens/compose/destinationCard.ts";
 import type { PostComposer } from "../screens/compose/postComposer.ts";
 import type { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
+import type { PlainScreen } from "../screens/plainScreen/plainScreen.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
@@ -66,6 +67,8 @@ export interface GivenParts {
   readonly watch: PageWatch;
   readonly theme: ThemeMode;
   readonly status: StatusStack;
+  /** What shows the watch where no chart can be drawn. */
+  readonly plain: PlainScreen;
   readonly records: PageRecords;
   readonly workers: ChartWorkers;
   readonly notices: Notices;

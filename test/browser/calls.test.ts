@@ -127,6 +127,8 @@ test(
     await press(ben, "On");
     await press(ada, "Crew");
     await ada.getByText("Anchor alarm on", { exact: true }).waitFor();
+    // They watch by the boat's GPS: their own places are far outside her circle.
+    for (const page of [ada, ben]) expect(await page.getByText("DRAGGING ANCHOR").count()).toBe(0);
     await ada.locator(".qm-bar-aboard").click();
     await ada.getByRole("menuitem", { name: /^Disband/ }).click();
     await ada.getByRole("dialog").getByText("Ben Bower’s anchor alarm is on: it stops.").waitFor();

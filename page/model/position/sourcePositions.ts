@@ -36,7 +36,7 @@ export interface PositionSources {
 
 const memberName = ({ name, label, kind }: CrewPosition): string => personsDevice(name, label, kind);
 
-export function crewFixes({ state }: PositionSources, now: number): CrewFixNow[] {
+export function crewFixes({ state }: Pick<PositionSources, "state">, now: number): CrewFixNow[] {
   const crew = state()?.crew;
   return (crew?.members ?? []).flatMap((member) => {
     const { id, fix } = member;
@@ -47,7 +47,11 @@ export function crewFixes({ state }: PositionSources, now: number): CrewFixNow[]
   });
 }
 
-export function positionOfSource(sources: PositionSources, source: AnchorSource, now: number): AnchoringFix | null {
+export function positionOfSource(
+  sources: Pick<PositionSources, "state" | "own">,
+  source: AnchorSource,
+  now: number,
+): AnchoringFix | null {
   if (source.kind === "self") {
     const own = sources.own();
     return own && { lat: own.lat, lon: own.lon, time: own.time, accuracy: own.accuracy || null };

@@ -13,6 +13,8 @@ import { steadyPress } from "../../elements/steadyPress.ts";
 import { View } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
+import { heardGps } from "../../model/anchor/heardGps.ts";
+import type { PositionSources } from "../../model/position/sourcePositions.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import { AlarmSwitch } from "../anchorConsole/alarmSwitch.ts";
 import { ConfirmPress } from "../anchorConsole/confirmPress.ts";
@@ -43,9 +45,11 @@ export class PlainScreen {
   private watchLine = "";
   private readonly raising = new ConfirmPress(() => this.draw());
   private readonly switched = new AlarmSwitch(
-    (on) => this.core.command({ type: "anchor.alarm", on }),
+    (on) => this.switchAlarm(on),
     () => this.draw(),
   );
+  /** This device's own GPS is followed later than the boat's. */
+  private positions: Pick<PositionSources, "state" | "own">;
   private readonly status: StatusStack;
   private readonly views: readonly View[];
   private readonly foot: View;
@@ -59,6 +63,7 @@ export class PlainScreen {
     this.watch = watch;
     this.status = status;
     this.core = watch.core;
+    this.positions = { state: () => watch.core.watchState, own: () => null };
     this.theme = theme;
     const view = (className: string, template: () => unknown) => {
       const made = new View(template);
@@ -94,6 +99,12 @@ export class PlainScreen {
     });
     this.core.onStanding(() => this.draw());
     theme.onChange(() => this.draw());
+  }
+
+  /** Where no chart takes over. */
+  follow(positions: PositionSources): void {
+    this.positions = positions;
+    this.draw();
   }
 
   /** Leaves the readouts to the chart, the anchor and its alarm to the console. The position stays, as a line. */
@@ -166,8 +177,9 @@ export class PlainScreen {
   }
 
   private place(): unknown {
-    const position = this.core.watchState?.instruments?.position;
-    if (this.hasConsole) return position ? placeWords(position) : nothing;
+    const told = this.core.watchState?.instruments?.position;
+    if (this.hasConsole) return told ? placeWords(told) : nothing;
+    const position = heardGps(this.positions, Date.now())?.at;
     return html`<div class="qm-card">
       <p class="qm-plain-position">
         ${position ? placeWords(position) : t("account.gate.acquiring")}
@@ -179,9 +191,9 @@ export class PlainScreen {
 
   private footButtons(): unknown {
     const isAnchored = this.core.watchState?.armed?.anchor ?? false;
-    const position = this.core.watchState?.instruments?.position;
     if (!isAnchored) {
-      return html`<button class="qm-button primary" ?disabled=${!position} @click=${() => this.drop()}>
+      const isHeard = heardGps(this.positions, Date.now()) !== null;
+      return html`<button class="qm-button primary" ?disabled=${!isHeard} @click=${() => this.drop()}>
         ${t("anchorConsole.startAnchor")}
       </button>`;
     }
@@ -195,13 +207,22 @@ export class PlainScreen {
 
   /** The circle that the usual scope gives in the depth there is: chain, boat and margin. */
   private drop(): void {
-    const { position, depth } = this.core.watchState?.instruments ?? {};
-    if (!position) return;
+    const heard = heardGps(this.positions, Date.now());
+    if (!heard) return;
+    const { depth } = this.core.watchState?.instruments ?? {};
     const { scope, rollerHeight, maxRode, swingBuffer } = DEFAULT_PARAMS;
     const rode = Math.min(maxRode, scope * ((depth?.depthBelowTransducerM ?? 5) + rollerHeight));
     const radius = Math.round(rode + hullLoaM(DEFAULT_PARAMS) + swingBuffer);
-    this.core.command({ type: "anchor.drop", lat: position.lat, lon: position.lon, radius });
+    this.core.command({ type: "anchor.drop", ...heard.at, radius, source: heard.source });
     this.watch.audio.confirm();
+  }
+
+  /** A crew's anchor came with no choice of a GPS, and this device may have none. */
+  private switchAlarm(on: boolean): void {
+    const watched = this.core.watchState?.drag?.source ?? null;
+    const heard = on ? heardGps(this.positions, Date.now(), watched) : null;
+    if (heard && heard.source !== watched) this.core.command({ type: "anchor.source", source: heard.source });
+    this.core.command({ type: "anchor.alarm", on });
   }
 
   private raise(): void {
