@@ -1,5 +1,5 @@
 // The stages of the social duties: notices of friends and posts, pushed news, the boat's published place, log upload.
-import { aboardIds } from "../crew/boatLive/publishedCrew.ts";
+import { aboardFixAgeMs, aboardIds } from "../crew/boatLive/publishedCrew.ts";
 import type { CrewNews } from "../crew/crewNews.ts";
 import { mailNotice, newsPushed } from "../social/accountNotices.ts";
 import { NO_SERVER, type PublishControl } from "./crewContracts.ts";
@@ -62,7 +62,7 @@ export const socialStages = {
         id: selfId,
         ashore,
         trackShare: crewView?.self.trackShare ?? false,
-        fixAgeMs: own && c.t - own.time,
+        fixAgeMs: aboardFixAgeMs(own, selection, c.t),
       };
       const facts = {
         tracking: track.recording(doc),

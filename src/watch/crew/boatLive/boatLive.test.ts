@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { type BoatBeat, BoatBeats, byeOf, parseBeat } from "./boatBeats.ts";
-import { aboardIds, publishableCrew } from "./publishedCrew.ts";
+import { aboardFixAgeMs, aboardIds, publishableCrew } from "./publishedCrew.ts";
 import { ServiceControl } from "./serviceControl.ts";
 
 const [A, B, C] = ["aaaaaaaaaaaa", "bbbbbbbbbbbb", "cccccccccccc"] as const;
@@ -56,6 +56,14 @@ it("names who is aboard with a fresh position and shares it, and tells at most t
   const told = publishableCrew(devices, ["1"]);
   expect(told).toHaveLength(12);
   expect(told[1]).toEqual({ device: "1", name: "n".repeat(31), kind: "iPad", aboard: true });
+});
+
+it.each([
+  ["hears the boat's GPS itself", {}, 5000],
+  ["has it from the crew, wherever it is", { position: { deviceId: A, name: "", heard: 0 } }, null],
+])("knows of a computer that it is aboard when it %s", (_, sources, ageMs) => {
+  const snapshot = { position: { lat: 50, lon: 10, time: 1000 } } as never;
+  expect(aboardFixAgeMs(null, { snapshot, sources }, 6000)).toBe(ageMs);
 });
 
 describe("the server's word on the boat", () => {

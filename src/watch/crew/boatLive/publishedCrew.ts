@@ -1,4 +1,6 @@
 // Who of the crew is aboard, and what the boat's server is told of them.
+import type { InstrumentSelection } from "../../../crew/crewInstrumentStore.ts";
+import type { OwnFix } from "../../../ops/boatPosition.ts";
 import type { CrewMemberView } from "../crewView.ts";
 
 const ABOARD_FIX_MS = 120_000;
@@ -17,6 +19,13 @@ export interface PublishedDevice {
   readonly name: string;
   readonly kind: string;
   readonly aboard: boolean;
+}
+
+/** A computer has no GPS, but hears the boat's on her own network. What the crew relays reaches it anywhere. */
+export function aboardFixAgeMs(own: OwnFix | null, { snapshot, sources }: InstrumentSelection, t: number) {
+  const heard = sources.position ? undefined : snapshot.position;
+  const times = [own, heard].flatMap((fix) => (fix ? [fix.time] : []));
+  return times.length > 0 ? t - Math.max(...times) : null;
 }
 
 const isFresh = (ageMs: number | null | undefined): boolean =>

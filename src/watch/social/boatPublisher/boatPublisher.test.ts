@@ -22,6 +22,7 @@ interface SaveArgs {
     readonly takeover: boolean;
     readonly track: unknown;
   } | null;
+  readonly p_meta: { readonly crew: readonly { readonly device: string; readonly aboard: boolean }[] };
 }
 
 /** A boat's devices with their channel, and a server that gives one of them the lease. */
@@ -180,6 +181,17 @@ it("stays with one device while dark screens hear the boat's GPS only now and th
     waters.run(1000);
   }
   expect(placed(waters).map(({ by }) => by)).toEqual([A, A]);
+});
+
+it("tells of a device without a GPS what that one says itself: that it is aboard", () => {
+  const waters = new MadeWaters();
+  const devices = [A, B].map((id) => ({ id, name: "", kind: "" }));
+  const control = { vessel: "v", crewId: "c", consent: true, optedOut: [], devices };
+  waters.add(A, { control }).tell(SPEC);
+  waters.add(B, { control, instruments: {} }).tell(SPEC);
+  waters.run(60_000);
+  const { crew } = placed(waters).at(-1)?.args.p_meta ?? {};
+  expect(crew?.map(({ aboard }) => aboard)).toEqual([true, true]);
 });
 
 it("gives the lease back when the track ends, also one from before a restart, and waits where that fails at once", () => {

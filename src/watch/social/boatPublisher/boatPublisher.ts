@@ -240,7 +240,9 @@ export class BoatPublisher implements BoatPublisherPart {
     const plan = publishPlan({ ...facts, boatGps: this.boatGps(c, facts) }, spec, c.t);
     this.letGo(c, signed, plan);
     const { control, aboard, alone } = facts;
-    const crew = control.devices ? publishableCrew(control.devices, aboard) : null;
+    // A device without a GPS knows by the boat's instruments that it is aboard, and says so itself.
+    const told = this.beats.live(c.m).flatMap((beat) => (beat.aboard ? [beat.d] : []));
+    const crew = control.devices ? publishableCrew(control.devices, [...aboard, ...told]) : null;
     const isViewed =
       this.control.view(c.m).viewed ||
       (spec?.viewed === true && this.specAtM !== null && c.m - this.specAtM < VIEWED_FRESH_MS);
