@@ -52,8 +52,8 @@ export function captainSettingsDialog(
       dialog.view.draw();
     };
     const choices = [
-      { value: "captain", words: `${t("crew.prompt.captains")} ${settingValueText(key, captain[key])}` },
-      { value: "mine", words: `${t("crew.prompt.mine")} ${settingValueText(key, mine[key])}` },
+      { value: "captain", words: `${t("crew.prompt.captains")}\n${settingValueText(key, captain[key])}` },
+      { value: "mine", words: `${t("crew.prompt.mine")}\n${settingValueText(key, mine[key])}` },
     ] as const;
     return html`<li class="qm-crew-setting">
       <span>${nameOf(key)}</span>
