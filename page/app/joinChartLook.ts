@@ -1,9 +1,11 @@
 // Joins how the chart looks: by day and night, and as the settings say.
+import { t } from "../../src/i18n/index.ts";
+import { reworded } from "../elements/view.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const SWITCHED = ["contours", "seamarks", "marks", "ais"] as const;
 
-export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
+export function joinChartLook({ chart, settings, status, theme }: ChartScreen): void {
   theme.onChange(() => chart.setTheme(theme.theme));
   const paint = () => {
     const { units, basemap, landShade, chartLook } = settings.prefs;
@@ -21,4 +23,11 @@ export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
   paint();
   chart.onReady(apply);
   settings.onChange(apply);
+  let lacksImagery = false;
+  const tellImagery = () => status.show("imagery", lacksImagery ? t("chart.imageryFailed") : null);
+  reworded.add(tellImagery);
+  chart.imageryFails.add((fails) => {
+    lacksImagery = fails;
+    tellImagery();
+  });
 }

@@ -43,6 +43,9 @@ interface ChartMapOptions {
   readonly look?: ChartLookName;
 }
 
+/** The source, and its layer. */
+const IMAGERY = "imagery";
+
 const NO_WATER: ChartWater = {
   shiftM: 0,
   shallowM: 5,
@@ -68,6 +71,8 @@ export class ChartMap implements ChartHost {
   readonly textures: ImageTextures;
   /** The graphics processor was lost and does not come back: nothing can be drawn. Or it did come back. */
   readonly gpuGone = new Listeners<boolean>();
+  /** Aerial imagery is wanted and does not come. Or it does. */
+  readonly imageryFails = new Listeners<boolean>();
   /** Names that the finds of a search carry: the chart does not write them a second time. */
   readonly taggedNames = new Listeners<readonly string[]>();
   /** Other signs stand on the chart, and names make room for them. */
@@ -92,6 +97,7 @@ export class ChartMap implements ChartHost {
   private basemap: ImageryCover = "none";
   private contoursShown = true;
   private heatShown = false;
+  private isImageryFailing = false;
   private isReady = false;
   private readonly groups: ChartGroup[] = [];
   private readonly standing = new Map<string, readonly StandingSign[]>();
@@ -125,7 +131,14 @@ export class ChartMap implements ChartHost {
     this.taps = new DoubleTapGuard(map);
     this.tapOrder = new TapOrder(this);
     showThingCursor(map, (point) => this.tapOrder.hitsAt(point).length > 0);
-    new TileRetry(map, () => this.ready);
+    new TileRetry(map, {
+      isReady: () => this.ready,
+      failing: (sourceId, isFailing) => {
+        if (sourceId !== IMAGERY) return;
+        this.isImageryFailing = isFailing;
+        this.tellImagery();
+      },
+    });
     recoverGpuContext(map, {
       lost: () => this.textures.forget(),
       gone: (isGone) => this.gpuGone.tell(isGone),
@@ -310,9 +323,14 @@ export class ChartMap implements ChartHost {
     applyChartPalette(map, look, this.landShade);
     // The depth chart draws the land itself; imagery covers it.
     this.visibility.setVis("land", this.depth === null && look.cover === "none");
-    this.visibility.setVis("imagery", look.cover !== "none");
+    this.visibility.setVis(IMAGERY, look.cover !== "none");
+    this.tellImagery();
     for (const group of this.groups) guarded(group.name, () => group.recolour?.(look));
     this.credited.tell(this.attributionCredits);
+  }
+
+  private tellImagery(): void {
+    this.imageryFails.tell(this.isImageryFailing && this.cover !== "none");
   }
 
   get attributionCredits(): string[] {

@@ -19,6 +19,13 @@ interface MapError {
   readonly tile?: { readonly tileID?: { readonly key?: string } };
 }
 
+interface TileRetryPorts {
+  /** The chart has finished loading. */
+  isReady(): boolean;
+  /** Tiles of a source fail; or all that failed have come, or are not wanted any more. */
+  failing(sourceId: string, isFailing: boolean): void;
+}
+
 /** A request that the map itself gave up is no failure. */
 const isGivenUp = ({ name }: Error): boolean => name === "AbortError";
 
@@ -26,15 +33,17 @@ export class TileRetry {
   /** The source whose tiles are being removed: what it says meanwhile means nothing. */
   private removingForRetry: string | null = null;
   private readonly map: MapRenderer;
+  private readonly ports: TileRetryPorts;
   private readonly sources = new Map<string, Failures>();
 
-  constructor(map: MapRenderer, isReady: () => boolean) {
+  constructor(map: MapRenderer, ports: TileRetryPorts) {
     this.map = map;
+    this.ports = ports;
     map.on("error", (event) => {
       const { error, sourceId, tile } = event as unknown as MapError;
       if (isGivenUp(error)) return;
       console.error("chart:", error);
-      if (!isReady()) map.triggerRepaint();
+      if (!ports.isReady()) map.triggerRepaint();
       const key = tile?.tileID?.key;
       if (sourceId !== undefined && key !== undefined) this.failed(sourceId, key);
     });
@@ -50,8 +59,12 @@ export class TileRetry {
   }
 
   failed(sourceId: string, tileKey: string): void {
-    const failures = this.sources.get(sourceId) ?? { failed: new Set(), retrying: new Set(), fails: 0, timer: null };
-    this.sources.set(sourceId, failures);
+    const known = this.sources.get(sourceId);
+    const failures = known ?? { failed: new Set(), retrying: new Set(), fails: 0, timer: null };
+    if (!known) {
+      this.sources.set(sourceId, failures);
+      this.ports.failing(sourceId, true);
+    }
     failures.retrying.delete(tileKey);
     failures.failed.add(tileKey);
     if (failures.timer !== null) return;
@@ -81,7 +94,7 @@ export class TileRetry {
       failures.retrying.add(key);
     }
     this.removingForRetry = null;
-    if (failures.retrying.size === 0) this.sources.delete(sourceId);
+    if (failures.retrying.size === 0) this.forget(sourceId);
     else insideOf(this.map)._update();
   }
 
@@ -95,7 +108,12 @@ export class TileRetry {
       if (state === undefined || state === "loaded") failures.retrying.delete(key);
     }
     const isOver = failures.retrying.size === 0 && failures.failed.size === 0 && failures.timer === null;
-    if (isOver) this.sources.delete(sourceId);
+    if (isOver) this.forget(sourceId);
+  }
+
+  private forget(sourceId: string): void {
+    this.sources.delete(sourceId);
+    this.ports.failing(sourceId, false);
   }
 
   private online(): void {

@@ -60,6 +60,7 @@ export const elChart: Translation<"el", typeof chart> = {
   "chart.distance.noShore": "Καμία ακτή μέσα σε {dist}",
   "chart.distance.shoreUnavailable": "Η απόσταση από την ακτή δεν είναι διαθέσιμη",
   "chart.noMap": "⚠ Αυτό το πρόγραμμα περιήγησης δεν μπορεί να σχεδιάσει τον χάρτη. Η επιτήρηση συνεχίζεται.",
+  "chart.imageryFailed": "⚠ Οι αεροφωτογραφίες δεν φορτώθηκαν. Νέα προσπάθεια…",
   "chart.gpuGone.watching":
     "⚠ Τα γραφικά αυτής της συσκευής σταμάτησαν, και μαζί τους ο χάρτης. Η επιτήρηση συνεχίζεται.",
   "chart.gpuGone.reload":

@@ -59,6 +59,7 @@ export const fiChart: Translation<"fi", typeof chart> = {
   "chart.distance.noShore": "Rantaan on yli {dist}",
   "chart.distance.shoreUnavailable": "Etäisyyttä rantaan ei saada",
   "chart.noMap": "⚠ Tämä selain ei pysty piirtämään karttaa. Vahti jatkuu.",
+  "chart.imageryFailed": "⚠ Ilmakuvat eivät latautuneet. Yritetään uudelleen…",
   "chart.gpuGone.watching": "⚠ Tämän laitteen grafiikka pysähtyi ja kartta sen mukana. Vahti jatkuu.",
   "chart.gpuGone.reload":
     "⚠ Tämän laitteen grafiikka pysähtyi ja kartta sen mukana. Lataa sivu uudelleen painamalla tästä.",
