@@ -4,7 +4,7 @@ import { layoutLettering } from "../../../src/chart/lettering/letteringLayout.ts
 import type { LetteringStyle } from "../../../src/chart/lettering/letteringStyle.ts";
 import { paintLettering } from "../../../src/chart/lettering/paintLettering.ts";
 import { compassRose } from "./compassRose.ts";
-import { inkOf, type OrnamentLook } from "./engravedSvg.ts";
+import { inkOf, type OrnamentLook, paperOf } from "./engravedSvg.ts";
 import { titleFrame } from "./titleFrame.ts";
 import { layoutTitle, type TitleWords } from "./titleLayout.ts";
 
@@ -50,6 +50,7 @@ const FIGURES = { face: "roman", cap: 5.6, track: 0.02 } as const satisfies Lett
 const ARC = { face: "italic", cap: 5.8, track: 0.05 } as const satisfies LetteringStyle;
 const FIGURES_AT = 40;
 const ARC_AT = 72;
+const ARC_AIR = 1.8;
 
 export async function rosePicture(
   bank: GlyphBank,
@@ -74,14 +75,30 @@ export async function rosePicture(
       context.restore();
     }
   }
-  if (!look.isSmall) engraveArc(context, bank, arc, contextScale);
+  if (!look.isSmall) {
+    clearArc(context, bank, arc, look);
+    engraveArc(context, bank, arc, contextScale);
+  }
   return pixelsOf({ canvas: context.canvas, context });
+}
+
+const arcWidth = (bank: GlyphBank, text: string): number =>
+  (layoutLettering(bank, text, ARC).width * ARC.cap) / bank.cap;
+
+/** The south point would run through the year: it stops short of the letters and goes on beyond them. */
+function clearArc(context: CanvasRenderingContext2D, bank: GlyphBank, text: string, { theme }: OrnamentLook): void {
+  if (text === "") return;
+  const half = (arcWidth(bank, text) / 2 + ARC_AIR) / ARC_AT;
+  context.strokeStyle = paperOf(theme);
+  context.lineWidth = ARC.cap + 2 * ARC_AIR;
+  context.beginPath();
+  context.arc(0, 0, ARC_AT - ARC.cap / 2, 90 * DEG - half, 90 * DEG + half);
+  context.stroke();
 }
 
 /** Letter by letter, upright along the lower half of the circle. */
 function engraveArc(context: CanvasRenderingContext2D, bank: GlyphBank, text: string, contextScale: number): void {
-  const unit = ARC.cap / bank.cap;
-  const widthOf = (part: string) => layoutLettering(bank, part, ARC).width * unit;
+  const widthOf = (part: string) => arcWidth(bank, part);
   const whole = widthOf(text);
   for (const [i, letter] of [...text].entries()) {
     if (letter === " ") continue;
