@@ -377,6 +377,7 @@ export class PageLayout {
     const inner = innerBox(shell);
     const columnWorthTrying = heightOf(inner) < COLUMN.maxHeight && widthOf(inner) >= COLUMN.minWidth;
     shell.removeAttribute("data-report");
+    this.reportSpot.reset();
     const plain = walkLayout(this.surface, columnWorthTrying);
     if (!this.reportSpot.hasButton) return plain;
     this.placeReport(0);

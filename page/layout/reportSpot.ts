@@ -23,6 +23,13 @@ export class ReportSpot {
     return shownChildren(report).some(({ box }) => cards.some((other) => overlaps(box, other.box)));
   }
 
+  /** Each fit begins with it in the page's corner: where the one before had put it must not decide what this one finds. */
+  reset(): void {
+    const { style } = this.parts.shell;
+    style.removeProperty("--bug-home-x");
+    style.removeProperty("--bug-home-y");
+  }
+
   /** As fractions of the room that the button can move in. `lift`: how far the keyboard has raised the bar. */
   place(lift: number, gap: number, taskOpen: boolean): void {
     const { regions, shell, taskbar } = this.parts;
@@ -36,7 +43,13 @@ export class ReportSpot {
     // The position at the chart's foot stays in sight.
     const corner = { ...button.box, left: bar.left, right: bar.left + width };
     const below = shownChildren(regions.info).filter(({ box }) => sharedWidth(box, corner) > 0);
-    const top = Math.min(barTop, ...below.map(({ box }) => box.top)) - gap - height;
+    let top = Math.min(barTop, ...below.map(({ box }) => box.top)) - gap - height;
+    // On a narrow page a card stands over the bar: there is chart above it.
+    const bandEnd = Math.max(region.top, ...shownChildren(regions.band).map(({ box }) => box.bottom + gap));
+    for (const { box } of shownChildren(regions.card)) {
+      const overCard = box.top - gap - height;
+      if (overlaps(box, { ...corner, top, bottom: top + height }) && overCard >= bandEnd) top = overCard;
+    }
     // A task at the side leaves no room above it.
     const isAbove = barTop - gap - height > region.top;
     const left = isAbove ? bar.left : this.beside(bar.left, region.bottom - height, gap) - gap - width;

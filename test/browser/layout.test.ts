@@ -227,6 +227,21 @@ test("over an open page the report button covers no status line", async () => {
   expect(await button.isVisible()).toBe(false);
 });
 
+test("on a narrow page a card keeps its width: the report button lies above it", async () => {
+  const page = await opened([360, 640]);
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    document.querySelector(".qm-info > *")?.remove();
+    window.stage.card();
+    window.stage.reportButton();
+  });
+  await settled(page);
+  const card = await page.locator(".qm-cardslot > *").boundingBox();
+  const button = await page.locator(".qm-reportslot > *").boundingBox();
+  expect(card?.width).toBeGreaterThan(330);
+  expect((button?.y ?? 0) + (button?.height ?? 0)).toBeLessThanOrEqual(card?.y ?? 0);
+});
+
 test.each([
   [740, 360, 1, true],
   [667, 375, 1, true],
