@@ -1,6 +1,6 @@
 // What an item of another device of the crew does here.
 import { asText, isRecord, type JsonRecord, listOf } from "../../../json.ts";
-import { finiteOrNull, isFiniteNumber } from "../../../numbers.ts";
+import { isFiniteNumber } from "../../../numbers.ts";
 import type { CrewStepContext } from "../../context.ts";
 import { bodyOk } from "../chatBody.ts";
 import type { ChatMember } from "../chatFacts.ts";
@@ -14,6 +14,11 @@ import { acknowledged } from "./owedItems.ts";
 
 const ACKS_MAX = 1000;
 const READS_MAX = 50;
+/** The year 10000: a line from then on could never be put on the server, nor any behind it. */
+const TIMES_END_MS = Date.UTC(10_000, 0);
+
+const isTime = (value: unknown): value is number => isFiniteNumber(value) && value >= 0 && value < TIMES_END_MS;
+const timeOrNull = (value: unknown): number | null => (isTime(value) ? value : null);
 
 interface Heard {
   readonly from: string;
@@ -54,15 +59,15 @@ const TAKES: Readonly<Record<ChatItem["kind"], Take>> = {
   "chat-old": (chat, c, { from, body }) => {
     const { id, v, t, b, s, m } = body;
     if (!isUuid(id)) return;
-    const created = finiteOrNull(body.c);
+    const created = timeOrNull(body.c);
     const held = chat.store.live.get(id);
-    if (held && created !== null) adoptTimes(chat, c, held, finiteOrNull(t) ?? held.s, created);
+    if (held && created !== null) adoptTimes(chat, c, held, timeOrNull(t) ?? held.s, created);
     else if (isUuid(v) && (s === null || s === undefined || isUuid(s))) {
       const put = created === null && isOwnVessel(chat, v);
       if (!keepNew(chat, c, body, { thread: crewThread(v), sender: s ?? null, created, put }, { t, b })) return;
     }
     acknowledge(chat, from, id);
-    if (m === 1 && isUuid(v)) askOn(chat, c, from, v, { s: finiteOrNull(t) ?? 0, i: id });
+    if (m === 1 && isUuid(v)) askOn(chat, c, from, v, { s: timeOrNull(t) ?? 0, i: id });
   },
 
   "chat-ack": (chat, c, { from, member, body }) => {
@@ -83,7 +88,7 @@ const TAKES: Readonly<Record<ChatItem["kind"], Take>> = {
     listOf(ids).forEach((id, place) => {
       const entry = typeof id === "string" ? chat.store.live.get(id) : undefined;
       const [sentAt, createdAt] = [sentTimes[place], createdTimes[place]];
-      if (entry && isFiniteNumber(sentAt) && isFiniteNumber(createdAt)) {
+      if (entry && isTime(sentAt) && isTime(createdAt)) {
         adoptTimes(chat, c, entry, sentAt, createdAt);
       }
     });
@@ -92,7 +97,7 @@ const TAKES: Readonly<Record<ChatItem["kind"], Take>> = {
   /** Only for this crew: who was aboard another boat keeps what her crew wrote to themselves. */
   "chat-have": (chat, c, { member, body: { v, t, id } }) => {
     if (!member?.chat || !member.account || !isUuid(v) || !isOwnVessel(chat, v)) return;
-    answerHave(chat, c, member, { s: finiteOrNull(t) ?? Number.NEGATIVE_INFINITY, i: asText(id) ?? "" });
+    answerHave(chat, c, member, { s: timeOrNull(t) ?? Number.NEGATIVE_INFINITY, i: asText(id) ?? "" });
   },
 };
 
@@ -109,7 +114,7 @@ function keepNew(
   head: Head,
   { t, b }: { readonly t: unknown; readonly b: unknown },
 ): boolean {
-  if (!isUuid(id) || !isFiniteNumber(t) || !bodyOk(b) || chat.store.ids.has(id)) return true;
+  if (!isUuid(id) || !isTime(t) || !bodyOk(b) || chat.store.ids.has(id)) return true;
   return keepMessage(chat, c, { ...head, id, sent: t, body: b, from: "link" });
 }
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { account, MadeChatCrew, type MadeChatDevice, VESSEL } from "../../../../test/made/madeChat.ts";
+import { chatItem } from "../chatItem.ts";
 import { crewThread, directThread, flotillaThread } from "../chatThreads.ts";
 import { serverMs } from "./serverTimes.ts";
 
@@ -83,6 +84,15 @@ test("one request that is refused each time holds no message back", () => {
   expect(ada.asked()).toEqual([]);
   crew.pass(30_000, 1000);
   expect(ada.asked().map(({ rpc }) => rpc)).toEqual(["chat_read"]);
+});
+
+test("a line that a broken device dates beyond all calendars holds nothing back", () => {
+  crew.device("ben", "b");
+  fetchAll();
+  const item = chatItem("chat", { id: id(1), v: VESSEL, t: 1e16, b: "Lost in time" });
+  ada.heard.push({ from: "ben", item });
+  say(CREW, "Hello");
+  expect(one().args).toMatchObject({ p_msgs: [{ body: "Hello" }] });
 });
 
 test("a message that the server refuses counts as sent once it came over the crew's link", () => {
