@@ -38,7 +38,7 @@ export const daCalls: Translation<"da", typeof calls> = {
   "calls.connecting": "Forbinder…",
   "calls.quillomarnCrewCall": "Quillomarn-besætningsopkald",
   "calls.dropped": "Forbindelsen røg. Prøv igen.",
-  "calls.noLink": "Ingen forbindelse til dem lige nu.",
+  "calls.noLink": "Ingen forbindelse lige nu.",
   "calls.tryPhone": "Prøv Telefon.",
   "calls.tryWhatsApp": "Prøv WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Prøv Telefon eller WhatsApp.",

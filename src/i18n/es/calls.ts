@@ -38,7 +38,7 @@ export const esCalls: Translation<"es", typeof calls> = {
   "calls.connecting": "Conectando…",
   "calls.quillomarnCrewCall": "Llamada de tripulación de Quillomarn",
   "calls.dropped": "Se cortó la conexión. Inténtalo de nuevo.",
-  "calls.noLink": "Ahora no hay conexión con ellos.",
+  "calls.noLink": "Ahora no hay conexión.",
   "calls.tryPhone": "Prueba con Teléfono.",
   "calls.tryWhatsApp": "Prueba con WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Prueba con Teléfono o WhatsApp.",

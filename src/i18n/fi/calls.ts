@@ -38,7 +38,7 @@ export const fiCalls: Translation<"fi", typeof calls> = {
   "calls.connecting": "Yhdistetään…",
   "calls.quillomarnCrewCall": "Quillomarn-miehistöpuhelu",
   "calls.dropped": "Yhteys katkesi. Yritä uudelleen.",
-  "calls.noLink": "Heihin ei ole nyt yhteyttä.",
+  "calls.noLink": "Yhteyttä ei nyt ole.",
   "calls.tryPhone": "Kokeile puhelinta.",
   "calls.tryWhatsApp": "Kokeile WhatsAppia.",
   "calls.tryPhoneOrWhatsApp": "Kokeile puhelinta tai WhatsAppia.",

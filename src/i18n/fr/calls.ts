@@ -38,7 +38,7 @@ export const frCalls: Translation<"fr", typeof calls> = {
   "calls.connecting": "Connexion…",
   "calls.quillomarnCrewCall": "Appel de l’équipage Quillomarn",
   "calls.dropped": "La liaison a été coupée. Réessayez.",
-  "calls.noLink": "Pas de liaison avec eux pour l’instant.",
+  "calls.noLink": "Pas de liaison pour l’instant.",
   "calls.tryPhone": "Essayez Téléphone.",
   "calls.tryWhatsApp": "Essayez WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Essayez Téléphone ou WhatsApp.",

@@ -38,7 +38,7 @@ export const nbCalls: Translation<"nb", typeof calls> = {
   "calls.connecting": "Kobler til…",
   "calls.quillomarnCrewCall": "Quillomarn-mannskapssamtale",
   "calls.dropped": "Forbindelsen ble brutt. Prøv igjen.",
-  "calls.noLink": "Ingen forbindelse til dem akkurat nå.",
+  "calls.noLink": "Ingen forbindelse akkurat nå.",
   "calls.tryPhone": "Prøv Telefon.",
   "calls.tryWhatsApp": "Prøv WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Prøv Telefon eller WhatsApp.",

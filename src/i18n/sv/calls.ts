@@ -38,7 +38,7 @@ export const svCalls: Translation<"sv", typeof calls> = {
   "calls.connecting": "Ansluter…",
   "calls.quillomarnCrewCall": "Quillomarn-besättningssamtal",
   "calls.dropped": "Anslutningen bröts. Försök igen.",
-  "calls.noLink": "Ingen anslutning till dem just nu.",
+  "calls.noLink": "Ingen anslutning just nu.",
   "calls.tryPhone": "Prova Telefon.",
   "calls.tryWhatsApp": "Prova WhatsApp.",
   "calls.tryPhoneOrWhatsApp": "Prova Telefon eller WhatsApp.",
