@@ -48,6 +48,7 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
   if (featureOn("placeContributions")) menu.add(page.menuPage);
   menu.add(placeKindsPage(settings));
   onChangedRecords(watch.core, ["notices"], () => page.newsCame());
+  addEventListener("online", () => page.newsCame());
   const take = () => page.setAccount(account());
   accountStore.subscribe(take);
   take();

@@ -27,9 +27,14 @@ export function historyLine({ rev, by, mine, revertedTo, suggestionBy, status, a
   return [who + changes, dateTimeHere(at), ...(state ? [state] : [])].join(" · ");
 }
 
+/** The one that the chart shows. */
+const currentOf = (versions: readonly PlaceVersion[] = []): PlaceVersion | undefined =>
+  versions.find(({ status }) => status === "live");
+
 /** `changed`: an older version was put back. */
 export function openPlaceHistory({ id, name }: ShownPlace, changed: () => void): void {
   const versions = new LatestRead<readonly PlaceVersion[]>(() => dialog.view.draw());
+  const read = () => versions.read(() => readPlaceHistory(id));
   const status = new StatusLine(() => dialog.view.draw());
   const putBack = async (rev: number) => {
     const isSure = await confirmDialog({
@@ -40,12 +45,17 @@ export function openPlaceHistory({ id, name }: ShownPlace, changed: () => void):
     if (!isSure || status.busy) return;
     status.busy = true;
     status.clear();
-    try {
-      await putBackVersion(id, rev);
+    const done = () => {
       dialog.close();
       changed();
+    };
+    try {
+      await putBackVersion(id, rev);
+      done();
     } catch (error) {
       status.fail(t("places.notSentWhy", { why: error instanceof Error ? error.message : "" }));
+      // The answer alone may have been lost.
+      void read().then((isRead) => isRead && currentOf(versions.value)?.revertedTo === rev && done());
     } finally {
       status.busy = false;
       dialog.view.draw();
@@ -71,7 +81,7 @@ export function openPlaceHistory({ id, name }: ShownPlace, changed: () => void):
     if (state === "reading") return html`<p role="status">${t("placeEdits.reading")}</p>`;
     if (state === "failed") return html`<p role="status">${failure instanceof Error ? failure.message : ""}</p>`;
     if (value.length === 0) return html`<p>${t("placeEdits.noChanges")}</p>`;
-    const current = value.find((version) => version.status === "live");
+    const current = currentOf(value);
     return html`<ul class="qm-rows qm-dialog-list">${value.map((version) => row(version, current))}</ul>`;
   };
   const dialog = openDialog({
@@ -83,5 +93,5 @@ export function openPlaceHistory({ id, name }: ShownPlace, changed: () => void):
         </button>
       </div>`,
   });
-  void versions.read(() => readPlaceHistory(id));
+  void read();
 }

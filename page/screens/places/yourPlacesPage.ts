@@ -62,13 +62,18 @@ export class YourPlacesPage {
   private readonly reviews: AccountList<OwnReview>;
   private readonly status = new StatusLine(() => this.listeners.tell());
   private isOpen = false;
+  /** The suggestion whose answer met no answer itself: it may have arrived all the same. */
+  private unsure: string | null = null;
 
   constructor(host: YourPlacesHost) {
     this.host = host;
     const changed = () => this.listeners.tell();
     this.own = new AccountList(readOwnPlaces, changed);
     this.made = new AccountList(() => readContributions(false), changed);
-    this.received = new AccountList(() => readContributions(true), changed);
+    this.received = new AccountList(
+      () => readContributions(true),
+      () => this.receivedChanged(),
+    );
     this.claims = new AccountList(readClaims, changed);
     this.reviews = new AccountList(readOwnReviews, changed);
     host.places.onChange(changed);
@@ -87,6 +92,7 @@ export class YourPlacesPage {
       },
       left: () => {
         this.isOpen = false;
+        this.unsure = null;
         this.status.clear();
       },
     };
@@ -96,9 +102,19 @@ export class YourPlacesPage {
     for (const list of this.readLists) list.setAccount(account);
   }
 
-  /** There are news: something that the page shows may have been answered. */
+  /** There are news or a connection: something that the page shows may have been answered. */
   newsCame(): void {
     if (this.isOpen) this.read();
+  }
+
+  private receivedChanged(): void {
+    const answered = this.received.rows.find(({ id, status }) => id === this.unsure && status !== "open");
+    if (answered) {
+      this.unsure = null;
+      this.status.say(stateWords(answered));
+      this.host.changed(answered.placeId);
+    }
+    this.listeners.tell();
   }
 
   /** What the user wrote has arrived, or was answered. */
@@ -204,9 +220,12 @@ export class YourPlacesPage {
       this.status.busy = true;
       const { ok, message = "" } = await answerSuggestion(id, accept, by);
       this.status.busy = false;
-      if (!ok) return this.status.fail(message);
-      this.status.say(message);
-      this.host.changed(placeId);
+      // Without words it was the user who thought better of it.
+      this.unsure = ok || message === "" ? null : id;
+      if (ok) {
+        this.status.say(message);
+        this.host.changed(placeId);
+      } else this.status.fail(message);
       this.read();
     };
     const said = [by ?? t("places.aSailor"), changedWords(fields), ...(note ? [note] : [])].join(" · ");
@@ -216,11 +235,9 @@ export class YourPlacesPage {
     ]);
   }
 
-  private changeRow({ placeId, placeName, spot, fields, status, why }: Contribution): unknown {
-    const state =
-      status === "declined" && why
-        ? t("placeEdits.state.declinedWhy", { why })
-        : wordsOf(STATES[status] ?? "placeEdits.state.declined");
+  private changeRow(row: Contribution): unknown {
+    const { placeId, placeName, spot, fields } = row;
+    const state = stateWords(row);
     const changes = changedWords(fields);
     return yourPlacesRow(
       placeName,
@@ -250,6 +267,11 @@ export class YourPlacesPage {
     </section>`;
   }
 }
+
+const stateWords = ({ status, why }: Contribution): string =>
+  status === "declined" && why
+    ? t("placeEdits.state.declinedWhy", { why })
+    : wordsOf(STATES[status] ?? "placeEdits.state.declined");
 
 const kindWords = (kind: string): string => {
   const known = placeKindOf(kind);
