@@ -158,7 +158,8 @@ export function joinPlaces(screen: ChartScreen): void {
       const { rating_avg: avg, review_n: n } = detail ?? place;
       reviews.open(place, { avg, n }, () => card.reopen(place.id));
     },
-    photos: (place, photos) => placePhotos({ place, photos, account: account() }),
+    photos: (place, photos, review) =>
+      placePhotos({ place, photos, account: account(), ...(review !== undefined && { review }) }),
   });
   /** The card may cover the place. */
   const showOnChart = async (lon: number, lat: number) => {

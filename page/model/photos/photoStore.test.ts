@@ -133,6 +133,22 @@ test("a photo taken out again after its place was refused does not go with it", 
   expect(photosThere(id)).toEqual([second]);
 });
 
+test("photos behind an upload that says nothing wait, and say so", async () => {
+  const page = await openPage(madeDevice());
+  backend.faults.set("photo_begin", { kind: "stall" });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const ids = [
+    await page.photos.queue({ kind: "person" }, photo()),
+    await page.photos.queue({ kind: "person" }, photo()),
+  ];
+  const states = () => ids.map((id) => page.photos.state(id)?.state);
+  expect(states()).toEqual(["sending", "sending"]);
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(states()).toEqual(["waiting", "waiting"]);
+  vi.useRealTimers();
+  await page.signOut();
+});
+
 test("photos go with the place that is dropped, and a refused one says why", async () => {
   const page = await openPage(madeDevice());
   backend.faults.set("place_add", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "fields") });

@@ -39,6 +39,8 @@ const RETRY_MS = 5000;
 const RETRY_MAX_MS = 600_000;
 /** Another tab sends; when nothing was heard of it for so long, it may have been closed. */
 const OTHER_TAB_MS = 60_000;
+/** Whoever looks at a photo that has not gone by then reads that it waits. */
+const SLOW_MS = 10_000;
 
 export interface PhotoStoreParts {
   readonly account: Pick<AccountStore, "snapshot" | "subscribe" | "afterAccountExit">;
@@ -70,6 +72,8 @@ export class PhotoStore {
   private isAnotherDue = false;
   private failures = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** The first in the queue does not get through: those behind it wait too. */
+  private isHeldUp = false;
 
   constructor(parts: PhotoStoreParts) {
     this.parts = parts;
@@ -161,7 +165,8 @@ export class PhotoStore {
     if (!photo) return null;
     const { state, message, waiting, after } = photo;
     if (state === "failed") return { state, message };
-    return { state: waiting || after !== null || !this.parts.online() ? "waiting" : "sending", message: "" };
+    const isWaiting = waiting || after !== null || this.isHeldUp || !this.parts.online();
+    return { state: isWaiting ? "waiting" : "sending", message: "" };
   }
 
   /** Those that wait for one kind of target, the oldest first. */
@@ -238,6 +243,7 @@ export class PhotoStore {
   /** There is a connection again. */
   backOnline(): void {
     this.failures = 0;
+    this.setHeldUp(false);
     void this.send();
     this.download.retry();
   }
@@ -272,6 +278,7 @@ export class PhotoStore {
       if (!waiting || (waiting.after !== null && (await this.parts.outbox.holds(waiting.after)))) continue;
       const photo = { ...waiting, after: null, waiting: false };
       await this.save(photo);
+      const slow = setTimeout(() => this.setHeldUp(true), SLOW_MS);
       const outcome = await sendPhoto(photo, {
         client: this.parts.client,
         outbox: this.parts.outbox,
@@ -280,10 +287,18 @@ export class PhotoStore {
         isLastOfEntry: (one) => this.isLastOfEntry(one),
         signal,
       });
+      clearTimeout(slow);
       if (signal.aborted) return;
+      this.setHeldUp(outcome.kind === "retry");
       const now = this.queued.get(id);
       if (now && !(await this.settle(now, outcome))) return;
     }
+  }
+
+  private setHeldUp(isHeldUp: boolean): void {
+    if (isHeldUp === this.isHeldUp) return;
+    this.isHeldUp = isHeldUp;
+    this.listeners.tell();
   }
 
   /** Answers whether those behind it may go. */
@@ -335,6 +350,7 @@ export class PhotoStore {
     this.leaving = new AbortController();
     clearTimeout(this.timer);
     this.failures = 0;
+    this.isHeldUp = false;
     this.queued = new Map();
     this.arrived.clear();
     this.removed.clear();

@@ -5,6 +5,7 @@ import type { PlaceDetail } from "../../../src/places/placeDetail.ts";
 import { kindLabel } from "../../../src/places/placeKinds.ts";
 import { placeCreditLine, placeNoticeLines } from "../../../src/places/placeLines.ts";
 import { PLACE_SERVICES, type PlaceExcerpt, type PlacePhoto } from "../../../src/places/placeRecord.ts";
+import type { PlaceReview } from "../../../src/places/placeReview.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import { icon } from "../../elements/icon.ts";
 import { outsideLink } from "../../elements/richText.ts";
@@ -37,8 +38,8 @@ export interface PlaceCardHost {
   /** The user deleted it, and the backend has still to hear of it. */
   readonly isReviewDeleted: (place: ShownPlace, review: string) => boolean;
   readonly openReviews: (place: ShownPlace, detail: PlaceDetail | null) => void;
-  /** A strip of photos with what it needs to open them. */
-  readonly photos: (place: ShownPlace, photos: readonly PlacePhoto[]) => unknown;
+  /** A strip of photos, of the place or of one review, with what it needs to open them. */
+  readonly photos: (place: ShownPlace, photos: readonly PlacePhoto[], review?: string) => unknown;
 }
 
 const TASK = "place";
@@ -233,7 +234,8 @@ export class PlaceCard {
     return html`
       <section class="qm-places-reviews">
         <h3>${t("places.reviews")}</h3>
-        ${reviews.slice(0, SHOWN_REVIEWS).map((review) => reviewRow(review))} ${offline}
+        ${reviews.slice(0, SHOWN_REVIEWS).map((review) => reviewRow(review, { photos: this.ownPhotos(place, review) }))}
+        ${offline}
         ${isEmpty ? html`<p class="qm-line">${none}</p>` : nothing}
         <div class="qm-places-actions">
           ${actions.map((action) => button(action))}
@@ -247,6 +249,11 @@ export class PlaceCard {
         </div>
       </section>
     `;
+  }
+
+  /** Whoever sent photos looks here whether they went. Those of others stand with all reviews. */
+  private ownPhotos(place: ShownPlace, { id, photos, mine }: PlaceReview): unknown {
+    return mine ? this.host.photos(place, photos, id) : nothing;
   }
 
   private offlineReviews(excerpts: readonly PlaceExcerpt[]): unknown {
