@@ -67,7 +67,10 @@ it("takes the author's words at once, and a new name when the desk agrees; older
   expect(await published(ann)).toMatchObject([{ name: "Otter Cove", description: "Sand and weed" }]);
   expect(backend.command("approve 2")).toBe("Approved: Otter Cove.");
   expect(await published(ann)).toMatchObject([{ name: "Seal Cove", description: "Sand and weed" }]);
-  expect((await ann.rpc("place_put_back", { p_place: p_id, p_rev: 1 })).body).toBe(4);
+  // The second time because the first answer was lost.
+  for (let i = 0; i < 2; i += 1) {
+    expect((await ann.rpc("place_put_back", { p_place: p_id, p_rev: 1 })).body).toBe(4);
+  }
   expect(await published(ann)).toMatchObject([{ name: "Otter Cove", description: "Sand" }]);
   expect((await ann.rpc("place_history", { p_id })).body).toMatchObject([
     { rev: 4, reverted_to: 1, by: "Ann", mine: true, status: "live" },
@@ -95,7 +98,9 @@ it("asks the sailor of a place about the changes that others suggest", async () 
   expect([
     (await ben.rpc("suggestion_answer", answer)).status,
     (await ann.rpc("suggestion_answer", answer)).status,
-  ]).toEqual([403, 200]);
+    // Sent again because the answer was lost.
+    (await ann.rpc("suggestion_answer", answer)).status,
+  ]).toEqual([403, 200, 200]);
   expect(await published(ben)).toMatchObject([{ name: "Otters' Cove" }]);
   expect((await ben.rpc("notices")).body).toMatchObject([{ kind: "suggestion_accepted" }]);
   expect((await ann.rpc("notices")).body[0]).toMatchObject({ kind: "place_suggestion", state: "accepted" });

@@ -217,7 +217,13 @@ export const places: Feature = {
       );
       if (!old) throw refused("gone");
       const changes = changesOf(place, storedFields(old.fields));
-      if (Object.keys(changes).length === 0) throw refused("unchanged");
+      if (Object.keys(changes).length === 0) {
+        // Sent again because the answer was lost.
+        const last = { p_place, rev: place.rev, p_rev, me: asked.me };
+        const same = "place = :p_place AND rev = :rev AND reverted_to = :p_rev AND author = :me";
+        if (asked.db.get(`SELECT 1 FROM place_versions WHERE ${same}`, last)) return place.rev;
+        throw refused("unchanged");
+      }
       countWrite(asked, "place change", CHANGES_PER_DAY);
       return addVersion(asked, place, applyFields(asked, place, changes), { status: "live", revertedTo: p_rev });
     }),

@@ -40,6 +40,8 @@ export function settleSuggestion(asked: Asked<string | null>, id: string, isAcce
     "SELECT place, author, fields, status FROM place_suggestions WHERE id = :id",
     { id },
   );
+  // Sent again because the answer was lost.
+  if (suggestion?.status === (isAccepted ? "accepted" : "declined")) return;
   if (suggestion?.status !== "open") throw refused("gone");
   const place = placeRow(asked, suggestion.place);
   const changes = changesOf(place, storedFields(suggestion.fields));
