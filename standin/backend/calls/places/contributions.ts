@@ -55,6 +55,7 @@ const CONTRIBUTIONS: Readonly<Record<(typeof KINDS)[number], (asked: Asked) => o
 };
 
 interface VersionRow {
+  readonly settled_at: number;
   readonly fields: string;
   readonly mine: number | null;
 }
@@ -62,20 +63,29 @@ interface VersionRow {
 export const contributions: Feature = {
   calls: {
     my_contributions: call({ p_kind: oneOf(...KINDS) }, signedIn, ({ p_kind }, asked) => CONTRIBUTIONS[p_kind](asked)),
-    /** The one that the chart shows comes first; what waits or was refused only its author sees. */
+    /**
+     * The one that the chart shows comes first; what waits or was refused only its author sees, and of a suggestion also
+     * who looks after the place.
+     */
     place_history: call({ p_id: uuid }, signedIn, ({ p_id }, { db, me }) =>
       db
         .all<VersionRow>(
-          `SELECT place_versions.rev, place_versions.at, place_versions.status, who.display_name AS by,
-            place_versions.author = :me AS mine, reverted_to, other.display_name AS suggestion_by, fields
+          `SELECT place_versions.rev AS rev, place_versions.at, place_versions.status, who.display_name AS by,
+            place_versions.author = :me AS mine, reverted_to, other.display_name AS suggestion_by, fields, settled_at
           FROM place_versions JOIN places ON places.id = place
           LEFT JOIN profiles AS who ON who.id = place_versions.author
           LEFT JOIN profiles AS other ON other.id = suggestion_by
           WHERE place = :p_id AND ${PLACES_SEEN} AND (place_versions.status = 'live' OR place_versions.author = :me)
-          ORDER BY settled_at DESC, place_versions.rev DESC LIMIT ${SHOWN_MAX}`,
+          UNION ALL SELECT 0, place_suggestions.at, 'declined', display_name, place_suggestions.author = :me, NULL, NULL,
+            fields, place_suggestions.at
+          FROM place_suggestions JOIN places ON places.id = place
+          LEFT JOIN profiles ON profiles.id = place_suggestions.author
+          WHERE place = :p_id AND ${PLACES_SEEN} AND place_suggestions.status = 'declined'
+            AND :me IN (place_suggestions.author, places.author, places.keeper)
+          ORDER BY settled_at DESC, rev DESC LIMIT ${SHOWN_MAX}`,
           { p_id, me },
         )
-        .map((row) => ({ ...row, mine: row.mine === 1, fields: parseJson(row.fields) })),
+        .map(({ settled_at: _, ...row }) => ({ ...row, mine: row.mine === 1, fields: parseJson(row.fields) })),
     ),
   },
 };

@@ -108,6 +108,15 @@ it("asks the sailor of a place about the changes that others suggest", async () 
     by: "Ann",
     suggestion_by: "Ben",
   });
+  await suggest(ben, "Otter Hole");
+  const [{ id: p_id }] = (await ann.rpc("my_contributions", { p_kind: "received" })).body;
+  await ann.rpc("suggestion_answer", { p_id, p_accept: false, p_reason: "" });
+  const declined = async (who: MadePerson) =>
+    (await who.rpc("place_history", { p_id: p_place })).body.filter(
+      ({ status }: { status: string }) => status === "declined",
+    );
+  const [seen, unseen] = [await declined(ann), await declined(await madePerson(backend, "Cem"))];
+  expect([seen, unseen]).toMatchObject([[{ by: "Ben", mine: false, fields: { name: "Otter Hole" } }], []]);
 });
 
 it("lets the desk answer for Quillomarn's own places: changes, claims and copies", async () => {

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { FLAG_REASONS, PLACE_LIMITS } from "../../../../src/places/placeLimits.ts";
 import { flag, oneOf, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
+import { call, type Feature, once } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { isOthersPlace, mayAnswerSuggestion } from "../../rights.ts";
 import { addNotice, settleNotices } from "../people/notices.ts";
@@ -40,8 +40,6 @@ export function settleSuggestion(asked: Asked<string | null>, id: string, isAcce
     "SELECT place, author, fields, status FROM place_suggestions WHERE id = :id",
     { id },
   );
-  // Sent again because the answer was lost.
-  if (suggestion?.status === (isAccepted ? "accepted" : "declined")) return;
   if (suggestion?.status !== "open") throw refused("gone");
   const place = placeRow(asked, suggestion.place);
   const changes = changesOf(place, storedFields(suggestion.fields));
@@ -121,10 +119,12 @@ export const suggestions: Feature = {
         else addNotice(asked, sailor, { kind: "place_suggestion", ref: id, state: "waiting", subject });
       },
     ),
-    suggestion_answer: call(
-      { p_id: uuid, p_accept: flag, p_reason: optional(text(PLACE_LIMITS.noteLength, 0)) },
-      mayAnswerSuggestion,
-      ({ p_id, p_accept, p_reason }, asked) => settleSuggestion(asked, p_id, p_accept, p_reason ?? ""),
+    suggestion_answer: once(
+      call(
+        { p_id: uuid, p_accept: flag, p_reason: optional(text(PLACE_LIMITS.noteLength, 0)) },
+        mayAnswerSuggestion,
+        ({ p_id, p_accept, p_reason }, asked) => settleSuggestion(asked, p_id, p_accept, p_reason ?? ""),
+      ),
     ),
     /** A second report of the same sailor takes the place of the first. */
     place_flag: call(
