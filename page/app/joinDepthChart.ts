@@ -33,7 +33,7 @@ export function joinDepthChart(screen: DepthChartScreen, blocks = blockClient())
   });
   reworded.add(() => tellView(controller.view));
   const noteView = () => blocks.noteChart({ t: "view", bbox: chart.viewBbox() });
-  chart.settled.add(noteView);
+  chart.settled.addFirst(noteView);
   chart.map.on("resize", noteView);
   // A worker that hangs or was ended by the system never says so.
   const pings = new WorkerPingWatch(
@@ -91,7 +91,7 @@ export function joinDepthChart(screen: DepthChartScreen, blocks = blockClient())
   });
   chart.onReady(() => {
     noteView();
-    controller.attach((hear) => chart.settled.add(hear));
+    controller.attach((hear) => chart.settled.addFirst(hear));
   });
   publishForDebugging({ depthChart: layer, chartLogs: controller.logs });
 }

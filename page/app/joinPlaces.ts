@@ -95,6 +95,7 @@ export function joinPlaces(screen: ChartScreen): void {
     ),
   );
   onAccountLeft(() => layer.photos.forget());
+  chart.settled.add(() => layer.wantPhotos());
   const show = () => layer.show(places.visible);
   places.onChange(show);
   const hiddenKinds = () => hiddenPlaceKinds(settings.prefs);
@@ -231,7 +232,7 @@ function keepRead({ chart, watch }: ChartScreen, model: PlacesModel): void {
     take();
     read();
   });
-  chart.map.on("moveend", () => {
+  chart.settled.add(() => {
     if (navigator.onLine && published.lacksCells) published.refreshAgain();
   });
   addEventListener("online", read);

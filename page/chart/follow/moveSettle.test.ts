@@ -6,7 +6,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("a move of the user is told at once; the steps of a camera that follows only together, or once they went far", () => {
+test("a move of the user is told right after its last frame; the steps of a camera that follows only together, or once they went far", () => {
   vi.useFakeTimers();
   let hear: (event: object) => void = () => {};
   let x = 0;
@@ -26,7 +26,11 @@ test("a move of the user is told at once; the steps of a camera that follows onl
   });
   const step = (px: number, follow: boolean) => {
     x += px;
+    const before = told;
     hear(follow ? { follow } : {});
+    // The frame that ends a move has enough to do.
+    expect(told).toBe(before);
+    vi.advanceTimersByTime(1);
     return told;
   };
   expect([step(5, false), step(3, true), step(3, true)]).toEqual([1, 1, 1]);

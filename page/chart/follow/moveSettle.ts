@@ -12,9 +12,11 @@ const LEAST = { zoom: 0.01, bearingDeg: 1, ofView: 0.01 } as const;
 
 export class MoveSettle {
   private readonly map: MapRenderer;
+  private readonly ended = new Listeners<void>();
   private readonly rested = new Listeners<void>();
   private last: MoveSettle["view"];
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private isDue = false;
 
   constructor(map: MapRenderer) {
     this.map = map;
@@ -31,8 +33,14 @@ export class MoveSettle {
     });
   }
 
+  /** After the frame that ended the move: together they take as long as a frame may. */
   add(hear: () => void): Release {
     return this.rested.add(hear);
+  }
+
+  /** In that frame: for what asks a worker for the picture of the new view. */
+  addFirst(hear: () => void): Release {
+    return this.ended.add(hear);
   }
 
   private get view() {
@@ -56,6 +64,12 @@ export class MoveSettle {
   private tell(): void {
     clearTimeout(this.timer);
     this.last = this.view;
-    this.rested.tell();
+    this.ended.tell();
+    if (this.isDue) return;
+    this.isDue = true;
+    setTimeout(() => {
+      this.isDue = false;
+      this.rested.tell();
+    });
   }
 }

@@ -1,5 +1,5 @@
 import type { FeatureCollection } from "geojson";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import { PlaceLayer } from "./placeLayer.ts";
@@ -27,6 +27,40 @@ test("thousands of places are drawn in few steps, the best known above the other
   expect([properties.length, properties.at(-1)?.id]).toEqual([5000, "7"]);
   // The renderer draws each by itself.
   expect(new Set(ranks).size).toBeLessThan(16);
+});
+
+test("a photo that arrives changes its own place alone, and what is told again nothing", async () => {
+  vi.stubGlobal("createImageBitmap", async () => ({ width: 0, height: 0, close() {} }));
+  vi.stubGlobal(
+    "OffscreenCanvas",
+    class {
+      getContext() {}
+    },
+  );
+  const place = (id: string) => ({ id, kind: "anchorage", name: id, lon: 0, lat: 0, photos: [{ id }], facts: {} });
+  const puts: unknown[] = [];
+  const host = {
+    ...{ addSource() {}, addLayer() {}, setVis() {}, stand() {}, inView: () => (_: number, lat: number) => lat === 0 },
+    map: { on() {}, getZoom: () => 14, listImages: () => [] },
+    art: { soon: (_: string, run: () => void) => run() },
+    put: (source: string, { features }: FeatureCollection, _: unknown, append = false) => {
+      if (source === "destination-src") puts.push([features.map(({ id }) => id).join(), append]);
+    },
+  };
+  const layer = new PlaceLayer(
+    () => {},
+    async (photo) => (photo === "quay" ? new Blob() : null),
+  );
+  layer.addLayers(host as unknown as ChartHost);
+  const places = [place("cove"), place("quay")] as unknown as ShownPlace[];
+  layer.show(places);
+  layer.show([...places]);
+  await vi.waitFor(() => expect(puts).toHaveLength(3));
+  expect(puts.slice(1)).toEqual([
+    ["cove,quay", false],
+    ["quay", true],
+  ]);
+  vi.unstubAllGlobals();
 });
 
 test("where the date line runs through a bay, the place nearest to the finger comes first", () => {

@@ -1,4 +1,5 @@
 // The places of sailors on the chart, a layer for each kind.
+import type { Feature } from "geojson";
 import type { LatLon } from "../../../src/geo.ts";
 import { PLACE_KINDS, type PlaceKind } from "../../../src/places/placeKinds.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
@@ -28,6 +29,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private byId = new Map<string, ShownPlace>();
   private hidden: ReadonlySet<PlaceKind> = new Set();
   private ringed: LatLon | null = null;
+  /** Photos that came or went since the places were drawn. */
+  private readonly newPhotos = new Set<string>();
 
   readonly photos: PlacePhotos;
 
@@ -35,7 +38,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     this.select = select;
     this.photos = new PlacePhotos(readPhoto, (photo) => {
       this.dropImages(photo);
-      this.host?.art.soon("photos of places", () => this.draw());
+      this.newPhotos.add(photo);
+      this.host?.art.soon("photos of places", () => this.drawPhotos());
     });
   }
 
@@ -71,7 +75,6 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       const image = placeImage(id, pixelRatio, (photo) => this.photos.get(photo));
       if (image) map.addImage(id, image, { pixelRatio });
     });
-    map.on("moveend", () => this.wantPhotos());
     this.draw();
     this.ring(this.ringed);
     this.showKinds();
@@ -94,7 +97,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   }
 
   show(places: readonly ShownPlace[]): void {
-    if (places === this.places) return;
+    // They are told anew with each look at the backend.
+    if (places.length === this.places.length && places.every((place, i) => place === this.places[i])) return;
     this.places = places;
     this.byId = new Map(places.map((place) => [place.id, place]));
     this.draw();
@@ -150,7 +154,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   }
 
   /** Of those in sight. */
-  private wantPhotos(): void {
+  wantPhotos(): void {
     const { host } = this;
     if (!host || host.map.getZoom() < PHOTO_ZOOM) return;
     const isInView = host.inView(0);
@@ -161,13 +165,23 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private draw(): void {
     // The best known lie on top, and the user's own over all.
     const sorted = [...this.places].sort((a, b) => knownBy(a) - knownBy(b));
-    const features = sorted.map((place) =>
-      pointFeature(place, {
-        ...{ id: place.id, name: place.name, type: place.kind, rank: rankOf(place) },
-        ...{ icon: this.iconOf(place), faded: place.flag_state !== null },
-      }),
-    );
+    const features = sorted.map((place) => this.featureOf(place));
+    this.newPhotos.clear();
     this.host?.put(SOURCE, { type: "FeatureCollection", features });
+  }
+
+  /** Thousands of others stay as they are. */
+  private drawPhotos(): void {
+    const places = this.places.filter(({ photos: [first] }) => first && this.newPhotos.has(first.id));
+    this.newPhotos.clear();
+    const features = places.map((place) => this.featureOf(place));
+    this.host?.put(SOURCE, { type: "FeatureCollection", features }, undefined, true);
+  }
+
+  private featureOf(place: ShownPlace): Feature {
+    const { id, name, kind: type } = place;
+    const faded = place.flag_state !== null;
+    return { ...pointFeature(place, { id, name, type, rank: rankOf(place), icon: this.iconOf(place), faded }), id };
   }
 
   private iconOf(place: ShownPlace): string {
