@@ -100,7 +100,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
 
 /** Where no chart can be drawn: the other ways to people lead over the chart. */
 export const PLAIN_STEPS: readonly NamedStep<PageParts>[] = [
-  { name: "positions", run: ({ plain, positions }) => plain.follow(positions) },
+  { name: "positions", run: ({ plain, positions, settings }) => plain.follow(positions, () => settings.params) },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },
   { name: "crew", run: joinCrewButton },

@@ -1,9 +1,12 @@
 // The watch in figures and words, on a page without a chart: where the boat is, what the watch says, and the alarm.
 import { html, nothing } from "lit-html";
+import { sounderWaterDepthM } from "../../../src/compute/sounderAlarm.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
+import { finiteOrNull } from "../../../src/numbers.ts";
+import { usualCircleM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { positionTexts } from "../../../src/positionText.ts";
-import { DEFAULT_PARAMS, hullLoaM } from "../../../src/settings/boatParams.ts";
+import { type BoatParams, DEFAULT_PARAMS, keelDraftM } from "../../../src/settings/boatParams.ts";
 import { compassPoint, KNOT_MPS } from "../../../src/units.ts";
 import type { AlarmAction, PresentedAlarm } from "../../../src/watch/present/alarmKinds.ts";
 import { type CoreHandle, isWatching } from "../../core/coreHandle.ts";
@@ -48,8 +51,9 @@ export class PlainScreen {
     (on) => this.switchAlarm(on),
     () => this.draw(),
   );
-  /** This device's own GPS is followed later than the boat's. */
+  /** This device's own GPS and the boat's settings are there later than her instruments. */
   private positions: Pick<PositionSources, "state" | "own">;
+  private params: () => BoatParams = () => DEFAULT_PARAMS;
   private readonly status: StatusStack;
   private readonly views: readonly View[];
   private readonly foot: View;
@@ -102,8 +106,9 @@ export class PlainScreen {
   }
 
   /** Where no chart takes over. */
-  follow(positions: PositionSources): void {
+  follow(positions: PositionSources, params: () => BoatParams): void {
     this.positions = positions;
+    this.params = params;
     this.draw();
   }
 
@@ -205,14 +210,13 @@ export class PlainScreen {
     >${words}</button>`;
   }
 
-  /** The circle that the usual scope gives in the depth there is: chain, boat and margin. */
   private drop(): void {
     const heard = heardGps(this.positions, Date.now());
     if (!heard) return;
     const { depth } = this.core.watchState?.instruments ?? {};
-    const { scope, rollerHeight, maxRode, swingBuffer } = DEFAULT_PARAMS;
-    const rode = Math.min(maxRode, scope * ((depth?.depthBelowTransducerM ?? 5) + rollerHeight));
-    const radius = Math.round(rode + hullLoaM(DEFAULT_PARAMS) + swingBuffer);
+    const params = this.params();
+    const depthM = depth && finiteOrNull(sounderWaterDepthM(depth, { ...params, draft: keelDraftM(params) }));
+    const radius = usualCircleM(depthM ?? null, params);
     this.core.command({ type: "anchor.drop", ...heard.at, radius, source: heard.source });
     this.watch.audio.confirm();
   }

@@ -5,7 +5,7 @@ import { anchorLanding, fixAt, type TimedFix } from "./anchorLanding.ts";
 import { fitAnchorMarks } from "./anchorMarksFit.ts";
 import { placeFrom, type SetRecord } from "./anchorPlacement.ts";
 import { applyChainReach } from "./chainReach.ts";
-import { nextChainStep } from "./rodeReach.ts";
+import { nextChainStep, usualCircleM } from "./rodeReach.ts";
 
 const ANCHOR = { lat: 43.5, lon: 16 };
 const away = (from: LatLon, metres: number, bearing: number) => {
@@ -143,4 +143,12 @@ test.each([
   const set = { tapT: 0, dropT: 0, a, b, fromBowA: 8, fromBowB: 8, depth, dropRateMps: null };
   const placed = placeFrom(set, { ...DEFAULT_PARAMS, loa: 10, rollerHeight: 1, maxRode: 75, scope: 5 }, chainM);
   expect(placed).toMatchObject({ anchor: ANCHOR, radius, chain: { m, given: chainM !== null, draggedM: 0 } });
+});
+
+test.each([
+  ["a long boat in known water", { loa: 20 }, 10, 5 * 11.2 + 20 + 5],
+  ["no more chain than she carries", { loa: 10, maxRode: 30 }, 20, 30 + 10 + 5],
+  ["five metres where nobody tells the depth", { loa: 10 }, null, 5 * 6.2 + 10 + 5],
+])("the usual circle: %s", (_, boat, depthM, radiusM) => {
+  expect(usualCircleM(depthM, { ...DEFAULT_PARAMS, ...boat })).toBeCloseTo(radiusM, 0);
 });

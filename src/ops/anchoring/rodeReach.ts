@@ -29,6 +29,18 @@ export function circleRadiusM(reachM: number, params: Pick<BoatParams, "loa" | "
   return radiusMeters(radius) ?? radius;
 }
 
+/** Where nothing tells the depth. */
+const USUAL_DEPTH_M = 5;
+
+/** The same for whoever lets out the usual scope in that depth. */
+export function usualCircleM(
+  depthM: number | null,
+  params: Pick<BoatParams, "loa" | "maxRode" | "rollerHeight" | "scope" | "swingBuffer">,
+): number {
+  const rodeM = params.scope * rollerOverGroundM(depthM ?? USUAL_DEPTH_M, params.rollerHeight);
+  return circleRadiusM(Math.min(params.maxRode, rodeM), params);
+}
+
 /** Chain is counted by its marks. */
 const STEP_M: Readonly<Record<LengthUnit, number>> = { m: 5, ft: 20 * M_PER_FT, fm: 18 * M_PER_FT };
 
