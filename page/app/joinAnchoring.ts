@@ -17,9 +17,7 @@ import {
 } from "../../src/watch/anchor/hullStations.ts";
 import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
-import { isWatching } from "../core/coreHandle.ts";
 import { logFixRow } from "../model/anchor/fixRow.ts";
-import { NativeAnchorAlarm } from "../model/anchor/nativeAnchorAlarm.ts";
 import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
 import type { AnchoringOverlay } from "../model/anchor/placingPicture.ts";
 import type { SpotServices } from "../model/anchor/proposalDepth.ts";
@@ -29,10 +27,6 @@ import type { FixAnswer } from "../model/position/anchoringFix.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
 import { recentObservations, recentPositions } from "../model/position/recentTracks.ts";
 import { CREW_FRESH_MS, positionOfSource, positionSourceRows, sourceName } from "../model/position/sourcePositions.ts";
-import { deviceTexts } from "../platform/deviceTexts.ts";
-import { nativeHost } from "../platform/nativeHost.ts";
-import { pageHostFor } from "../platform/pageHost.ts";
-import { PhonePageHost } from "../platform/phonePageHost.ts";
 import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
 import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
@@ -45,8 +39,7 @@ import { AlreadySetAnchor } from "../screens/anchoring/dropTime/alreadySetAnchor
 import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";
 import { ChainOut } from "../screens/anchorPanels/chainOut.ts";
 import type { SternToTool } from "../screens/sternTo/sternToTool.ts";
-import { SoundOffLine } from "../screens/watchNotes/soundOffLine.ts";
-import { WatchGapLine } from "../screens/watchNotes/watchGapLine.ts";
+import { joinWatchNotes } from "./joinWatchNotes.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { sternToOf } from "./sternToOf.ts";
 
@@ -196,20 +189,8 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
   positions.boat.steps.push({ name: "anchoring", run: ({ time }) => flow.measure.boatHeard(time) });
   // Not only with a new position: a source that falls silent tells none.
   core.onWatchState(() => flow.positionsChanged());
-  joinNotes(screen, watch);
+  joinWatchNotes(screen, watch);
   return { watch, flow, console, placing, sternTo };
-}
-
-/** What is said about the watch itself, and who is told of it. */
-function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
-  const { layout, positions, status } = screen;
-  const { core, audio, sound } = screen.watch;
-  const refused = (words: string | null) => status.show("phone-watch", words, "error");
-  const host = nativeHost === null ? pageHostFor(core.where) : new PhonePageHost(nativeHost, core, refused);
-  new WatchGapLine({ host, watch, status, texts: deviceTexts }).follow(core);
-  new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
-  const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isWatching(core) });
-  layout.mount("alert", soundOff.root, "sound-off");
 }
 
 function hostOf(

@@ -17,6 +17,14 @@ async function open(account: { readonly email: string }): Promise<Page> {
   const context = await served.browser.newContext({ permissions: ["geolocation", "microphone"], geolocation });
   context.setDefaultTimeout(3 * SLOW_MS);
   await hearCore(context);
+  await context.addInitScript(() => {
+    const { wakeLock } = navigator;
+    const request = wakeLock.request.bind(wakeLock);
+    wakeLock.request = (type) => {
+      Reflect.set(window, "isKeptAwake", true);
+      return request(type);
+    };
+  });
   const page = await context.newPage();
   const { accounts } = served.application.backend;
   const mail = accounts.writeMail("sign-in", account.email, served.application.address);
@@ -128,7 +136,10 @@ test(
     await press(ada, "Crew");
     await ada.getByText("Anchor alarm on", { exact: true }).waitFor();
     // They watch by the boat's GPS: their own places are far outside her circle.
-    for (const page of [ada, ben]) expect(await page.getByText("DRAGGING ANCHOR").count()).toBe(0);
+    for (const page of [ada, ben]) {
+      expect(await page.getByText("DRAGGING ANCHOR").count()).toBe(0);
+      expect(await page.evaluate(() => Reflect.get(window, "isKeptAwake"))).toBe(true);
+    }
     await ada.locator(".qm-bar-aboard").click();
     await ada.getByRole("menuitem", { name: /^Disband/ }).click();
     await ada.getByRole("dialog").getByText("Ben Bower’s anchor alarm is on: it stops.").waitFor();
