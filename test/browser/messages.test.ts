@@ -60,6 +60,9 @@ test(
 
     await openMessages(ada);
     await press(ada, /^Wild Duck crew/);
+    await write(ada, "Long story. ".repeat(84));
+    await shows(ada, "Not sent: a message is 1 to 1000 characters.");
+    expect(await ada.getByRole("textbox", { name: "Message" }).inputValue()).toHaveLength(1008);
     await write(ada, "Fish is ready");
     await openMessages(ben);
     await press(ben, /Fish is ready/);

@@ -3,8 +3,8 @@ import { html, nothing } from "lit-html";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
 import {
+  bodyFits,
   bodyWithFiles,
-  CHAT_BODY_MAX,
   CHAT_MEDIA_MAX_FILES,
   isVideoFile,
   parseBody,
@@ -216,8 +216,12 @@ export class ChatComposer {
     const raw = field?.value ?? "";
     const text = raw.trim();
     if (status.busy || (text === "" && picks.length === 0)) return;
+    if (picks.length === 0 && !bodyFits(text)) {
+      status.fail(t("messages.refused.length"));
+      return;
+    }
     status.clear();
-    const body = picks.length > 0 ? await this.withFiles(text) : [...text].slice(0, CHAT_BODY_MAX).join("");
+    const body = picks.length > 0 ? await this.withFiles(text) : text;
     if (body === null) return;
     if (!parts.send(body)) {
       status.fail(t("messages.notSent"));
