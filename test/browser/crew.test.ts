@@ -65,6 +65,10 @@ test(
     await sam.getByText("On board", { exact: true }).first().waitFor();
     await openCrew(sam);
     const code = await inviteCode();
+    // A camera reads it off a small phone, too.
+    await sam.setViewportSize({ width: 360, height: 640 });
+    await poll(() => isWhole(sam.getByRole("img", { name: "Pairing code" }))).toBe(true);
+    await sam.setViewportSize({ width: 640, height: 360 });
 
     await button(ben, /^Social/).waitFor();
     // As a phone's camera opens it.

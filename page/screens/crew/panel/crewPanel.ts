@@ -32,6 +32,8 @@ const STEPS: Readonly<Record<CrewStep, { readonly title: MessageKey; readonly ma
 };
 
 const HOLDS_PAIRING: readonly CrewStep[] = ["invite", "join-wait"];
+/** Beside the chart of a small phone they had half of a code's height. */
+const COVERS_CHART: readonly CrewStep[] = ["invite", "join-scan"];
 const NO_PAIRING: PairingFacts = { isHost: false, hostName: "" };
 
 export class CrewPanel implements PanelActions {
@@ -125,7 +127,8 @@ export class CrewPanel implements PanelActions {
     this.shown.drawNow();
     const isHome = step === "manifest" || step === "empty";
     const back = isHome ? {} : { back: () => this.goHome(), backFrom: () => t("crew.title") };
-    this.tasks.open(TASK, () => wordsOf(title), [this.shown.root], { ...back, again: () => this.go(step) });
+    const surface = COVERS_CHART.includes(step) ? "sheet" : "task";
+    this.tasks.open(TASK, () => wordsOf(title), [this.shown.root], { ...back, surface, again: () => this.go(step) });
   }
 
   private endPairing(next: CrewStep | null): void {
