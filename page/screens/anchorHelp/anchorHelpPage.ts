@@ -52,7 +52,9 @@ export function openSternToHelp(): void {
     title: () => t("anchorTools.sternTo"),
     content: () => html`
       <div class="qm-anchor-help">${pictures(STERN_TO)}</div>
-      <button type="button" class="qm-button primary" @click=${() => dialog.close()}>${t("anchorTools.done")}</button>
+      <div class="qm-actions">
+        <button type="button" class="qm-button primary" @click=${() => dialog.close()}>${t("anchorTools.done")}</button>
+      </div>
     `,
   });
 }

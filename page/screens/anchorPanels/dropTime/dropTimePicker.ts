@@ -273,7 +273,9 @@ export class DropTimePicker {
   private buttons(): unknown {
     const { callbacks, info, applied, back, alt, copy } = this;
     const isUndo = applied !== null;
+    // The buttons come last: they stay in sight over whatever stands before them.
     return html`
+      <button type="button" class="qm-link" ?hidden=${alt === null} @click=${callbacks.onAlt}>${alt}</button>
       <div class="qm-place-actions">
         <button
           type="button"
@@ -291,7 +293,6 @@ export class DropTimePicker {
           @click=${callbacks.onUse}
         >${copy.use || t("anchorTools.useThisTime")}</button>
       </div>
-      <button type="button" class="qm-link" ?hidden=${alt === null} @click=${callbacks.onAlt}>${alt}</button>
     `;
   }
 }
