@@ -87,6 +87,7 @@ class ComposerSheet {
     this.card = card;
     this.kinds = kinds;
     this.kind = start;
+    this.head.root.className = "qm-compose-head";
     this.title.value = title;
     this.words.value = words;
     const pin = at ?? start.pinStart(door);

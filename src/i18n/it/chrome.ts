@@ -24,7 +24,7 @@ export const itChrome: Translation<"it", typeof chrome> = {
   "chrome.theme.day": "Giorno",
   "chrome.theme.night": "Notte",
   "chrome.search.title": "Cerca",
-  "chrome.search.placeholder": "Luogo, segnaposto o posizione",
+  "chrome.search.placeholder": "Luogo, barca o posizione",
   "chrome.search.clearField": "Cancella",
   "chrome.search.recent": "Recenti",
   "chrome.search.clearRecent": "Cancella",

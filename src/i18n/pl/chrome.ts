@@ -24,7 +24,7 @@ export const plChrome: Translation<"pl", typeof chrome> = {
   "chrome.theme.day": "Dzień",
   "chrome.theme.night": "Noc",
   "chrome.search.title": "Szukaj",
-  "chrome.search.placeholder": "Miejsce, znacznik, jacht, pozycja",
+  "chrome.search.placeholder": "Miejsce, jacht lub pozycja",
   "chrome.search.clearField": "Wyczyść",
   "chrome.search.recent": "Ostatnie",
   "chrome.search.clearRecent": "Wyczyść",
