@@ -32,7 +32,7 @@ export const itAnchorSetup: Translation<"it", typeof anchorSetup> = {
   "anchorSetup.farOwnHeld":
     "Il GPS di questo dispositivo ripete la stessa posizione senza misurare, quindi la distanza dalla barca non è nota. Mettere comunque l’ancora qui?",
   "anchorSetup.farNoFix":
-    "Ancora nessuna posizione GPS, quindi la distanza dalla barca non è nota. Mettere comunque l’ancora qui?",
+    "Per ora nessuna posizione GPS, quindi la distanza dalla barca non è nota. Mettere comunque l’ancora qui?",
   "anchorSetup.farOutside":
     "La tua barca è a {dist} da questo punto, fuori dal cerchio di {radius}. L’allarme suonerà entro pochi secondi. Metterla comunque?",
   "anchorSetup.farBeyondRode":

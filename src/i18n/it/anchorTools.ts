@@ -38,7 +38,7 @@ export const itAnchorTools: Translation<"it", typeof anchorTools> = {
     "Lascia che la barca si distenda sulla catena, poi premi “Segna”. Prima di ogni altro punto lasciala brandeggiare, o vai indietro, verso un altro lato.",
   "anchorTools.mark": "Segna",
   "anchorTools.undo": "Togli",
-  "anchorTools.noPointsYet": "Ancora nessun punto",
+  "anchorTools.noPointsYet": "Per ora nessun punto",
   "anchorTools.points": { one: "{n} punto", many: "{n} punti", other: "{n} punti" },
   "anchorTools.chainOut": "Catena filata",
   "anchorTools.dontKnow": "Non lo so",
