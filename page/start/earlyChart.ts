@@ -7,6 +7,7 @@ import { readSavedView, type SavedView } from "../chart/renderer/savedView.ts";
 import { deviceMemoryGiB } from "../run/deviceMemory.ts";
 import { PageWorker } from "../run/pageWorker.ts";
 import { wordsForWorkers } from "./pageWords.ts";
+import { runBlockHost } from "./runBlockHost.ts";
 
 export type ComputeWorker = PageWorker<ComputeWorkerMessage<MessagePort>, ComputeWorkerAnswer>;
 export type ChartWorker = PageWorker<ChartWorkerMessage<MessagePort>, ChartWorkerAnswer>;
@@ -20,21 +21,10 @@ export interface ChartWorkers {
 
 let started: ChartWorkers | undefined;
 
-/** Fetches and keeps the chart's data. The first tab's worker serves every tab. */
-function startBlockHost(profile: string): void {
-  new PageWorker(
-    () =>
-      new Worker(new URL("../../workers/blockHost/blockHostWorker.ts", import.meta.url), {
-        type: "module",
-        name: `blocks${profile}`,
-      }),
-  );
-}
-
 /** Once for each page. `profile`: whose data blocks it reads. */
 export function startEarlyChart(profile = ""): ChartWorkers {
   if (started) return started;
-  startBlockHost(profile);
+  runBlockHost(profile);
   const compute: ComputeWorker = new PageWorker(
     () =>
       new Worker(new URL("../../workers/compute/computeWorker.ts", import.meta.url), {

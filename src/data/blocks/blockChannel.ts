@@ -94,6 +94,12 @@ export type HostMessage =
 /** Where block bytes lie: private files, a database, or nowhere that lasts. */
 export type DiskKind = "opfs" | "idb" | "memory";
 
+/** A page's own worker sends it back: it lives, whether it is the host or waits to be. */
+export interface HostPing {
+  readonly type: "ping";
+  readonly id: number;
+}
+
 export type BlockChannelMessage = ClientMessage | HostMessage;
 
 const HOST_WORDS: ReadonlySet<string> = new Set<HostMessage["t"]>([
