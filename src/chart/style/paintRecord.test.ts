@@ -54,6 +54,15 @@ test("no line reaches beyond the margin that frames are given", () => {
   }
 });
 
+test.each([1, 2, 3])("the coast leads before the depth lines at %i pixels to one, by day and at night", (dpr) => {
+  for (const night of [false, true]) {
+    const { eng } = paintRecord(madeCamera({ dpr }), madeStyle({ engraved: true, night }));
+    const [coast = 0, ...hairs] = eng?.hw8 ?? [];
+    expect(coast).toBeGreaterThanOrEqual(2 * Math.max(...hairs));
+    expect(eng?.inkCoast[3]).toBeGreaterThanOrEqual(eng?.inkMajor[3] ?? 256);
+  }
+});
+
 test("land is shaded as the user likes it, by day", () => {
   expect([undefined, Number.NaN, 250, -3, 60.4].map(landShadeOf)).toEqual([40, 40, 100, 0, 60]);
   expect([0, 40, 100].map(landDay)).toEqual([

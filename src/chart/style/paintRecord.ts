@@ -7,7 +7,6 @@ import {
   ENG_PALETTE,
   ENGRAVED_RULE_ALPHA,
   landDay,
-  opaque,
   type Rgb,
   type Rgba,
   standardPalette,
@@ -98,8 +97,10 @@ const RING_LIMIT = 11;
 const WATER_LINES = [3.5, 8, 13.5, 20, 27.5];
 const WATER_FADES = [0.85, 0.7, 0.55, 0.4, 0.28];
 const WATER_WIDTH = 0.5;
-/** The coast leads; depth lines are hairs beside it, major ones a little stronger. In CSS pixels. */
-const ENGRAVED_WIDTHS = { coast: 1.5, major: 0.75, minor: 0.5 } as const;
+/** In CSS pixels, as far as a line can reach. */
+const COAST_WIDTH = 1.5;
+/** The coast leads on every screen: depth lines are hairs beside it, major ones a little stronger. Parts of its width. */
+const HAIRS = { major: 1 / 2, minor: 1 / 3 } as const;
 /** In device pixels: a thinner hair breaks into dots between two rows of them. */
 const THINNEST_HAIR = 0.75;
 
@@ -156,16 +157,16 @@ function engravedPaint(
   { dpr }: ChartCamera,
   { feet, night, lines, landShade = 0, freeShelf }: ChartStyle,
 ): EngravedPaint {
-  const { paper, washVery, washShallow, freeOcean, ink, alpha } = ENG_PALETTE[themeOf(night)];
+  const { paper, washVery, washShallow, freeOcean, ink, alpha, hairAlpha } = ENG_PALETTE[themeOf(night)];
   const levels = contourLevels(lines, feet === true);
   const half = (css: number) => Math.min(384, Math.round(css * dpr * 128));
-  const hair = (css: number) => Math.max(THINNEST_HAIR * 128, half(css));
-  const { coast, major, minor } = ENGRAVED_WIDTHS;
+  const coast = half(COAST_WIDTH);
+  const hair = (part: number) => Math.max(THINNEST_HAIR * 128, Math.round(coast * part));
   const radius = Math.min(RING_LIMIT - 1, Math.round(RING_RADIUS * dpr));
   return {
     levels: levels.map(({ cm }) => cm),
     major: majorFlags(levels),
-    hw8: [half(coast), hair(major), hair(minor)],
+    hw8: [coast, hair(HAIRS.major), hair(HAIRS.minor)],
     ring: Array.from({ length: 12 }, (_, i) => (i * Math.PI) / 6).flatMap((angle) => [
       Math.round(radius * Math.cos(angle)) + 0,
       Math.round(radius * Math.sin(angle)) + 0,
@@ -177,8 +178,8 @@ function engravedPaint(
     free: paper,
     freeOcean: freeShelf ? freeOcean : paper,
     inkCoast: withAlpha(ink, alpha),
-    inkMajor: opaque(ink),
-    inkMinor: opaque(ink),
+    inkMajor: withAlpha(ink, hairAlpha),
+    inkMinor: withAlpha(ink, hairAlpha),
     inkWater: withAlpha(ink, alpha),
     waterPx: WATER_LINES.map((css) => css * dpr),
     waterFade: WATER_FADES.map((strength) => Math.round(strength * 256)),

@@ -147,6 +147,8 @@ interface EngravedColours {
   readonly hatch: Hatching;
   /** Of the inks of coast and water lines. */
   readonly alpha: number;
+  /** Of the depth lines' ink. Bright hairs on a dark ground would read as strong as the coast. */
+  readonly hairAlpha: number;
 }
 
 /** The traditional look. Its land by day follows the user's shading: `landDay`. */
@@ -162,6 +164,7 @@ export const ENG_PALETTE: {
     freeOcean: [240, 236, 219],
     hatch: { base: [196, 208, 212, 255], stripe: [120, 138, 150, 255] },
     alpha: 1,
+    hairAlpha: 1,
   },
   night: {
     paper: [9, 16, 25],
@@ -172,6 +175,7 @@ export const ENG_PALETTE: {
     freeOcean: [12, 20, 30],
     hatch: { base: [34, 46, 58, 255], stripe: [82, 100, 116, 255] },
     alpha: 0.9,
+    hairAlpha: 0.55,
   },
 };
 
