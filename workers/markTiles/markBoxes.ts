@@ -1,14 +1,15 @@
 // Where the symbols of marks stand on the map: labels and signs keep clear of them.
-import { boxCounter, type CountBoxes } from "../../src/chart/labels/boxCounter.ts";
+import { boxCounter } from "../../src/chart/labels/boxCounter.ts";
 import { representativePoint } from "../../src/chart/marks/annotateMark.ts";
 import { sectorBoxes } from "../../src/chart/marks/lightSectors.ts";
 import { markCollisionBox } from "../../src/chart/marks/markCollisionBox.ts";
 import type { MarkFeature } from "../../src/chart/marks/markFeature.ts";
 import { hazardSymbolZoom } from "../../src/chart/marks/symbolZoom.ts";
 import { MARK_ZOOMS } from "../../src/chart/markTiles/markTileUrl.ts";
-import { type PixelBox, toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
+import { LINE_CLASSES, limitFormOf } from "../../src/chart/shapes/limitForms.ts";
+import { type PixelBox, toWorldPixels, worldSize, xDistance } from "../../src/chart/shapes/worldPixels.ts";
 import { HAZARD_CLASSES } from "../../src/data/features/chartedHazards.ts";
-import { type Geometry, isArea, type Position, polygonsOf } from "../../src/data/geojson.ts";
+import { isArea, type Position, polygonsOf } from "../../src/data/geojson.ts";
 
 /** Those that have a dot before they have a symbol. */
 const AID_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "fog_signal"]);
@@ -44,37 +45,62 @@ export function markBoxes(marks: readonly MarkFeature[], zoom: number): PixelBox
   });
 }
 
-/** Along the piers and pontoons of a harbour, as the map draws them, where they come near to some areas. */
-export function structureBoxes(marks: readonly MarkFeature[], areas: readonly PixelBox[], zoom: number): PixelBox[] {
-  if (zoom < MARK_ZOOMS.structures || areas.length === 0) return [];
+/** Along piers, cables, leading lines and limits, as the map draws them, where they come near to some areas. */
+export function lineBoxes(marks: readonly MarkFeature[], areas: readonly PixelBox[], zoom: number): PixelBox[] {
+  if (areas.length === 0) return [];
   const near = boxCounter(areas, zoom);
+  const all = around(areas);
+  const size = worldSize(zoom);
   const boxes: PixelBox[] = [];
-  for (const { geometry, properties } of marks) {
-    if (properties.cls !== "structure") continue;
-    for (const line of linesOf(geometry)) {
+  const addAlong = (from: Pixel, to: Pixel): void => {
+    const [dx, dy] = [to[0] - from[0], to[1] - from[1]];
+    const middle = [from[0] + dx / 2, from[1] + dy / 2] as const;
+    const [x, y] = middle;
+    const box = { x, y, hw: Math.abs(dx) / 2 + LINE.half, hh: Math.abs(dy) / 2 + LINE.half };
+    if (Math.abs(y - all.y) >= box.hh + all.hh || xDistance(x, all.x, size) >= box.hw + all.hw) return;
+    const length = Math.hypot(dx, dy);
+    if (length > LINE.longest) {
+      // A cable may cross an ocean.
+      addAlong(from, middle);
+      addAlong(middle, to);
+      return;
+    }
+    if (near(box, 1) === 0) return;
+    const steps = Math.max(1, Math.ceil(length / LINE.every));
+    for (let step = 0; step <= steps; step += 1) {
+      const part = step / steps;
+      boxes.push({ x: from[0] + dx * part, y: from[1] + dy * part, hw: LINE.half, hh: LINE.half });
+    }
+  };
+  for (const mark of marks) {
+    for (const line of linesOf(mark, zoom)) {
       const points = line.map(([lon, lat]) => toWorldPixels(lon, lat, zoom));
-      for (let i = 1; i < points.length; i += 1) addAlong(boxes, points[i - 1] as Pixel, points[i] as Pixel, near);
+      for (let i = 1; i < points.length; i += 1) addAlong(points[i - 1] as Pixel, points[i] as Pixel);
     }
   }
   return boxes;
 }
 
-function linesOf(geometry: Geometry): readonly (readonly Position[])[] {
-  if (isArea(geometry)) return polygonsOf(geometry).flat();
+function linesOf({ geometry, properties }: MarkFeature, zoom: number): readonly (readonly Position[])[] {
+  const isStructure = properties.cls === "structure";
+  if ((isStructure ? MARK_ZOOMS.structures : (properties._sz ?? 0)) > zoom) return [];
+  if (isArea(geometry)) return isStructure || limitFormOf(properties) !== null ? polygonsOf(geometry).flat() : [];
+  if (!isStructure && !LINE_CLASSES.includes(properties.cls)) return [];
   if (geometry.type === "LineString") return [geometry.coordinates];
   return geometry.type === "MultiLineString" ? geometry.coordinates : [];
 }
 
 type Pixel = readonly [x: number, y: number];
-const LINE = { half: 4, every: 8 } as const;
+const LINE = { half: 3, every: 6, longest: 256 } as const;
 
-function addAlong(boxes: PixelBox[], [fromX, fromY]: Pixel, [toX, toY]: Pixel, near: CountBoxes): void {
-  const [dx, dy] = [toX - fromX, toY - fromY];
-  const around = { hw: Math.abs(dx) / 2 + LINE.half, hh: Math.abs(dy) / 2 + LINE.half };
-  if (near({ x: fromX + dx / 2, y: fromY + dy / 2, ...around }, 1) === 0) return;
-  const steps = Math.max(1, Math.ceil(Math.hypot(dx, dy) / LINE.every));
-  for (let step = 0; step <= steps; step += 1) {
-    const part = step / steps;
-    boxes.push({ x: fromX + dx * part, y: fromY + dy * part, hw: LINE.half, hh: LINE.half });
+/** One box about all of them. */
+function around(boxes: readonly PixelBox[]): PixelBox {
+  let [left, right, top, bottom] = [Infinity, -Infinity, Infinity, -Infinity];
+  for (const { x, y, hw, hh } of boxes) {
+    left = Math.min(left, x - hw);
+    right = Math.max(right, x + hw);
+    top = Math.min(top, y - hh);
+    bottom = Math.max(bottom, y + hh);
   }
+  return { x: (left + right) / 2, y: (top + bottom) / 2, hw: (right - left) / 2, hh: (bottom - top) / 2 };
 }

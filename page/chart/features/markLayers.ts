@@ -3,6 +3,7 @@ import type { ExpressionSpecification, FilterSpecification, LayerSpecification }
 import { SECTOR_PICTURE } from "../../../src/chart/marks/lightSectors.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
+import { LINE_CLASSES } from "../../../src/chart/shapes/limitForms.ts";
 import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
 import { metresPerPx } from "../../../src/geo.ts";
 import { FOOT_Y } from "../icons/buoyBeaconIcon.ts";
@@ -79,7 +80,6 @@ export function isClearOf({ lon, lat, halfPx, radiusM = 0 }: StandingSign): Expr
   return ["any", ["!", isCalm], [">", offM, ["max", radiusM, halfM]]];
 }
 
-const LINES = ["cable", "pipeline", "pipeline_overhead", "nav_line", "rec_track", "ferry", "tss_boundary"];
 const SHOALS = ["reef", "foul_ground", "obstruction", "wreck", "rock", "submerged_structure"];
 
 function sideLayers(side: FeatureSide): LayerSpecification[] {
@@ -97,7 +97,7 @@ function sideLayers(side: FeatureSide): LayerSpecification[] {
       id: `${id}-area-line`,
       type: "line",
       ...from,
-      filter: all(isKind("LineString"), ["!", ["has", "edge"]], isOf(LINES)),
+      filter: all(isKind("LineString"), ["!", ["has", "edge"]], isOf(LINE_CLASSES)),
       layout: { "line-join": "round" },
     },
     {

@@ -16,35 +16,41 @@ export function boxCounter(boxes: readonly PixelBox[], zoom: number): CountBoxes
   const seen = new Uint32Array(boxes.length);
   let query = 0;
 
-  function* keysOf({ x, y, hw, hh }: PixelBox): Generator<number> {
-    const first = Math.floor((x - hw) / CELL_PX);
-    // Round a small world it would come by the same cells again.
-    const last = Math.min(Math.floor((x + hw) / CELL_PX), first + columns - 1);
-    for (let row = Math.floor((y - hh) / CELL_PX); row <= Math.floor((y + hh) / CELL_PX); row += 1) {
-      for (let column = first; column <= last; column += 1) yield row * columns + wrap(column, columns);
-    }
-  }
+  const cellOf = (px: number): number => Math.floor(px / CELL_PX);
+  // Round a small world it would come by the same cells again.
+  const lastOf = ({ x, hw }: PixelBox): number => Math.min(cellOf(x + hw), cellOf(x - hw) + columns - 1);
 
   for (const [i, box] of boxes.entries()) {
-    for (const key of keysOf(box)) {
-      const cell = cells.get(key);
-      if (cell) cell.push(i);
-      else cells.set(key, [i]);
+    const bottom = cellOf(box.y + box.hh);
+    const last = lastOf(box);
+    for (let row = cellOf(box.y - box.hh); row <= bottom; row += 1) {
+      for (let column = cellOf(box.x - box.hw); column <= last; column += 1) {
+        const key = row * columns + wrap(column, columns);
+        const cell = cells.get(key);
+        if (cell) cell.push(i);
+        else cells.set(key, [i]);
+      }
     }
   }
 
   return (asked, limit) => {
     query += 1;
     let count = 0;
-    for (const key of keysOf(asked)) {
-      for (const i of cells.get(key) ?? []) {
-        const box = boxes[i];
-        if (!box || seen[i] === query) continue;
-        seen[i] = query;
-        const meets =
-          xDistance(asked.x, box.x, size) < asked.hw + box.hw && Math.abs(asked.y - box.y) < asked.hh + box.hh;
-        if (meets) count += 1;
-        if (count >= limit) return count;
+    const bottom = cellOf(asked.y + asked.hh);
+    const last = lastOf(asked);
+    for (let row = cellOf(asked.y - asked.hh); row <= bottom; row += 1) {
+      for (let column = cellOf(asked.x - asked.hw); column <= last; column += 1) {
+        const cell = cells.get(row * columns + wrap(column, columns));
+        if (!cell) continue;
+        for (const i of cell) {
+          const box = boxes[i];
+          if (!box || seen[i] === query) continue;
+          seen[i] = query;
+          const meets =
+            xDistance(asked.x, box.x, size) < asked.hw + box.hw && Math.abs(asked.y - box.y) < asked.hh + box.hh;
+          if (meets) count += 1;
+          if (count >= limit) return count;
+        }
       }
     }
     return count;

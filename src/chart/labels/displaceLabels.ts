@@ -1,6 +1,7 @@
 // Moves labels off marks and soundings, to a free place near what they name.
 import type { GeoJsonFeature } from "../../data/features/feature.ts";
 import type { Position } from "../../data/geojson.ts";
+import { DEG } from "../../geo.ts";
 import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
 import { fromWorldPixels, type PixelBox, toWorldPixels } from "../shapes/worldPixels.ts";
 import { boxCounter, type CountBoxes } from "./boxCounter.ts";
@@ -22,6 +23,25 @@ const NEAR: readonly LabelShift[] = [
   [-0.5, 0],
 ];
 
+/** Off a line a name moves along itself, as one that follows its water must, and to either side: the nearest first. */
+const STEP_PX = 8;
+const SLIDES = Array.from({ length: 21 * 15 }, (_, i) => ({
+  along: STEP_PX * ((i % 21) - 10),
+  aside: STEP_PX * (Math.floor(i / 21) - 7),
+})).sort((a, b) => Math.hypot(a.along, a.aside) - Math.hypot(b.along, b.aside));
+const LEAST_ASIDE = 24;
+/** Of a name's width: a gulf is as wide as its name, and higher than that. */
+const MOST_ASIDE = 0.2;
+
+function slides({ width, height, feature }: LabelCandidate): readonly LabelShift[] {
+  const angle = Number(feature.properties.rot ?? 0) * DEG;
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const most = Math.max(LEAST_ASIDE, MOST_ASIDE * width);
+  return SLIDES.filter(({ aside }) => Math.abs(aside) <= most).map(
+    ({ along, aside }): LabelShift => [(along * cos - aside * sin) / width, (along * sin + aside * cos) / height],
+  );
+}
+
 const STEPS = [-1, -0.75, -0.5, -0.25, 0, 0.25, 0.5, 0.75, 1];
 const AROUND: readonly LabelShift[] = STEPS.flatMap((down) =>
   STEPS.map((across): LabelShift => [across * 0.75, down * 1.75]),
@@ -42,16 +62,23 @@ interface Found {
   readonly x: number;
   readonly y: number;
   readonly tier: number;
+  readonly isOnLine?: boolean;
 }
 
 /** Where labels look first, and what becomes of a feature whose label moved. */
 export interface LabelManner {
-  readonly near: (label: Pick<LabelCandidate, "width" | "height">) => readonly LabelShift[];
+  readonly near: (label: LabelCandidate) => readonly LabelShift[];
   readonly move: (feature: GeoJsonFeature, to: Position) => GeoJsonFeature;
+  /** Where else it looks when a line runs through it. Without it, it stays as near as it can. */
+  readonly offLines?: (label: LabelCandidate) => readonly LabelShift[];
 }
 
+/** It follows its water. */
+const isTurned = ({ feature }: LabelCandidate): boolean => feature.properties.rot !== undefined;
+
 const NAMES: LabelManner = {
-  near: () => NEAR,
+  near: (label) => (isTurned(label) ? [[0, 0]] : NEAR),
+  offLines: slides,
   move: (feature, coordinates) => ({ ...feature, geometry: { type: "Point", coordinates } }),
 };
 
@@ -71,7 +98,7 @@ export function displaceLabels(
   candidates: readonly LabelCandidate[],
   { fixed, soft, lines = [], signs = [] }: LabelObstacles,
   zoom: number,
-  { near, move }: LabelManner = NAMES,
+  manner: LabelManner = NAMES,
 ): LabelCandidate[] {
   const counters = {
     fixed: boxCounter(fixed, zoom),
@@ -81,7 +108,7 @@ export function displaceLabels(
   };
   return candidates.flatMap((candidate) => {
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
-    const search = new PlaceSearch(candidate, x, y, near(candidate), counters);
+    const search = new PlaceSearch(candidate, x, y, manner, counters);
     const { ground } = candidate;
     const ruled = search.run(ground?.stands);
     const found = ruled ?? (ground && ground.otherwise !== "none" ? search.run() : null);
@@ -94,7 +121,7 @@ export function displaceLabels(
     const stands = { ...candidate, priority: [tier, ...priority] };
     if (found.x === x && found.y === y) return [stands];
     const point = fromWorldPixels(found.x, found.y, zoom);
-    return [{ ...stands, point, feature: move(candidate.feature, point) }];
+    return [{ ...stands, point, feature: manner.move(candidate.feature, point) }];
   });
 }
 
@@ -105,25 +132,21 @@ class PlaceSearch {
   private readonly isAfloat: boolean;
   private readonly x: number;
   private readonly y: number;
-  private readonly near: readonly LabelShift[];
+  private readonly label: LabelCandidate;
+  private readonly manner: LabelManner;
   private readonly counters: Readonly<Record<keyof LabelObstacles, CountBoxes>>;
   /** It makes room for signs. */
   private isYielding = false;
 
-  constructor(
-    candidate: LabelCandidate,
-    x: number,
-    y: number,
-    near: readonly LabelShift[],
-    counters: PlaceSearch["counters"],
-  ) {
+  constructor(candidate: LabelCandidate, x: number, y: number, manner: LabelManner, counters: PlaceSearch["counters"]) {
     this.width = candidate.width;
     this.height = candidate.height;
     this.isKept = candidate.ground?.otherwise === "keep";
     this.isAfloat = candidate.ground?.otherwise === "behind";
     this.x = x;
     this.y = y;
-    this.near = near;
+    this.label = candidate;
+    this.manner = manner;
     this.counters = counters;
   }
 
@@ -137,10 +160,15 @@ class PlaceSearch {
   }
 
   private search(stands?: (box: PixelBox) => boolean): Found | null {
-    const around = AROUND.filter((offset) => this.isNear(offset)).sort((a, b) => this.distance(a) - this.distance(b));
-    return (
-      this.bestOf(this.near, NEAR_TIER, stands) ?? this.bestOf(around, AROUND_TIER, stands) ?? this.anywhere(stands)
-    );
+    const { near: nearOf, offLines } = this.manner;
+    const near = this.bestOf(nearOf(this.label), NEAR_TIER, stands);
+    if (near && !(near.isOnLine && offLines)) return near;
+    const moved = offLines && (near || isTurned(this.label)) && this.firstFree(offLines(this.label), stands);
+    if (moved) return moved;
+    const offsets = AROUND.filter((offset) => this.isNear(offset)).sort((a, b) => this.distance(a) - this.distance(b));
+    const around = this.bestOf(offsets, AROUND_TIER, stands);
+    if (!near) return around ?? this.anywhere(stands);
+    return around && !around.isOnLine ? { ...around, tier: near.tier } : near;
   }
 
   private distance([across, down]: LabelShift): number {
@@ -171,14 +199,27 @@ class PlaceSearch {
       const inked = this.boxAt(x, y, LABEL_AIR_PX);
       const full = this.boxAt(x, y);
       if (this.counters.fixed(full, 1) > 0 || this.counters.soft(inked, 1) > 0 || this.isOnSign(inked)) continue;
-      const { soft, lines, signs } = this.counters;
-      const covered = soft(full, fewest) + lines(full, fewest) + signs(inked, fewest);
+      const { soft, signs } = this.counters;
+      const lines = this.counters.lines(full, fewest);
+      const covered = soft(full, fewest) + lines + signs(inked, fewest);
       if (covered >= fewest || (stands && !stands(inked))) continue;
-      best = { x, y, tier };
+      best = { x, y, tier, isOnLine: lines > 0 };
       fewest = covered;
       if (covered === 0) break;
     }
     return best;
+  }
+
+  /** The first place that neither a line nor anything else runs through. */
+  private firstFree(offsets: readonly LabelShift[], stands?: (box: PixelBox) => boolean): Found | null {
+    const { lines, fixed, soft } = this.counters;
+    for (const [across, down] of offsets) {
+      const [x, y] = [this.x + across * this.width, this.y + down * this.height];
+      const full = this.boxAt(x, y);
+      if (lines(full, 1) > 0 || fixed(full, 1) > 0 || soft(full, 1) > 0 || this.isOnSign(full)) continue;
+      if (!stands || stands(this.boxAt(x, y, LABEL_AIR_PX))) return { x, y, tier: NEAR_TIER };
+    }
+    return null;
   }
 
   private isOnSign(box: PixelBox): boolean {
@@ -191,7 +232,10 @@ class PlaceSearch {
       stands !== undefined && (this.isKept || (this.isAfloat && this.isOnSign(this.boxAt(this.x, this.y))));
     const across = isWide ? WIDEST_PX : Math.min(WIDEST_PX, this.width, this.width / 2 + this.farthest - LABEL_AIR_PX);
     const down = isWide ? WIDEST_PX : Math.min(WIDEST_PX, stands ? this.height / 2 + this.farthest : 1.5 * this.height);
+    let first: Found | null = null;
+    let farthest = Number.POSITIVE_INFINITY;
     for (const [dx, dy] of lattice()) {
+      if (first && Math.hypot(dx, dy) > farthest) break;
       if (Math.abs(dx) > across || Math.abs(dy) > down) continue;
       if (!isWide && !this.isNear([dx / this.width, dy / this.height])) continue;
       const [x, y] = [this.x + dx, this.y + dy];
@@ -199,9 +243,13 @@ class PlaceSearch {
       // Rather close beside a mark than under a sign.
       const apart = this.isYielding ? this.boxAt(x, y, LABEL_AIR_PX) : full;
       if (this.counters.fixed(full, 1) > 0 || this.counters.soft(apart, 1) > 0 || this.isOnSign(full)) continue;
-      if (!stands || stands(this.boxAt(x, y, LABEL_AIR_PX))) return { x, y, tier: LATTICE_TIER };
+      if (stands && !stands(this.boxAt(x, y, LABEL_AIR_PX))) continue;
+      if (this.counters.lines(full, 1) === 0) return { x, y, tier: LATTICE_TIER };
+      // A line is worth only a little more of a way.
+      farthest = Math.min(farthest, Math.hypot(dx, dy) + MOST_MOVED_PX);
+      first ??= { x, y, tier: LATTICE_TIER, isOnLine: true };
     }
-    return null;
+    return first;
   }
 }
 

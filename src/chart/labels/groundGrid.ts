@@ -199,23 +199,30 @@ export class GroundGrid {
   private reach(start: number, steps: number, diagonal: boolean): Uint8Array {
     const { columns, rows } = this.window;
     const cls = this.classes[start];
-    const visited = new Uint8Array(this.classes.length);
+    const { classes } = this;
+    const visited = new Uint8Array(classes.length);
+    const queue = new Int32Array(classes.length);
     visited[start] = 1;
-    let edge = [start];
-    for (let step = 0; step < steps && edge.length > 0; step += 1) {
-      const next: number[] = [];
-      for (const i of edge) {
-        const [column, row] = [i % columns, Math.floor(i / columns)];
-        for (let r = Math.max(0, row - 1); r <= Math.min(rows - 1, row + 1); r += 1) {
-          for (let c = Math.max(0, column - 1); c <= Math.min(columns - 1, column + 1); c += 1) {
-            const at = r * columns + c;
-            if (visited[at] === 1 || this.classes[at] !== cls || (!diagonal && r !== row && c !== column)) continue;
-            visited[at] = 1;
-            next.push(at);
+    queue[0] = start;
+    let end = 1;
+    let at = 0;
+    for (let step = 0; step < steps && at < end; step += 1) {
+      for (const edge = end; at < edge; at += 1) {
+        const i = queue[at] as number;
+        const row = (i / columns) | 0;
+        const column = i - row * columns;
+        const lastRow = Math.min(rows - 1, row + 1);
+        const lastColumn = Math.min(columns - 1, column + 1);
+        for (let r = Math.max(0, row - 1); r <= lastRow; r += 1) {
+          for (let c = Math.max(0, column - 1); c <= lastColumn; c += 1) {
+            const next = r * columns + c;
+            if (visited[next] === 1 || classes[next] !== cls || (!diagonal && r !== row && c !== column)) continue;
+            visited[next] = 1;
+            queue[end] = next;
+            end += 1;
           }
         }
       }
-      edge = next;
     }
     return visited;
   }

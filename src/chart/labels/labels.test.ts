@@ -120,6 +120,17 @@ it("a label stands where no pier runs through it, and where there are piers all 
   expect(heightOf(7970, 7980, 7990, 8000, 8010, 8020, 8030)).toBeDefined();
 });
 
+it("the name of a strait moves along its water, off a cable that crosses it", () => {
+  const [upright, cable] = [label(8000, 8000, 20, 200, [1, 0, 0]), { x: 8000, y: 7930, hw: 100, hh: 4 }];
+  const strait = {
+    ...{ ...upright, feature: { ...upright.feature, properties: { rot: 90 } } },
+    ground: { stands: ({ x }: PixelBox) => Math.abs(x - 8000) < 1, otherwise: "behind" },
+  } as const;
+  const [placed] = displaceLabels([strait], { fixed: [], soft: [], lines: [cable] }, ZOOM);
+  const y = toWorldPixels(placed?.point[0] ?? 0, placed?.point[1] ?? 0, ZOOM)[1];
+  expect([y - 100 > 7934, y < 8060]).toEqual([true, true]);
+});
+
 it.each([
   ["a place", 14, true],
   ["the circle of a boat at anchor", 70, true],

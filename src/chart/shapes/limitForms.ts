@@ -28,6 +28,11 @@ const FORMS: ReadonlyMap<unknown, LimitForm> = new Map([
   ["submerged_structure", "danger"],
 ]);
 
+/** Charted lines that the map draws. */
+export const LINE_CLASSES: readonly string[] = [
+  ...["cable", "pipeline", "pipeline_overhead", "nav_line", "rec_track", "ferry", "tss_boundary"],
+];
+
 /** Null for an area without a limit line. */
 export function limitFormOf({ cls, noAnchor }: Properties): LimitForm | null {
   const form = FORMS.get(cls);

@@ -20,7 +20,7 @@ import { lang } from "../../../src/i18n/index.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
 import type { HeldLand } from "../../land/landRaster.ts";
 import { slowed } from "../../run/slowed.ts";
-import { markBoxes, structureBoxes } from "../markBoxes.ts";
+import { lineBoxes, markBoxes } from "../markBoxes.ts";
 import type { MarkReaders } from "../markReaders.ts";
 import type { BuiltTile } from "../tileBuilder.ts";
 import { tileRangeAt } from "../tileRanges.ts";
@@ -156,7 +156,7 @@ export class LabelTiles {
       const soft = [...markBoxes(marks, z), ...labels.boxes];
       const { features, counts } = placeNames(
         ground.candidates,
-        { fixed: shallows.boxes, soft, lines: structureBoxes(marks, areas, z), signs },
+        { fixed: shallows.boxes, soft, lines: lineBoxes(marks, areas, z), signs },
         request,
       );
       const before = wanted.filter(({ point }) => inTile(request, point)).length;
@@ -195,7 +195,7 @@ export class LabelTiles {
       coastBoxes(this.land, wanted, z),
     ]);
     const placed = () => {
-      const lines = [...structureBoxes(marks, areas, z), ...coast.boxes];
+      const lines = [...lineBoxes(marks, areas, z), ...coast.boxes];
       const obstacles = { fixed: shallows.boxes, soft: markBoxes(marks, z), lines, signs };
       const lineCount = boxCounter(lines, z);
       const isOnLine = ({ point, width, height }: LabelCandidate) => {
