@@ -37,6 +37,7 @@ export function joinChartMarks(screen: ChartScreen): void {
   const names = joinChartNames(screen, client, () => {
     official.namesMoved();
     marks.makeRoomFor(chart.signs);
+    marks.sources.signsMoved();
   });
   const inOrder = () => official.nearestTo(chart.viewBbox());
   const show = ({ bounds }: { readonly bounds: Bbox }) => {

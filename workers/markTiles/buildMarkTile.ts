@@ -13,7 +13,6 @@ type LayerBuilder = (readers: MarkReaders, ...asked: Parameters<TileBuilder>) =>
 const BUILDERS: Partial<Record<MarkTileLayer, LayerBuilder>> = {
   official: featureTile,
   osm: featureTile,
-  land: landmarkTile,
   "hazard-dots": hazardDotsTile,
   enc: officialChartTile,
   charted: officialChartTile,
@@ -21,8 +20,9 @@ const BUILDERS: Partial<Record<MarkTileLayer, LayerBuilder>> = {
 
 /** Names, labels and soundings choose their places by each other: one maker has them all. */
 export const markTileBuilder =
-  (readers: MarkReaders, labels: Pick<LabelTiles, "build">): TileBuilder =>
+  (readers: MarkReaders, labels: Pick<LabelTiles, "build" | "signsAbout">): TileBuilder =>
   async (request, signal) => {
+    if (request.layer === "land") return landmarkTile(readers, request, signal, labels.signsAbout(request));
     const build = BUILDERS[request.layer];
     return build ? build(readers, request, signal) : labels.build(request);
   };

@@ -2,6 +2,7 @@ import { VectorTile } from "@mapbox/vector-tile";
 import { PbfReader } from "pbf";
 import { expect, it } from "vitest";
 import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
+import { toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
 import { mercX, mercY } from "../../src/geo.ts";
 import { landmarkTile } from "./landmarkTile.ts";
 import type { MarkReaders } from "./markReaders.ts";
@@ -43,14 +44,17 @@ it.each([
   ["a lighthouse has its name once: beside its light", 0, { cls: "light", lch: "Fl", name: "Skerrow" }, ""],
   ["a tower's name does not look out from under a harbour's sign", 0.0005, { cls: "small_craft" }, ""],
   ["it stands beside one", 0.002, { cls: "small_craft" }, "Skerrow"],
-])("%s", async (_, east, properties, name) => {
+  ["nor from under the sign of a place", 0.002, { cls: "small_craft" }, "", 0.0002],
+])("%s", async (_, east, properties, name, placeEast = 0.01) => {
   const tower = landmark("tower", 0, "tower");
   const mark = { ...landmark("mark", east, ""), properties: { src: "osm", ...properties } };
   const tiles = { land: [[{ ...tower, properties: { ...tower.properties, name: "Skerrow" } }]], osm: [[mark]] };
   const features = { sweepRange: async () => ({ tiles, failures: [] }) } as unknown as MarkReaders["features"];
   const [x, y] = [mercX(LON), mercY(LAT)].map((at) => Math.floor(at * 2 ** 14));
   const url = parseMarkTileUrl(`qmtile://features/land/14/${x}/${y}.mvt?e=0`);
-  const { bytes } = await landmarkTile({ features }, url, new AbortController().signal);
+  const [signX, signY] = toWorldPixels(LON + placeEast, LAT, 14);
+  const sign = { x: signX, y: signY, hw: 13, hh: 13 };
+  const { bytes } = await landmarkTile({ features }, url, new AbortController().signal, [sign]);
   expect(new VectorTile(new PbfReader(bytes)).layers.land?.feature(0).properties).toMatchObject({ name });
 });
 

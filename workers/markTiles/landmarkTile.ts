@@ -5,7 +5,7 @@ import { wrapLabel } from "../../src/chart/lettering/labelText.ts";
 import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
 import type { LabelCandidate } from "../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
-import { toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
+import { type PixelBox, toWorldPixels } from "../../src/chart/shapes/worldPixels.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
 import { type FeaturesLayer, MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { eachOnce } from "./featureTile.ts";
@@ -27,6 +27,7 @@ export async function landmarkTile(
   { features }: Pick<MarkReaders, "features">,
   request: MarkTileRequest,
   signal: AbortSignal,
+  signs: readonly PixelBox[] = [],
 ): Promise<BuiltTile> {
   const { z } = request;
   if (z < MARK_ZOOMS.landmarks) return { bytes: encodePoints({ land: [] }, request) };
@@ -39,17 +40,18 @@ export async function landmarkTile(
   const labels = new Map(
     z < MARK_ZOOMS.markLabels ? [] : open.map((mark) => [placeKey(mark), mark.properties._lbl] as const),
   );
-  const symbols = boxCounter(markBoxes([...open, ...eachOnce(charted.tiles.official).map(annotateMark)], z), z);
+  const marks = [...open, ...eachOnce(charted.tiles.official).map(annotateMark)];
+  const symbols = boxCounter([...markBoxes(marks, z), ...signs], z);
   const wanted = eachOnce(ashore.tiles.land).flatMap((feature) => landmarkCandidate(feature, z, labels, symbols) ?? []);
-  const { features: marks, counts } = keepLabels(wanted, request);
+  const { features: land, counts } = keepLabels(wanted, request);
   // Without the marks a name may look out from under one: better than no landmarks.
-  return { bytes: encodePoints({ land: marks }, request), counts, incomplete: charted.failures.length > 0 };
+  return { bytes: encodePoints({ land }, request), counts, incomplete: charted.failures.length > 0 };
 }
 
 const placeKey = ({ geometry }: ChartFeature): string =>
   geometry.type === "Point" ? geometry.coordinates.slice(0, 2).join() : "";
 
-/** `labels`: of the marks, by their places. `symbols`: theirs, which would hide a part of the name. */
+/** `labels`: of the marks, by their places. `symbols`: theirs and those of places, which would hide a part of the name. */
 function landmarkCandidate(
   feature: ChartFeature,
   zoom: number,

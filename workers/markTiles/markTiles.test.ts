@@ -20,7 +20,7 @@ async function readersOf(): Promise<MarkReaders> {
   return makeMarkReaders(device.join());
 }
 
-const noLabels = { build: () => Promise.reject(new Error("no labels here")) };
+const noLabels = { build: () => Promise.reject(new Error("no labels here")), signsAbout: () => [] };
 
 /** What the layers of a place's tile hold, by their names. */
 async function tileAt(readers: MarkReaders, address: string, z: number, { lon, lat }: LatLon, query = "") {

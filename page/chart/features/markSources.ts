@@ -14,6 +14,7 @@ export const DOT_SOURCE = "hazard-dot-src";
 export class MarkSources {
   private readonly map: MapRenderer;
   private edition = 0;
+  private signsEdition = 0;
   private keelM = 0;
 
   constructor(map: MapRenderer) {
@@ -35,12 +36,22 @@ export class MarkSources {
     this.setTiles(DOT_SOURCE, servedHazardDotUrl(this.edition, keelM));
   }
 
+  /** Names of landmarks do not look out from under the signs of places. */
+  signsMoved(): void {
+    this.signsEdition += 1;
+    this.setTiles(LAND_SOURCE, servedTileUrl("features", "land", this.landEdition));
+  }
+
+  private get landEdition(): string {
+    return `${this.edition}.${this.signsEdition}`;
+  }
+
   /** What is charted changed, or some of it could not be read. */
   reload(): void {
     this.edition += 1;
     this.setTiles(FEATURE_SOURCES.official, servedTileUrl("features", "official", this.edition));
     this.setTiles(FEATURE_SOURCES.osm, servedTileUrl("features", "osm", this.edition));
-    this.setTiles(LAND_SOURCE, servedTileUrl("features", "land", this.edition));
+    this.setTiles(LAND_SOURCE, servedTileUrl("features", "land", this.landEdition));
     this.setTiles(DOT_SOURCE, servedHazardDotUrl(this.edition, this.keelM));
   }
 

@@ -118,7 +118,7 @@ export class LabelTiles {
   }
 
   /** Wherever a label of the tile, or one that it gives way to, may come to stand. */
-  private signsAbout({ z, x, y }: MarkTileRequest): readonly PixelBox[] {
+  signsAbout({ z, x, y }: MarkTileRequest): readonly PixelBox[] {
     if (z < SIGNS_ZOOM) return [];
     const reach = TILE_PX / 2 + NAMES_PAD_PX + 3 * WIDEST_PX;
     return this.signs
