@@ -57,11 +57,11 @@ export interface CellWindow {
 }
 
 /** All that a label of this size can come to cover. The same label has the same window in every tile. */
-export function groundWindow({ x, y, hw, hh }: PixelBox): CellWindow {
+export function groundWindow({ x, y, hw, hh }: PixelBox, reachPx = WIDEST_PX): CellWindow {
   const cell = (px: number) => Math.floor(px / GROUND_CELL_PX);
-  const [column, row] = [cell(x - hw - WIDEST_PX), cell(y - hh - WIDEST_PX)];
-  const columns = cell(x + hw + WIDEST_PX) - column + 1;
-  return { column, row, columns, rows: cell(y + hh + WIDEST_PX) - row + 1 };
+  const [column, row] = [cell(x - hw - reachPx), cell(y - hh - reachPx)];
+  const columns = cell(x + hw + reachPx) - column + 1;
+  return { column, row, columns, rows: cell(y + hh + reachPx) - row + 1 };
 }
 
 export class GroundGrid {

@@ -129,6 +129,22 @@ export async function coastBoxes(
   return { boxes: [...boxes.values()], isWhole };
 }
 
+/** Which of some boxes the coast runs through. */
+export async function crossedByCoast(
+  land: HeldLand,
+  boxes: readonly PixelBox[],
+  zoom: number,
+): Promise<{ readonly isCrossed: readonly boolean[]; readonly isWhole: boolean }> {
+  if (boxes.length === 0) return { isCrossed: [], isWhole: true };
+  const texels = boxes.map((box) => texelsOf(groundWindow(box, 0), zoom));
+  const { isWhole, over } = await classesOver(land, texels, zoom);
+  const isCrossed = texels.map((box) => {
+    const classes = over(box);
+    return classes.includes(LAND_GROUND) && classes.includes(WATER_GROUND);
+  });
+  return { isCrossed, isWhole };
+}
+
 export async function groundLabels(
   land: HeldLand,
   candidates: readonly LabelCandidate[],

@@ -5,22 +5,35 @@ import { nearDuplicateMarks } from "../../../src/chart/marks/duplicateMarks.ts";
 import type { MarkFeature } from "../../../src/chart/marks/markFeature.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { type PixelBox, TILE_PX } from "../../../src/chart/shapes/worldPixels.ts";
-import { chartLayerAt } from "../../../src/data/charts/officialCharts.ts";
+import { type ChartObject, chartLayerAt } from "../../../src/data/charts/officialCharts.ts";
 import { MARK_LAYERS } from "../../../src/data/features/featuresProduct.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { wrap } from "../../../src/geo.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
+import type { HeldLand } from "../../land/landRaster.ts";
 import { oneByOne } from "../../run/pause.ts";
 import { eachOnce } from "../featureTile.ts";
 import type { MarkReaders } from "../markReaders.ts";
 import { tileRangeAt, tileRangesAround } from "../tileRanges.ts";
+import { placeOf } from "./labelCandidates.ts";
+import { crossedByCoast } from "./labelGround.ts";
 
 /** Two soundings cannot touch beyond this. */
 const SOUNDINGS_PAD_PX = 256;
 const KEPT_SOUNDING_TILES = 128;
+/** Further out a figure on the coast may tell of a shoal well off it. */
+const CLOSE_ZOOM = 13;
+/** Half the size of a figure with its decimal. */
+const FIGURE = { hw: 10, hh: 6 } as const;
 
-export type SelectedSoundings = ReturnType<typeof selectSoundings>;
-const NO_SOUNDINGS: SelectedSoundings = { soundings: [], counts: { before: 0, eligible: 0, selected: 0 } };
+interface SelectedSoundings extends ReturnType<typeof selectSoundings> {
+  /** The coast about them is known. */
+  readonly isWhole: boolean;
+}
+const NO_SOUNDINGS: SelectedSoundings = {
+  ...{ soundings: [], counts: { before: 0, eligible: 0, selected: 0 } },
+  isWhole: true,
+};
 
 /** All that a label may touch, wherever it comes to stand. */
 export const reachOf = (boxes: readonly PixelBox[], beyond: number): PixelBox[] =>
@@ -28,12 +41,14 @@ export const reachOf = (boxes: readonly PixelBox[], beyond: number): PixelBox[] 
 
 export class LabelSources {
   private readonly readers: MarkReaders;
-  private readonly selected = new PromiseLru<SelectedSoundings>(KEPT_SOUNDING_TILES);
+  private readonly land: HeldLand;
+  private readonly selected = new PromiseLru<SelectedSoundings>(KEPT_SOUNDING_TILES, ({ isWhole }) => isWhole);
   /** One tile is made from those about it: the map's messages are heard between them. */
   readonly inTurn = oneByOne();
 
-  constructor(readers: MarkReaders) {
+  constructor(readers: MarkReaders, land: HeldLand) {
     this.readers = readers;
+    this.land = land;
   }
 
   /** The charted marks about some boxes, annotated, an open one that an official one stands for left out. */
@@ -81,17 +96,30 @@ export class LabelSources {
       const soundings = tiles[layer]
         .flat()
         .filter(({ properties }) => properties.k === "sounding" && (regions === null || regions.has(properties.r)));
-      return this.inTurn(async () => selectSoundings(soundings, { z, x, y }));
+      const { ashore, isWhole } = await this.onCoast(soundings, z);
+      const afloat = soundings.filter((sounding) => !ashore.has(sounding));
+      return this.inTurn(async () => ({ ...selectSoundings(afloat, { z, x, y }), isWhole }));
     });
   }
 
+  /** The coast beside them says as much: their figures would stand on its line. */
+  private async onCoast(soundings: readonly ChartObject[], zoom: number) {
+    const near = soundings.filter(
+      ({ geometry, properties }) => geometry.type === "Point" && (zoom >= CLOSE_ZOOM || Number(properties.d) < 0),
+    );
+    const figures = near.map((sounding) => ({ ...placeOf(sounding, zoom), ...FIGURE }));
+    const { isCrossed, isWhole } = await crossedByCoast(this.land, figures, zoom);
+    return { ashore: new Set(near.filter((_, i) => isCrossed[i])), isWhole };
+  }
+
   /** Shallow ones about the boxes: nothing may cover them. */
-  async shallowsAround(request: MarkTileRequest, boxes: readonly PixelBox[]): Promise<LabelObstaclesAround> {
-    const { found, isWhole } = await readAround(request, boxes, (tile) => this.soundingsIn(tile));
+  async shallowsAround(request: MarkTileRequest, areas: readonly PixelBox[]): Promise<LabelObstaclesAround> {
+    const { found, isWhole } = await readAround(request, areas, (tile) => this.soundingsIn(tile));
     const shallow = found
       .flatMap(({ soundings }) => soundings)
       .filter((sounding) => isShallowSounding(sounding, request.shallowM));
-    return { boxes: soundingBoxes(shallow, request.shallowM, request.z), isWhole };
+    const boxes = soundingBoxes(shallow, request.shallowM, request.z);
+    return { boxes, isWhole: isWhole && found.every((tile) => tile.isWhole) };
   }
 }
 

@@ -5,8 +5,9 @@ import { expect, it } from "vitest";
 import { parseGlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { letteringImageName, parseLetteringImage } from "../../../src/chart/lettering/letteringImage.ts";
 import { parseMarkTileUrl } from "../../../src/chart/markTiles/markTileUrl.ts";
+import { fromWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
 import { mercX, mercY } from "../../../src/geo.ts";
-import { OBJECTS } from "../../../standin/data/area.ts";
+import { heightAt, OBJECTS } from "../../../standin/data/area.ts";
 import { SampleWaters } from "../../../test/made/sampleWaters.ts";
 import { CoastTiles } from "../../land/coastTiles.ts";
 import { LandTiles } from "../../land/landTiles.ts";
@@ -93,6 +94,8 @@ it("soundings of the official charts stand apart, across the seams of tiles too,
     }
   }
   expect(found.length).toBeGreaterThan(5);
+  const isLand = (x: number, y: number) => heightAt(...fromWorldPixels(x, y, z)) > 0;
+  expect(found.filter(({ x, y }) => [-5, 5].some((dx) => [-4, 4].some((dy) => isLand(x + dx, y + dy))))).toEqual([]);
   for (const [i, a] of found.entries()) {
     if (a.d <= 5) expect(a.covered).toBe(false);
     for (const b of found.slice(i + 1)) expect(Math.abs(a.x - b.x) > 53 || Math.abs(a.y - b.y) > 37).toBe(true);

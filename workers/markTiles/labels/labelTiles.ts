@@ -76,7 +76,7 @@ export class LabelTiles {
 
   constructor(readers: MarkReaders, land: HeldLand, bank: () => Promise<GlyphBank>) {
     this.readers = readers;
-    this.sources = new LabelSources(readers);
+    this.sources = new LabelSources(readers, land);
     this.land = land;
     this.bank = bank;
     whenMemoryShort(() => this.placed.clear());
@@ -220,9 +220,9 @@ export class LabelTiles {
   // Soundings
 
   private async figures(request: MarkTileRequest): Promise<BuiltTile> {
-    const { soundings, counts } = await this.sources.soundingsIn(request);
+    const { soundings, counts, isWhole } = await this.sources.soundingsIn(request);
     const deep = soundings.filter((sounding) => !isShallowSounding(sounding, request.shallowM));
-    let incomplete = false;
+    let incomplete = !isWhole;
     const under = async (layer: "names" | "lettering"): Promise<ReadonlySet<GeoJsonFeature>> => {
       if (deep.length === 0) return new Set();
       const { hw, hh } = soundingBox(Number.POSITIVE_INFINITY);
