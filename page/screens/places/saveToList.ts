@@ -75,4 +75,6 @@ export function openSaveToList(lists: PlaceLists, { id, name }: ShownPlace): voi
   };
   const release = lists.onChange(() => dialog.view.draw());
   const dialog = openDialog({ title: () => t("placeEdits.saveNameToList", { name }), content, closed: release });
+  // Another device may have made one since.
+  void lists.refresh();
 }
