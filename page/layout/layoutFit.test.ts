@@ -62,6 +62,14 @@ test.each<[string, Made, boolean, readonly FitStep[], "row" | "col", number]>([
   ],
   ["the card goes last", { over: 50, saves: { "fit-hud": 50, "fit-cardhide": 90 } }, false, ["fit-hud"], "row", 0],
   [
+    "the readouts stand beside the chart before the card goes",
+    { over: 50, saves: { "fit-cardhide": 50 }, savesColumn: 50, warnings: 3, savesLine: 30 },
+    true,
+    ["fit-hud"],
+    "col",
+    0,
+  ],
+  [
     "warnings scroll away before the card goes",
     { over: 50, saves: { "fit-cardhide": 50 }, warnings: 3, savesLine: 30 },
     false,
