@@ -52,6 +52,8 @@ import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
 import { plotOpenerOf } from "./plotOpener.ts";
 import { CHART_STEPS, PAGE_STEPS, PLAIN_STEPS } from "./steps.ts";
 
+const CHART_ID = "map";
+
 /** Null where the browser can't draw a chart: the rest of the page goes on. */
 export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const { watch, status } = given;
@@ -111,6 +113,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     return screen;
   } catch (error) {
     console.error("chart:", error);
+    // The layout keeps no room for it.
+    document.getElementById(CHART_ID)?.remove();
     const tell = () => status.show("chart", t("chart.noMap"), "error");
     tell();
     reworded.add(tell);
@@ -123,7 +127,7 @@ function makeChart(parts: PageParts): ChartScreen {
   const { layout, watch, theme, workers } = parts;
   const container = document.createElement("div");
   // The layout looks there for what covers the chart.
-  container.id = "map";
+  container.id = CHART_ID;
   container.className = "qm-chart";
   container.dataset.ui = "chart";
   document.body.prepend(container);

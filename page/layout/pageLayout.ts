@@ -464,7 +464,7 @@ export class PageLayout {
 
   private chartView(): ChartView {
     const chart = document.getElementById("map");
-    const covered = this.task?.fullscreen || (this.sheetOpen && this.pos === "bottom");
+    const covered = !chart || this.task?.fullscreen || (this.sheetOpen && this.pos === "bottom");
     const floor = this.alarmFocus ? CHART_FLOOR.alarm : this.task ? CHART_FLOOR.task : CHART_FLOOR.rest;
     return {
       floor: covered ? 0 : floor,

@@ -261,6 +261,19 @@ test.each([
   expect((card?.width ?? 0) > 260).toBe(isShown);
 });
 
+test("where no chart is drawn no card gives way for it", async () => {
+  const page = await opened([360, 640]);
+  await page.evaluate(() => {
+    window.stage.fill(1);
+    window.stage.note("The boat has left its swing circle. ".repeat(3));
+    window.stage.card();
+    window.stage.layout.setAlarmFocus(true);
+  });
+  expect((await settled(page)).steps).toContain("fit-card");
+  await page.evaluate(() => document.getElementById("map")?.remove());
+  expect((await settled(page)).steps).not.toContain("fit-card");
+});
+
 test("on a narrow card no figure of a spot runs over the next", async () => {
   const page = await opened([360, 640]);
   await page.addStyleTag({ path: fileURLToPath(new URL("../../page/chart/spot/spotReadout.css", import.meta.url)) });
