@@ -4,6 +4,7 @@ import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
 import { BoatBeats } from "../../src/watch/crew/boatLive/boatBeats.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
+import { CrewEnds } from "../../src/watch/crew/joining/crewEnds.ts";
 import { CallDelivery } from "../../src/watch/crew/link/calls/callDelivery.ts";
 import { FrameLateness } from "../../src/watch/crew/link/frames/frameLateness.ts";
 import { Seen } from "../../src/watch/crew/seen.ts";
@@ -85,6 +86,15 @@ const NIGHTS = {
     ...night({ atM: 60 * S, by: C, does: "sleep", ms: 150 * S, counts: false }, drag(280 * S, 60 * S)),
     computer: C,
   },
+  "one is away, and removes all others": {
+    ...night(
+      cIsAway(50 * S),
+      { atM: 55 * S, by: C, does: "remove", whom: A },
+      { atM: 55 * S, by: C, does: "remove", whom: B },
+      { atM: 65 * S, by: C, does: "meet" },
+    ),
+    accounts: [0, 1, 2],
+  },
   "the crew publishes the boat, and two of it call each other": {
     ...night({ atM: 50 * S, by: B, does: "call", whom: C }),
     ...{ accounts: [0, 1, 2], computer: C, healedMs: 100 * S },
@@ -155,6 +165,12 @@ describe("a rule taken out is found out:", () => {
       "the crew publishes the boat, and two of it call each other",
       () => vi.spyOn(BoatBeats.prototype, "elect").mockImplementation(({ d }) => d),
       /both publish the boat/,
+    ],
+    [
+      "the server knows who was removed",
+      "one is away, and removes all others",
+      () => vi.spyOn(CrewEnds.prototype, "ended").mockReturnValue(),
+      /A and C have different keys/,
     ],
     [
       "whoever hangs up tells the other one",

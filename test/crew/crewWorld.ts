@@ -5,7 +5,7 @@ import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
-import { crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
+import { activeMembers, crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
 import type { CoreLogRow } from "../../src/watch/request.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
@@ -90,6 +90,11 @@ export function shortest(seed: number): CrewRun {
 }
 
 class BrokenRule extends Error {}
+
+/** It removed all others, and has nobody to speak to. With an account it tells the server, which they ask. */
+function isAlone({ crew }: WorldDevice): boolean {
+  return crew !== null && activeMembers(crew.doc).length === 1 && Object.keys(crew.doc.members).length > 1;
+}
 
 /** Where two records differ, and how. */
 function differences(one: unknown, two: unknown, path = ""): string[] {
@@ -196,7 +201,7 @@ class CrewWorld {
       device.setScreen(false);
     }
     clock.pass(plan.healedMs);
-    if (this.ended.size > 0) this.reconnect();
+    if (this.ended.size > 0 || devices.some(isAlone)) this.reconnect();
     // Whoever publishes the boat tells the server of it.
     devices.find(({ crew }) => crew)?.command("crew.person-name", { name: "Last" });
     // What somebody has just written may still be on its way.
@@ -204,7 +209,7 @@ class CrewWorld {
     this.checkEnd();
   }
 
-  /** Who was away when a crew ended hears it from the server, which is asked whenever the internet comes back. */
+  /** Who was away when a crew ended, or was left behind, hears it from the server, asked whenever the internet comes back. */
   private reconnect(): void {
     for (const { end } of this.devices) end.online = false;
     this.clock.pass(10 * SECOND);
@@ -225,8 +230,6 @@ class CrewWorld {
     const distance = this.dragM === null ? INSIDE_M : OUTSIDE_M;
     const place = localDestination(ANCHOR.lat, ANCHOR.lon, distance, 90 + 3 * Math.sin(clock.m / 7000));
     for (const device of devices) device.locate(place);
-    // Who hears the boat's GPS only now and then hands over to another one.
-    if (this.networks.isBad) this.duties.changed();
     this.duties.check();
     clock.set(() => this.locate(), LOCATED_MS);
   }
@@ -521,7 +524,7 @@ class CrewWorld {
         const knows =
           memberOf(crew.doc, b.id)?.status.v === "active" || memberOf(other.doc, a.id)?.status.v === "active";
         // Two that removed each other are two crews.
-        if (!knows) continue;
+        if (!knows || [a, b].some((one) => isAlone(one) && !one.hasAccount)) continue;
         const same: readonly [string, unknown, unknown][] = [
           ["keys", crew.key, other.key],
           ["captains", crewCaptainId(crew.doc), crewCaptainId(other.doc)],
