@@ -12,6 +12,7 @@ import { RUNNING_KEY, type RunningWatch } from "../../src/watch/host/log/running
 import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { PhoneAlarm } from "./phoneAlarm.ts";
+import { type Allowed, type Battery, type GpsState, type HandledPhone, typeTo } from "./phoneCommands.ts";
 import type { PhonePrograms } from "./phoneEngine.ts";
 import { PhoneHost } from "./phoneHost.ts";
 import { PhoneLogs } from "./phoneLogs.ts";
@@ -44,27 +45,6 @@ export interface PhoneOptions {
   readonly say: (words: string) => void;
 }
 
-export const PHONE_COMMANDS = [
-  "gps off|silent|lost|on  location is switched off, or gives nothing until it is asked anew, or has no sky",
-  "lock, unlock        the screen",
-  "silence, raise      the buttons of its notification",
-  "hang, throw, kill   the next step fails so, or the engine is gone",
-  "reboot, update      and start again from what was stored",
-  "location always|open|refused  when it may use its location: at any time, while the application is open, never",
-  "battery PERCENT [charging]",
-  "logs send|keep      its logs go to the upload service, ten minutes after the page was closed; or they stay",
-  "full, free          its store refuses, and takes writes again",
-  "wifi on|offline|off with internet, without, or none at all",
-] as const;
-
-const GPS_STATES = ["on", "silent", "lost", "off"] as const;
-type GpsState = (typeof GPS_STATES)[number];
-const isGpsState = (word: string): word is GpsState => GPS_STATES.some((state) => state === word);
-
-const ALLOWED = ["always", "open", "refused"] as const;
-type Allowed = (typeof ALLOWED)[number];
-const isAllowed = (word: string): word is Allowed => ALLOWED.some((allowed) => allowed === word);
-
 const FIX_NS = 1_000_000;
 /** Rows that tell nothing to somebody who looks on. */
 const QUIET_ROWS = /^(?:internet|network|parts-missing|watch-core-start)/;
@@ -85,7 +65,7 @@ const NOTHING_HELD: HeldWatch = {
 /** A watch judges the phone's own GPS, or another one. */
 const isOwnGps = (sourceKey: string | null): boolean => sourceKey === null || sourceKey === "self";
 
-export class Phone {
+export class Phone implements HandledPhone {
   /** Hears what the page is told, by the event's name. */
   onPage: (event: string, data: object) => void = () => {};
   /** Its programs end, and the page with them. */
@@ -112,7 +92,7 @@ export class Phone {
   private isFront = false;
   /** The page was open since the last start. */
   private wasOpened = false;
-  private battery = { pct: 100, charging: false };
+  private battery: Battery = { pct: 100, charging: false };
   /** As the core last told of its connection to a server. */
   private serverState: unknown;
   private powerNumber = 0;
@@ -207,7 +187,6 @@ export class Phone {
     this.host.receive({ kind: "page", input });
   }
 
-  /** The page is open and seen, or not. */
   front(isFront: boolean): void {
     if (this.isFront === isFront) return;
     this.isFront = isFront;
@@ -277,59 +256,7 @@ export class Phone {
 
   /** Does what a typed line says. Answers what to print. */
   command(line: string): string | null {
-    const [word, detail = "", more] = line.trim().split(/\s+/);
-    switch (word) {
-      case "gps":
-        if (!isGpsState(detail)) return null;
-        this.switchGps(detail);
-        break;
-      case "lock":
-      case "unlock":
-        this.front(word === "unlock");
-        break;
-      case "silence":
-      case "raise":
-        this.press(word);
-        break;
-      case "hang":
-      case "throw":
-        this.host.receive({ kind: "command", cmd: { type: `phone.${word}` } });
-        break;
-      case "kill":
-        this.host.killEngine();
-        break;
-      case "reboot":
-      case "update":
-        this.reboot(word === "update" ? "update" : "boot");
-        break;
-      case "location":
-        if (!isAllowed(detail)) return null;
-        this.allowLocation(detail);
-        break;
-      case "battery":
-        if (!/^\d+$/.test(detail) || (more !== undefined && more !== "charging")) return null;
-        this.battery = { pct: Number(detail), charging: more === "charging" };
-        this.tell({ kind: "battery", ...this.battery });
-        this.tellPower();
-        this.logPower("battery");
-        break;
-      case "logs":
-        if (detail !== "send" && detail !== "keep") return null;
-        this.sendLogs(detail === "send");
-        break;
-      case "full":
-      case "free":
-        this.store.isFull = word === "full";
-        break;
-      case "wifi":
-        if (detail !== "on" && detail !== "offline" && detail !== "off") return null;
-        this.networks.wifi(detail);
-        this.tellNetwork(detail !== "off");
-        break;
-      default:
-        return null;
-    }
-    return `phone: ${line.trim()}`;
+    return typeTo(this, line) ? `phone: ${line.trim()}` : null;
   }
 
   close(): void {
@@ -342,7 +269,7 @@ export class Phone {
   }
 
   /** Those that wait for it are kept until they are sent; else the oldest ones go after a while. */
-  private sendLogs(on: boolean): void {
+  sendLogs(on: boolean): void {
     const value = JSON.stringify({ state: on ? "keep-unsent" : "" });
     for (const day of ["uploads", "tapes"]) {
       void this.logs.upload({ action: "day", opts: { kind: "upload-policy", day, action: "ledger", value } });
@@ -481,7 +408,7 @@ export class Phone {
     if (this.planAfter("restored").clear === true) this.options.say("the notice is gone");
   }
 
-  private reboot(event: "boot" | "update"): void {
+  reboot(event: "boot" | "update"): void {
     const { programs } = this.options;
     this.onRestart();
     this.logPower("stop");
@@ -563,12 +490,12 @@ export class Phone {
     this.onPage("nmea.network", facts);
   }
 
-  private allowLocation(allowed: Allowed): void {
+  allowLocation(allowed: Allowed): void {
     this.locationAllowed = allowed;
     this.tellPower();
   }
 
-  private switchGps(gps: GpsState): void {
+  switchGps(gps: GpsState): void {
     const wasOff = this.gps === "off";
     this.gps = gps;
     if (wasOff !== (gps === "off")) this.tellGps();
@@ -579,10 +506,33 @@ export class Phone {
     this.tell({ kind: "gps", state: this.gps === "off" ? "off" : "on" });
   }
 
-  /** A button of the notification. */
-  private press(button: "silence" | "raise"): void {
+  press(button: "silence" | "raise"): void {
     this.alarm.cut();
     this.host.receive({ kind: "command", cmd: { type: `anchor.${button}` } });
+  }
+
+  failStep(how: "hang" | "throw"): void {
+    this.host.receive({ kind: "command", cmd: { type: `phone.${how}` } });
+  }
+
+  killEngine(): void {
+    this.host.killEngine();
+  }
+
+  charge(battery: Battery): void {
+    this.battery = battery;
+    this.tell({ kind: "battery", ...battery });
+    this.tellPower();
+    this.logPower("battery");
+  }
+
+  fillStore(isFull: boolean): void {
+    this.store.isFull = isFull;
+  }
+
+  switchWifi(state: Parameters<HandledPhone["switchWifi"]>[0]): void {
+    this.networks.wifi(state);
+    this.tellNetwork(state !== "off");
   }
 
   /** `isNews`: what sounds or is shown changed. */
