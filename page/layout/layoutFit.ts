@@ -224,9 +224,12 @@ function keepBetter(page: FitSurface, newer: Fit, older: Fit): Fit {
 export function walkLayout(page: FitSurface, columnWorthTrying: boolean): Fit {
   clear(page, "row");
   let fit = fitSteps(page, { without: ALARM_STEPS });
-  if (columnWorthTrying && isBad(fit.cost)) {
+  const hidesCard = fit.steps.includes("fit-cardhide") && !page.alarmFocus;
+  if (columnWorthTrying && (isBad(fit.cost) || hidesCard)) {
     clear(page, "col");
-    fit = keepBetter(page, yieldLines(page, fitSteps(page, { start: ["fit-hud"] })), fit);
+    const column = yieldLines(page, fitSteps(page, { start: ["fit-hud"] }));
+    const showsCard = hidesCard && !column.steps.includes("fit-cardhide") && !yieldsMore(fit.cost, column.cost);
+    fit = showsCard ? column : keepBetter(page, column, fit);
   }
   if (fit.cost.over > 0) {
     clear(page, "row");

@@ -68,8 +68,11 @@ const LEAST_FORM = { scaledPx: 290, part: 0.75 } as const;
 
 const NO_FRAME: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 
-/** Beside a task at the side a card that is narrower, in CSS pixels at the usual size, is a strip of broken words. */
-const LEAST_CARD_PX = 240;
+/**
+ * On a page that is low or wide a card that is narrower, in CSS pixels at the usual size, is a strip of broken words.
+ * The largest words get no more than a phone held sideways has beside its readouts.
+ */
+const LEAST_CARD = { px: 240, maxScale: 1.5 } as const;
 
 /** Lower than a phone held sideways ever is high. */
 const LOW_PX = 480;
@@ -502,9 +505,9 @@ export class PageLayout {
   }
 
   private cardShortfall(): number {
-    if (!this.task || this.pos !== "side") return 0;
+    if (this.pos !== "side") return 0;
     const [card] = shownChildren(this.parts.regions.card);
-    return card ? Math.max(0, LEAST_CARD_PX * uiScale() - widthOf(card.box)) : 0;
+    return card ? Math.max(0, LEAST_CARD.px * Math.min(uiScale(), LEAST_CARD.maxScale) - widthOf(card.box)) : 0;
   }
 
   private placeDrawer(drawer: Drawer): number {

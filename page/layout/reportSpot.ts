@@ -44,8 +44,9 @@ export class ReportSpot {
     const corner = { ...button.box, left: bar.left, right: bar.left + width };
     const below = shownChildren(regions.info).filter(({ box }) => sharedWidth(box, corner) > 0);
     let top = Math.min(barTop, ...below.map(({ box }) => box.top)) - gap - height;
-    // On a narrow page a card stands over the bar: there is chart above it.
-    const bandEnd = Math.max(region.top, ...shownChildren(regions.band).map(({ box }) => box.bottom + gap));
+    // Where a card stands over the bar there is chart above it.
+    const above = shownChildren(regions.band).filter(({ box }) => sharedWidth(box, corner) > 0);
+    const bandEnd = Math.max(region.top, ...above.map(({ box }) => box.bottom + gap));
     for (const { box } of shownChildren(regions.card)) {
       const overCard = box.top - gap - height;
       if (overlaps(box, { ...corner, top, bottom: top + height }) && overCard >= bandEnd) top = overCard;

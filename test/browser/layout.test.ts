@@ -243,19 +243,20 @@ test("on a narrow page a card keeps its width: the report button lies above it",
 });
 
 test.each([
-  [740, 360, 1, true],
-  [667, 375, 1, true],
-  [740, 360, 1.6, false],
-])("at %d by %d, in words %d times as large, a card beside a task can be read or gives way", async (...at) => {
-  const [width, height, larger, isShown] = at;
+  [740, 360, 1, "beside a task", true],
+  [667, 375, 1, "beside a task", true],
+  [740, 360, 1.6, "beside a task", false],
+  [740, 360, 1.6, "on the chart", true],
+])("at %d by %d, in words %d times as large, a card %s can be read or gives way", async (...at) => {
+  const [width, height, larger, where, isShown] = at;
   const page = await opened([width, height]);
   await page.evaluate((size) => {
     document.documentElement.style.setProperty("--qm-size", String(size));
     window.stage.fill(0);
     window.stage.card();
     window.stage.reportButton();
-    window.stage.openTask("task");
   }, larger);
+  if (where === "beside a task") await page.evaluate(() => window.stage.openTask("task"));
   await settled(page);
   const card = await page.locator(".qm-cardslot > *").boundingBox();
   expect((card?.width ?? 0) > 260).toBe(isShown);
