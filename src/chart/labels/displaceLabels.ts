@@ -175,11 +175,15 @@ class PlaceSearch {
     return Math.hypot(across * this.width, down * this.height);
   }
 
-  /** Of the gap between the label's edge and what it names. */
-  private isNear([across, down]: LabelShift): boolean {
+  private isNear(shift: LabelShift): boolean {
+    return this.gap(shift) <= this.farthest;
+  }
+
+  /** Between the label's edge and what it names. */
+  private gap([across, down]: LabelShift): number {
     const gapX = Math.max(0, Math.abs(across) * this.width - this.width / 2 + LABEL_AIR_PX);
     const gapY = Math.max(0, Math.abs(down) * this.height - this.height / 2 + LABEL_AIR_PX);
-    return Math.hypot(gapX, gapY) <= this.farthest;
+    return Math.hypot(gapX, gapY);
   }
 
   private get farthest(): number {
@@ -232,12 +236,12 @@ class PlaceSearch {
       stands !== undefined && (this.isKept || (this.isAfloat && this.isOnSign(this.boxAt(this.x, this.y))));
     const across = isWide ? WIDEST_PX : Math.min(WIDEST_PX, this.width, this.width / 2 + this.farthest - LABEL_AIR_PX);
     const down = isWide ? WIDEST_PX : Math.min(WIDEST_PX, stands ? this.height / 2 + this.farthest : 1.5 * this.height);
-    let first: Found | null = null;
-    let farthest = Number.POSITIVE_INFINITY;
+    let onLine: { readonly found: Found; readonly gap: number; readonly farthest: number } | null = null;
     for (const [dx, dy] of lattice()) {
-      if (first && Math.hypot(dx, dy) > farthest) break;
+      if (onLine && Math.hypot(dx, dy) > onLine.farthest) break;
       if (Math.abs(dx) > across || Math.abs(dy) > down) continue;
-      if (!isWide && !this.isNear([dx / this.width, dy / this.height])) continue;
+      const gap = this.gap([dx / this.width, dy / this.height]);
+      if (onLine ? gap > onLine.gap : !isWide && gap > this.farthest) continue;
       const [x, y] = [this.x + dx, this.y + dy];
       const full = this.boxAt(x, y);
       // Rather close beside a mark than under a sign.
@@ -245,11 +249,11 @@ class PlaceSearch {
       if (this.counters.fixed(full, 1) > 0 || this.counters.soft(apart, 1) > 0 || this.isOnSign(full)) continue;
       if (stands && !stands(this.boxAt(x, y, LABEL_AIR_PX))) continue;
       if (this.counters.lines(full, 1) === 0) return { x, y, tier: LATTICE_TIER };
-      // A line is worth only a little more of a way.
-      farthest = Math.min(farthest, Math.hypot(dx, dy) + MOST_MOVED_PX);
-      first ??= { x, y, tier: LATTICE_TIER, isOnLine: true };
+      // Off the line it may stand elsewhere, but no farther from what it names.
+      const found = { x, y, tier: LATTICE_TIER, isOnLine: true };
+      onLine ??= { found, gap: gap + LATTICE_PX, farthest: Math.hypot(dx, dy) + MOST_MOVED_PX };
     }
-    return first;
+    return onLine?.found ?? null;
   }
 }
 
