@@ -76,7 +76,7 @@ export class SetNotes {
       this.draw();
       later?.();
     };
-    return html`<div class="qm-sline" data-whole data-sev="warn" role="status">
+    return html`<div class="qm-sline" data-whole data-sev="warn" ?data-asks=${answer !== undefined} role="status">
       <span>${worded(words)}</span>
       <div class="qm-set-answers">
         <button type="button" class="qm-button" @click=${dismiss}>

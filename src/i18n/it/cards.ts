@@ -7,7 +7,7 @@ export const itCards: Translation<"it", typeof cards> = {
   "cards.wind.range": "Periodo",
   "cards.wind.trueSpeed": "Velocità del vento reale",
   "cards.wind.trueDir": "Direzione del vento reale",
-  "cards.wind.dirUnit": "°V, da dove soffia",
+  "cards.wind.dirUnit": "° veri, da dove soffia",
   "cards.wind.trackHistory": "Storico della traccia",
   "cards.wind.boatHistory": "Storico di {boat}",
   "cards.wind.reading": "Lettura del registro degli strumenti…",

@@ -4,7 +4,7 @@ import type { settings } from "../en/settings.ts";
 export const ptSettings: Translation<"pt", typeof settings> = {
   "settings.gpsAntennaNotSet": "GPS do barco: indique onde está a antena (Menu › Barco)",
   "settings.boatSize.ask":
-    "Quanto cala o seu barco e que comprimento tem? Os alarmes precisam disso. Até o indicar, supõem {draft} e {length}.",
+    "Qual é o calado e o comprimento do barco? Os alarmes precisam disso. Até os indicar, supõem {draft} e {length}.",
   "settings.boatSize.draft": "Calado ({unit})",
   "settings.boatSize.length": "Comprimento ({unit})",
   "settings.boatSize.enter": "Indicar",

@@ -4,7 +4,7 @@ import type { settings } from "../en/settings.ts";
 export const trSettings: Translation<"tr", typeof settings> = {
   "settings.gpsAntennaNotSet": "Tekne GPS’i: anteninin yerini ayarlayın (Menü › Tekne)",
   "settings.boatSize.ask":
-    "Omurganız ne kadar derin, tekneniz ne kadar uzun? Alarmlar buna gerek duyar. Siz ayarlayana kadar {draft} ve {length} varsayılır.",
+    "Teknenizin su çekimi ve boyu ne kadar? Alarmlara gerekli. Siz girene kadar {draft} ve {length} sayılır.",
   "settings.boatSize.draft": "Su çekimi ({unit})",
   "settings.boatSize.length": "Boy ({unit})",
   "settings.boatSize.enter": "Girin",
