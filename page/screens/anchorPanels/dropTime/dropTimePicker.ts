@@ -52,6 +52,8 @@ export class DropTimePicker {
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
   private readonly job = () => this.drawStrips();
+  /** The strips are painted by day or by night. */
+  private readonly looks = new MutationObserver(() => this.queueStrips());
   private isShown = false;
   private spans: readonly SoundSpan[] = [];
   private speeds: readonly SpeedAt[] = [];
@@ -97,11 +99,13 @@ export class DropTimePicker {
 
   show(): void {
     this.isShown = true;
+    this.looks.observe(document.documentElement, { attributeFilter: ["class", "data-theme"] });
     this.changed();
   }
 
   hide(): void {
     this.isShown = false;
+    this.looks.disconnect();
     dropFrameJob(this.job);
   }
 
