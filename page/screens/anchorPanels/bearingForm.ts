@@ -118,7 +118,7 @@ export class BearingForm {
       </span>
     </label>`;
     return html`
-      <p>${t("anchorTools.fromLead", { from: this.from ?? t("anchorTools.thisDevice") })}</p>
+      <p class="qm-hint">${t("anchorTools.fromLead", { from: this.from ?? t("anchorTools.thisDevice") })}</p>
       <div class="qm-place-fields">
         ${field(t("anchorTools.bearing"), t("anchorTools.bearingAria"), "°", "359.9", this.filled.bearing)}
         ${field(t("anchorTools.distance"), t("anchorTools.distanceAria"), lengthUnit(), null, this.filled.distance)}

@@ -24,7 +24,7 @@ export const trAnchorTools: Translation<"tr", typeof anchorTools> = {
   "anchorTools.warnLine": "⚠ {text}",
   "anchorTools.setItThere": "Oraya ayarla",
   "anchorTools.back": "Geri",
-  "anchorTools.fromLead": "Demire doğru, şimdi ölçüldü. Ölçülen yer: {from}.",
+  "anchorTools.fromLead": "{from} → demir, şimdi ölçüldü.",
   "anchorTools.thisDevice": "bu cihaz",
   "anchorTools.bearing": "Kerteriz",
   "anchorTools.bearingAria": "Demirin kerterizi, derece",
