@@ -290,7 +290,7 @@ export const nlSocial: Translation<"nl", typeof social> = {
   "social.flotillas.heading": "Flottieljes",
   "social.flotillas.lead":
     "Boten in een flottielje zien elkaar op de kaart, tenzij alleen de bemanning een boot ziet, en delen één gesprek. De eigenaar voegt een boot toe.",
-  "social.flotillas.newName": "Naam van de nieuwe flottielje",
+  "social.flotillas.newName": "Naam van de flottielje",
   "social.flotillas.joinCode": "Deelnamecode",
   "social.flotillas.create": "Maken",
   "social.flotillas.join": "Meedoen",
