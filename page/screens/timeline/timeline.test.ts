@@ -6,7 +6,7 @@ import { setUnits } from "../../../src/units.ts";
 import { levelAt, type TimelineCurve, type TimeRange } from "../../model/tide/timelineData.ts";
 import { sourceWords, staleWords } from "./tideTimeline.ts";
 import { TIDE_FLAVOR } from "./timelineFlavor.ts";
-import { leftBetween } from "./timelinePlot.ts";
+import { labelled, leftBetween } from "./timelinePlot.ts";
 import { keyedTime, pickedTime } from "./timeScrub.ts";
 
 const MINUTE = 60_000;
@@ -49,6 +49,15 @@ it.each([
   ["nowhere", [20, 60, 100], null],
 ])("which side is the flood is said %s", (_, labels, left) => {
   expect(leftBetween(labels, 35, 140)).toBe(left);
+});
+
+it("of two high waters on a narrow curve, whose labels would lie on each other at its edge, the first is named", () => {
+  const high = (t: number) => ({ t, h: 1, kind: "high" as const });
+  const middles = labelled({ extremes: [high(2), high(45), high(90)] }, (at) => Math.max(19, at));
+  expect(middles.map(({ t, middle }) => [t, middle])).toEqual([
+    [2, 19],
+    [90, 90],
+  ]);
 });
 
 describe("a tide in words", () => {

@@ -54,10 +54,7 @@ export function drawTimeline({ curve, size, flavor, now, pick, stayH }: PlotFact
   const upright = (at: number, kind: string) => svg`<line class=${kind} x1=${x(at)} x2=${x(at)} y1="0" y2=${bottom} />`;
   const shown = pick ?? now;
   const stayTo = stayH === null ? shown : Math.min(shown + stayH * HOUR_MS, range.to);
-  const turns = labelled(curve, x).map((turn) => ({
-    ...turn,
-    middle: clamp(x(turn.t), HALF_LABEL_PX, widthPx - HALF_LABEL_PX),
-  }));
+  const turns = labelled(curve, (at) => clamp(x(at), HALF_LABEL_PX, widthPx - HALF_LABEL_PX));
   const sideWord = (kind: "high" | "low", words: string) => {
     const labels = turns.flatMap((turn) => (turn.kind === kind ? turn.middle : []));
     const left = leftBetween(labels, words.length * LETTER_PX, widthPx);
@@ -104,12 +101,18 @@ function midnights({ from, to }: TimeRange): number[] {
   return found;
 }
 
-/** Of turns that lie too close for both to be read, the first. */
-function labelled({ extremes }: TimelineCurve, x: (at: number) => number): TimelineCurve["extremes"] {
+type LabelledTurn = TimelineCurve["extremes"][number] & { readonly middle: number };
+
+/** Of turns whose labels would lie on each other, the first. `middleOf`: where a label stands, which is never cut. */
+export function labelled(
+  { extremes }: Pick<TimelineCurve, "extremes">,
+  middleOf: (at: number) => number,
+): LabelledTurn[] {
   const last = { high: Number.NEGATIVE_INFINITY, low: Number.NEGATIVE_INFINITY };
-  return extremes.filter(({ kind, t }) => {
-    if (x(t) - last[kind] < 2 * HALF_LABEL_PX) return false;
-    last[kind] = x(t);
-    return true;
+  return extremes.flatMap((turn) => {
+    const middle = middleOf(turn.t);
+    if (middle - last[turn.kind] < 2 * HALF_LABEL_PX) return [];
+    last[turn.kind] = middle;
+    return [{ ...turn, middle }];
   });
 }
