@@ -7,19 +7,14 @@ import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { RouteLayer } from "../chart/routes/routeLayer.ts";
 import { spotDepthText } from "../chart/spot/spotDepthText.ts";
-import { onChangedRecords } from "../core/changedRecords.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
 import { iconElement } from "../elements/icon.ts";
-import { reworded } from "../elements/view.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
-import { accountStore } from "../model/account/accountStore.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
 import { MarksStore } from "../model/marks/marksStore.ts";
-import type { AccountRecords, OwnRecord } from "../model/records/accountRecords.ts";
 import type { PlanEditingOptions } from "../model/routes/planEditing.ts";
 import { PlanFollow } from "../model/routes/planFollow.ts";
 import { PlanStore } from "../model/routes/planStore.ts";
-import { RouteFollowing } from "../model/routes/routeFollowing.ts";
 import { RoutesController } from "../model/routes/routesController.ts";
 import { noteRouteTo, planRouteTo } from "../model/routes/routeTo.ts";
 import { routeSource } from "../model/search/routeSource.ts";
@@ -29,14 +24,15 @@ import { PlanBanner } from "../screens/routes/planBanner.ts";
 import { PlanPage } from "../screens/routes/planPage.ts";
 import { RouteEditBar } from "../screens/routes/routeEditBar.ts";
 import { openRouteHereForm } from "../screens/routes/routeHereForm.ts";
-import { RouteHud } from "../screens/routes/routeHud.ts";
 import { RoutesPage } from "../screens/routes/routesPage.ts";
 import { SpotFacts } from "../screens/routes/spotFacts.ts";
 import { WaypointCard } from "../screens/routes/waypointCard.ts";
+import { followingOf, joinFollowedPlan } from "./joinFollowedPlan.ts";
 import { joinMarks } from "./joinMarks.ts";
 import { joinRouteTouches } from "./joinRouteTouches.ts";
 import { joinRouting } from "./joinRouting.ts";
 import { depthAtSpot } from "./joinSpot.ts";
+import { keepSynced } from "./keepSynced.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { publishRouteFixtures } from "./publishRouteFixtures.ts";
 
@@ -48,23 +44,15 @@ const FIT = { maxZoom: 15, ms: 550 };
 const FIT_MARGIN_PX = 40;
 /** Long enough to see and press, whoever has the helm. */
 const OFFER_MS = 20_000;
-/** The line from the boat to where she steers follows her no more often. */
-const FOLLOW_EVERY_MS = 200;
 
 export function joinRoutes(screen: ChartScreen): void {
-  const { boat, boatSource, chart, follow, form, layout, menu, tasks, toaster } = screen;
+  const { boat, chart, follow, form, layout, menu, tasks, toaster } = screen;
   const synced = { client: backendClient, online: () => navigator.onLine };
   const store = new PlanStore(synced);
   const record = new PlanFollow(synced);
   const marksStore = new MarksStore(synced);
   keepSynced(screen, { plans: store, plan_follow: record, marks: marksStore });
-  const following = new RouteFollowing({
-    ...{ plans: store, record, texts: deviceTexts },
-    ground: () => {
-      const { filter } = boatSource.motion;
-      return filter.hasVelocity && filter.motion(false, Date.now()) !== null ? filter.velocity : null;
-    },
-  });
+  const following = followingOf(screen, store, record);
   const routes = new RoutesController(store, following, marksStore);
 
   const layer = chart.add(new RouteLayer());
@@ -226,30 +214,8 @@ export function joinRoutes(screen: ChartScreen): void {
     if ((tasks.current === TASK && !routes.open) || (tasks.current === STOP_TASK && !card.isThere)) tasks.close();
   });
 
-  // Following --------------------------------------------------------------------------------------------------------
-
-  const hud = new RouteHud(
-    () => following.plan && open(following.plan.id),
-    () => layout.queueFit("followed plan"),
-  );
-  layout.mount("band", hud.root, "route-hud");
-  following.onChange(() => {
-    draw();
-    // Without a boat the figures would be nobody's.
-    hud.render(boat.place ? following.readout() : null, Date.now());
-  });
-  let followedMs = Number.NEGATIVE_INFINITY;
-  screen.frameSteps.push({
-    name: "followed plan",
-    run: ({ timeMs, input }) => {
-      if (!input && timeMs - followedMs < FOLLOW_EVERY_MS) return false;
-      followedMs = timeMs;
-      const { ref } = boatSource.pick ?? {};
-      const fix = ref ? { lat: ref.lat, lon: ref.lon, time: ref.time } : null;
-      following.onFix(fix, boat.place, Date.now());
-      return false;
-    },
-  });
+  following.onChange(draw);
+  joinFollowedPlan(screen, following, (id) => open(id));
 
   // To a place -------------------------------------------------------------------------------------------------------
 
@@ -325,31 +291,4 @@ function spotFacts(screen: ChartScreen): SpotFacts {
     depth.release();
   };
   return new SpotFacts({ askDepth, dropDepth, boat: () => screen.boat.place });
-}
-
-type Synced = Pick<AccountRecords<OwnRecord>, "setAccount" | "syncNow" | "heard" | "onChange" | "storeFails">;
-
-/** The account's other devices, a network that came back, and a page that was out of sight: each is time to look. */
-function keepSynced({ status, watch }: ChartScreen, stores: Readonly<Record<string, Synced>>): void {
-  const all = Object.values(stores);
-  const take = () => {
-    const { ownerId, snapshot } = accountStore;
-    for (const store of all) store.setAccount(ownerId, snapshot.user !== null);
-  };
-  accountStore.subscribe(take);
-  take();
-  // Wherever the edit was made, the user hears that it does not stand yet.
-  const tellUnstored = () => {
-    const isUnstored = Object.values(stores).some(({ storeFails }) => storeFails);
-    status.show("own records", isUnstored ? t("plans.notStored") : null);
-  };
-  for (const store of Object.values(stores)) store.onChange(tellUnstored);
-  reworded.add(tellUnstored);
-  const syncNow = () => {
-    for (const store of all) void store.syncNow();
-  };
-  addEventListener("online", syncNow);
-  addEventListener("offline", syncNow);
-  document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && syncNow());
-  for (const [stream, store] of Object.entries(stores)) onChangedRecords(watch.core, [stream], () => store.heard());
 }
