@@ -61,6 +61,10 @@ test.each([1, 2, 3])("the coast leads before the depth lines at %i pixels to one
     expect(coast).toBeGreaterThanOrEqual(2 * Math.max(...hairs));
     expect(eng?.inkCoast[3]).toBeGreaterThanOrEqual(eng?.inkMajor[3] ?? 256);
   }
+  for (const zoom of [8, 14, 17]) {
+    const { hw8 } = paintRecord(madeCamera({ dpr, zoom }), madeStyle());
+    expect(hw8[0]).toBeGreaterThanOrEqual(hw8[1]);
+  }
 });
 
 test("land is shaded as the user likes it, by day", () => {
