@@ -73,6 +73,8 @@ export class ProfileCards {
     );
     if (problem || !result || account !== this.account) return "failed";
     const card = parseProfileCard(result.data);
+    // Nonsense says nothing of the person: what is known of them stays.
+    if (!card && (result.data ?? null) !== null) return "failed";
     this.cards.set(person, card);
     this.listeners.tell();
     const key = `${account} ${person}`;
