@@ -1,12 +1,14 @@
 // Joins what is said about the anchor watch itself, with a chart or without: that it had a gap, or can't be heard.
 import { isWatching } from "../core/coreHandle.ts";
 import { NativeAnchorAlarm } from "../model/anchor/nativeAnchorAlarm.ts";
-import type { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
+import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
 import { sourceName } from "../model/position/sourcePositions.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
 import { PhonePageHost } from "../platform/phonePageHost.ts";
+import { NoticeLines } from "../screens/watchNotes/noticeLines.ts";
+import { followRaises } from "../screens/watchNotes/raisedByLine.ts";
 import { SoundOffLine } from "../screens/watchNotes/soundOffLine.ts";
 import { WatchGapLine } from "../screens/watchNotes/watchGapLine.ts";
 import type { PageParts } from "./pageParts.ts";
@@ -20,4 +22,15 @@ export function joinWatchNotes(parts: PageParts, watch: PageAnchorWatch): void {
   new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
   const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isWatching(core) });
   layout.mount("alert", soundOff.root, "sound-off");
+}
+
+/** Where no chart can be drawn, and with it neither the anchor's console nor what names vessels and hazards. */
+export function joinPlainNotes(parts: PageParts): void {
+  const { layout, status } = parts;
+  const { core } = parts.watch;
+  const watch = new PageAnchorWatch(core);
+  joinWatchNotes(parts, watch);
+  followRaises(watch, status);
+  const notices = new NoticeLines({ core, changed: () => layout.queueFit("notices of the watch") });
+  layout.mount("alert", notices.root, "watch-notices");
 }

@@ -1,7 +1,6 @@
 // Every part of the page, in the order in which they join: a new one is a file that joins it and a line here. One that
 // fails leaves the others standing.
 import { mountMapCredits } from "../chart/hud/mapCredits.ts";
-import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
 import { whatsNew } from "../notices/whatsNew.ts";
 import type { NamedStep } from "../run/namedSteps.ts";
 import { joinAboard } from "./joinAboard.ts";
@@ -54,7 +53,7 @@ import { joinTitle } from "./joinTitle.ts";
 import { joinTrackRecords } from "./joinTrackRecords.ts";
 import { joinTracks } from "./joinTracks.ts";
 import { joinVessels } from "./joinVessels.ts";
-import { joinWatchNotes } from "./joinWatchNotes.ts";
+import { joinPlainNotes } from "./joinWatchNotes.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import { joinWeather } from "./joinWeather.ts";
 import { joinWeatherWarning } from "./joinWeatherWarning.ts";
@@ -103,7 +102,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
 /** Where no chart can be drawn: what the watch has beside its console, and ways to people that lead over the chart. */
 export const PLAIN_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "positions", run: ({ plain, positions, settings }) => plain.follow(positions, () => settings.params) },
-  { name: "notes about the watch", run: (parts) => joinWatchNotes(parts, new PageAnchorWatch(parts.watch.core)) },
+  { name: "notes about the watch", run: joinPlainNotes },
   { name: "notes at Set", run: joinSetNotes },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },

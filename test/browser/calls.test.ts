@@ -128,7 +128,7 @@ test(
 );
 
 test(
-  "without a chart, too, a device turns on its alarm for the boat's anchor, and the captain disbands the crew",
+  "without a chart, too, a device turns on its alarm for the boat's anchor, hears who raised it, and the captain disbands the crew",
   async () => {
     const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first().click();
     await press(ada, "Anchor");
@@ -140,6 +140,14 @@ test(
       expect(await page.getByText("DRAGGING ANCHOR").count()).toBe(0);
       expect(await page.evaluate(() => Reflect.get(window, "isKeptAwake"))).toBe(true);
     }
+    served.application.boat.command("ship 15");
+    await press(ben, "Raise");
+    await press(ben, "Tap again to raise the anchor and end the watch");
+    await ada.getByText("Anchor raised · Ben Bower").waitFor();
+    await ada.getByText(/straight at you|passes .* from you/).waitFor();
+    await press(ada, "Anchor");
+    await press(ben, "On");
+    await ada.getByText("Anchor alarm on", { exact: true }).waitFor();
     await ada.locator(".qm-bar-aboard").click();
     await ada.getByRole("menuitem", { name: /^Disband/ }).click();
     await ada.getByRole("dialog").getByText("Ben Bower’s anchor alarm is on: it stops.").waitFor();

@@ -12,15 +12,16 @@ import "./watchNotes.css";
 
 export interface NoticeLinesOptions {
   readonly core: Pick<CoreHandle, "onWatchState">;
-  readonly showHazard: (at: LatLon) => void;
-  readonly showVessel: (mmsi: number) => void;
+  /** Without a chart there is nothing to lead to. */
+  readonly showHazard?: (at: LatLon) => void;
+  readonly showVessel?: (mmsi: number) => void;
   /** The page has to make room, or has more of it. */
   readonly changed: () => void;
 }
 
 interface Notice {
   readonly words: string;
-  readonly show: () => void;
+  readonly show: (() => void) | undefined;
 }
 
 /** Nearer to the bow than that lies dead ahead. */
@@ -56,9 +57,9 @@ export class NoticeLines {
     const { showHazard, showVessel, changed } = this.options;
     const notices: Notice[] = [];
     const named = collision?.named;
-    if (named) notices.push({ words: collisionText(named), show: () => showVessel(named.target.mmsi) });
+    if (named) notices.push({ words: collisionText(named), show: showVessel && (() => showVessel(named.target.mmsi)) });
     const shown = hazard?.shown;
-    if (shown) notices.push({ words: hazardText(shown), show: () => showHazard(shown.at) });
+    if (shown) notices.push({ words: hazardText(shown), show: showHazard && (() => showHazard(shown.at)) });
     const isSame =
       notices.length === this.notices.length && notices.every(({ words }, i) => words === this.notices[i]?.words);
     const hasRoom = notices.length === this.notices.length;
@@ -69,15 +70,17 @@ export class NoticeLines {
   }
 
   private template(): unknown {
-    return this.notices.map(
-      ({ words }, i) => html`<button
-        type="button"
-        class="qm-notice-line"
-        title=${t("chart.collision.show")}
-        @click=${() => this.notices[i]?.show()}
-      >
-        ${words}
-      </button>`,
+    return this.notices.map(({ words, show }, i) =>
+      show
+        ? html`<button
+            type="button"
+            class="qm-notice-line"
+            title=${t("chart.collision.show")}
+            @click=${() => this.notices[i]?.show?.()}
+          >
+            ${words}
+          </button>`
+        : html`<p class="qm-notice-line">${words}</p>`,
     );
   }
 }
