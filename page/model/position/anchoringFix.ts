@@ -2,6 +2,9 @@
 import type { LatLon } from "../../../src/geo.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 
+/** Wider than most circles: an anchor placed by it could lie anywhere, and its alarm would watch nothing. */
+export const MEASURE_MAX_M = 50;
+
 export interface AnchoringFix extends LatLon {
   /** When it was observed, wall ms. */
   readonly time: number;

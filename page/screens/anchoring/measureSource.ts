@@ -9,14 +9,17 @@ import { fmtLen0 } from "../../../src/units.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import { gpsAntennaFromBowM, gpsAntennaPositionSet } from "../../../src/watch/anchor/hullStations.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
-import type { AnchoringFix, FixAnswer, SourceOption } from "../../model/position/anchoringFix.ts";
+import {
+  type AnchoringFix,
+  type FixAnswer,
+  MEASURE_MAX_M,
+  type SourceOption,
+} from "../../model/position/anchoringFix.ts";
 import type { FlowContext, MeasureStep } from "./anchoringState.ts";
 
 export const BOAT: AnchorSource = { kind: "boat" };
 /** An older fix of this device does not tell where she is now. */
 const OWN_FIX_MS = 20_000;
-/** Wider than most circles: an anchor placed by it could lie anywhere, and its alarm would watch nothing. */
-export const MEASURE_MAX_M = 50;
 /** An hour of a fix a second: nobody backs down for longer. */
 const TRACK_MAX = 3600;
 

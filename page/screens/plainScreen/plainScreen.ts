@@ -7,7 +7,8 @@ import { finiteOrNull } from "../../../src/numbers.ts";
 import { usualCircleM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { positionTexts } from "../../../src/positionText.ts";
 import { type BoatParams, DEFAULT_PARAMS, keelDraftM } from "../../../src/settings/boatParams.ts";
-import { compassPoint, KNOT_MPS } from "../../../src/units.ts";
+import { compassPoint, fmtLen0, KNOT_MPS } from "../../../src/units.ts";
+import { SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { AlarmAction, PresentedAlarm } from "../../../src/watch/present/alarmKinds.ts";
 import { type CoreHandle, isWatching } from "../../core/coreHandle.ts";
 import type { PageWatch } from "../../core/openWatch.ts";
@@ -16,7 +17,7 @@ import { steadyPress } from "../../elements/steadyPress.ts";
 import { View } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
-import { heardGps } from "../../model/anchor/heardGps.ts";
+import { gpsToWatchBy, heardGps } from "../../model/anchor/heardGps.ts";
 import type { PositionSources } from "../../model/position/sourcePositions.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import { AlarmSwitch } from "../anchorConsole/alarmSwitch.ts";
@@ -184,21 +185,21 @@ export class PlainScreen {
   private place(): unknown {
     const told = this.core.watchState?.instruments?.position;
     if (this.hasConsole) return told ? placeWords(told) : nothing;
-    const position = heardGps(this.positions, Date.now())?.at;
+    const { at, coarseM = null } = heardGps(this.positions, Date.now()) ?? {};
+    const isAnchored = this.core.watchState?.armed?.anchor ?? false;
     return html`<div class="qm-card">
-      <p class="qm-plain-position">
-        ${position ? placeWords(position) : t("account.gate.acquiring")}
-      </p>
+      <p class="qm-plain-position">${at ? placeWords(at) : t("account.gate.acquiring")}</p>
+      ${coarseM === null || isAnchored ? nothing : html`<p>${t("core.gpsCoarse", { distance: fmtLen0(coarseM) })}</p>`}
       ${isWatching(this.core) ? html`<p class="qm-plain-watch" role="status">${this.watchLine}</p>` : nothing}
-      ${this.core.watchState?.armed?.anchor ? this.switched.row(this.core.watchState.anchorAlarmOn !== false) : nothing}
+      ${isAnchored ? this.switched.row(this.core.watchState?.anchorAlarmOn !== false) : nothing}
     </div>`;
   }
 
   private footButtons(): unknown {
     const isAnchored = this.core.watchState?.armed?.anchor ?? false;
     if (!isAnchored) {
-      const isHeard = heardGps(this.positions, Date.now()) !== null;
-      return html`<button class="qm-button primary" ?disabled=${!isHeard} @click=${() => this.drop()}>
+      const isPlaced = heardGps(this.positions, Date.now())?.coarseM === null;
+      return html`<button class="qm-button primary" ?disabled=${!isPlaced} @click=${() => this.drop()}>
         ${t("anchorConsole.startAnchor")}
       </button>`;
     }
@@ -212,7 +213,7 @@ export class PlainScreen {
 
   private drop(): void {
     const heard = heardGps(this.positions, Date.now());
-    if (!heard) return;
+    if (heard?.coarseM !== null) return;
     const { depth } = this.core.watchState?.instruments ?? {};
     const params = this.params();
     const depthM = depth && finiteOrNull(sounderWaterDepthM(depth, { ...params, draft: keelDraftM(params) }));
@@ -223,8 +224,8 @@ export class PlainScreen {
 
   /** A crew's anchor came with no choice of a GPS, and this device may have none. */
   private switchAlarm(on: boolean): void {
-    const watched = this.core.watchState?.drag?.source ?? null;
-    const heard = on ? heardGps(this.positions, Date.now(), watched) : null;
+    const watched = this.core.watchState?.drag?.source ?? SELF_SOURCE;
+    const heard = on ? gpsToWatchBy(this.positions, Date.now(), watched) : null;
     if (heard && heard.source !== watched) this.core.command({ type: "anchor.source", source: heard.source });
     this.core.command({ type: "anchor.alarm", on });
   }

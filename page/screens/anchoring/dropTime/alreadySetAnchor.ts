@@ -17,14 +17,14 @@ import { gpsAntennaPositionSet } from "../../../../src/watch/anchor/hullStations
 import { logAlarmRow } from "../../../../storage/alarmLog/alarmLog.ts";
 import type { ChartCircle } from "../../../model/anchor/placingPicture.ts";
 import type { AudioTimeline } from "../../../model/dropAudio/audioTimeline.ts";
-import type { SourceOption } from "../../../model/position/anchoringFix.ts";
+import { MEASURE_MAX_M, type SourceOption } from "../../../model/position/anchoringFix.ts";
 import { type FromBowSettings, FromBowSliders } from "../../anchorConsole/fromBowSliders.ts";
 import { radiusWords } from "../../anchorConsole/radiusControl.ts";
 import { PositionSourceChip } from "../../anchorConsole/sourcePicker.ts";
 import { type DropTimeInfo, DropTimePicker } from "../../anchorPanels/dropTime/dropTimePicker.ts";
 import type { FlowContext } from "../anchoringState.ts";
 import { ChartBarScreen } from "../chartBarScreen.ts";
-import { BOAT, MEASURE_MAX_M } from "../measureSource.ts";
+import { BOAT } from "../measureSource.ts";
 import { spanWords } from "./adjustDropTime.ts";
 import { Playback } from "./playback.ts";
 
