@@ -1,6 +1,7 @@
 // Joins what the crew brings up by itself: news, and questions about this device's settings and alarms.
 import { chartAlarmOn, sounderAlarmOn } from "../../src/compute/depthAlarmSettings.ts";
 import { t } from "../../src/i18n/index.ts";
+import { listOf, parseJson } from "../../src/json.ts";
 import type { GroundAlarmMode } from "../../src/settings/boatParams.ts";
 import { CaptainSettingsOffer } from "../model/crew/captainSettingsOffer.ts";
 import { CrewNotices } from "../model/crew/intake/crewNotices.ts";
@@ -14,6 +15,8 @@ import type { PageParts } from "./pageParts.ts";
 /** The captain's values that this device's owner did not want, and the crew whose question on alarms is settled. */
 const KEPT_KEY = "quillomarn:captain-settings-kept";
 const ASKED_KEY = "quillomarn:join-alarms-asked";
+/** This device's alarms that are off since the captain's device watches. */
+const LEFT_KEY = "quillomarn:alarms-left-to-captain";
 
 export function joinCrewNews(parts: PageParts): void {
   const { crew, crewPanel, settings, toaster, watch } = parts;
@@ -72,13 +75,22 @@ const ALARM_WORDS: Readonly<Record<OwnAlarm, () => string>> = {
   weather: () => t("settings.squallAlarm"),
 };
 
-function alarmsOffer({ crew, settings }: PageParts, captain: CaptainSettingsOffer): JoinAlarmsOffer {
+const OWN_ALARMS = ["grounding", "sounder", "weather"] as const;
+
+function alarmsOffer({ crew, settings, status, watch }: PageParts, captain: CaptainSettingsOffer): JoinAlarmsOffer {
   const isOn: Readonly<Record<OwnAlarm, () => boolean>> = {
     grounding: () => chartAlarmOn(settings.params),
     sounder: () => sounderAlarmOn(settings.params),
     weather: () => settings.params.squallAlarm === "on",
   };
-  const on = () => (["grounding", "sounder", "weather"] as const).filter((alarm) => isOn[alarm]());
+  const on = () => OWN_ALARMS.filter((alarm) => isOn[alarm]());
+  const setOn = (alarms: readonly OwnAlarm[]) => {
+    const depth = alarms.filter((alarm) => alarm !== "weather");
+    const groundAlarmMode: GroundAlarmMode =
+      depth.length === 2 ? "both" : depth[0] === "grounding" ? "chart" : (depth[0] ?? "off");
+    const squallAlarm = alarms.includes("weather") ? "on" : "off";
+    settings.setParams({ groundAlarmMode, squallAlarm }, { isHereOnly: true });
+  };
   let close = () => {};
   const offer: JoinAlarmsOffer = new JoinAlarmsOffer({
     ...{ on, selfId: () => crew.view.self.id, captainId: () => crew.view.crew?.captainId ?? null },
@@ -94,12 +106,26 @@ function alarmsOffer({ crew, settings }: PageParts, captain: CaptainSettingsOffe
       close = names ? joinAlarmsDialog(names, (off) => offer.answer(off)) : () => {};
     },
     turnOff: (alarms) => {
-      const left = on().filter((alarm) => !alarms.includes(alarm));
-      const depth = left.filter((alarm) => alarm !== "weather");
-      const groundAlarmMode: GroundAlarmMode =
-        depth.length === 2 ? "both" : depth[0] === "grounding" ? "chart" : (depth[0] ?? "off");
       if (crew.view.crew) captain.keepMine(crew.view.crew, "groundAlarmMode");
-      settings.setParams({ groundAlarmMode, squallAlarm: left.includes("weather") ? "on" : "off" });
+      setOn(on().filter((alarm) => !alarms.includes(alarm)));
+    },
+    turnOn: (alarms) => {
+      setOn([...on(), ...alarms]);
+      const states = [
+        `${t("crew.captain")}: ${t("anchorConsole.alarmOff")}`,
+        `${t("core.source.self")}: ${t("anchorConsole.alarmOn")}`,
+      ];
+      const words = [...alarms.map((alarm) => ALARM_WORDS[alarm]()), ...states].join(" · ");
+      const dismiss = { title: t("anchorConsole.noted"), run: () => status.show(LEFT_KEY, null) };
+      status.show(LEFT_KEY, words, "warn", dismiss);
+    },
+    isNeeded: (alarm) => alarm !== "weather" || watch.core.watchState?.armed?.anchor === true,
+    left: {
+      get: () => {
+        const kept = listOf(parseJson(deviceTexts.getItem(LEFT_KEY)));
+        return OWN_ALARMS.filter((alarm) => kept.includes(alarm));
+      },
+      set: (alarms) => deviceTexts.setItem(LEFT_KEY, JSON.stringify(alarms)),
     },
     asked: { get: () => deviceTexts.getItem(ASKED_KEY) ?? "", set: (id) => deviceTexts.setItem(ASKED_KEY, id) },
   });

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type BoatParams, CAPTAIN_SETTING_KEYS, DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import { madeOwnCrew } from "../../../test/made/madeCrewView.ts";
 import { CaptainSettingsOffer, type CaptainValues, SETTLE_MS } from "./captainSettingsOffer.ts";
-import { JoinAlarmsOffer, type OwnAlarm } from "./joinAlarmsOffer.ts";
+import { JoinAlarmsOffer, LOST_MS, type OwnAlarm } from "./joinAlarmsOffer.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -102,37 +102,78 @@ test("the captain's device publishes its own, but never over another boat's", ()
   expect(device.published).toHaveLength(1);
 });
 
-test("nobody is talked out of the only alarm", () => {
-  let captainWatches = false;
-  let asked = "";
-  const off: OwnAlarm[] = [];
+function madeAlarms(on: readonly OwnAlarm[]) {
+  const device = {
+    ...{ on, asked: "", left: [] as readonly OwnAlarm[], isAnchored: true },
+    captainWatches: (_: OwnAlarm): boolean => false,
+  };
   const offer = new JoinAlarmsOffer({
     ...{ captainId: () => "cap", selfId: () => "me", busy: () => false, show: () => {} },
-    on: () => ["grounding", "weather"],
-    captainWatches: (alarm) => captainWatches && alarm === "grounding",
-    turnOff: (alarms) => off.push(...alarms),
+    on: () => device.on,
+    captainWatches: (alarm) => device.captainWatches(alarm),
+    isNeeded: (alarm) => alarm !== "weather" || device.isAnchored,
+    turnOff: (alarms) => {
+      device.on = device.on.filter((alarm) => !alarms.includes(alarm));
+    },
+    turnOn: (alarms) => {
+      device.on = [...device.on, ...alarms];
+    },
     asked: {
-      get: () => asked,
+      get: () => device.asked,
       set: (crew) => {
-        asked = crew;
+        device.asked = crew;
+      },
+    },
+    left: {
+      get: () => device.left,
+      set: (alarms) => {
+        device.left = alarms;
       },
     },
   });
+  return { offer, device };
+}
+
+test("nobody is talked out of the only alarm", () => {
+  const { offer, device } = madeAlarms(["grounding", "weather"]);
   offer.check("c1");
-  expect([offer.current, asked]).toEqual([null, ""]);
-  captainWatches = true;
+  expect([offer.current, device.asked]).toEqual([null, ""]);
+  device.captainWatches = (alarm) => alarm === "grounding";
   offer.check("c1");
   expect(offer.current).toEqual(["grounding"]);
-  captainWatches = false;
+  device.captainWatches = () => false;
   offer.check("c1");
   offer.answer(true);
-  expect([offer.current, off]).toEqual([null, []]);
-  captainWatches = true;
+  expect([offer.current, device.on]).toEqual([null, ["grounding", "weather"]]);
+  device.captainWatches = (alarm) => alarm === "grounding";
   offer.check("c1");
   offer.answer(true);
   offer.check("c1");
-  expect([offer.current, off]).toEqual([null, ["grounding"]]);
+  expect([offer.current, device.on]).toEqual([null, ["weather"]]);
+  device.on = ["grounding", "weather"];
   offer.check(null);
   offer.check("c1");
   expect(offer.current).toEqual(["grounding"]);
+});
+
+test("an alarm that was left to the captain's device comes back when that no longer watches, and stays off by hand", () => {
+  const { offer, device } = madeAlarms(["grounding", "weather"]);
+  device.captainWatches = () => true;
+  offer.check("c1");
+  offer.answer(true);
+  const passes = (captainWatches: boolean, ms: number) => {
+    device.captainWatches = () => captainWatches;
+    offer.check("c1");
+    vi.advanceTimersByTime(ms);
+    return device.on;
+  };
+  expect(passes(false, LOST_MS - 1)).toEqual([]);
+  expect(passes(true, LOST_MS)).toEqual([]);
+  // Under way nobody warns of squalls.
+  device.isAnchored = false;
+  expect(passes(false, LOST_MS)).toEqual(["grounding"]);
+  device.isAnchored = true;
+  expect(passes(false, LOST_MS)).toEqual(["grounding", "weather"]);
+  device.on = [];
+  expect(passes(false, LOST_MS)).toEqual([]);
 });
