@@ -43,6 +43,9 @@ import { joinWatchNotes } from "./joinWatchNotes.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { sternToOf } from "./sternToOf.ts";
 
+/** Phones with dark screens speak seldom. */
+const CREW_LOST_MS = 5 * 60_000;
+
 export interface AnchoringServices {
   readonly overlay: AnchoringOverlay;
   /** What the chart says of a place that is proposed for the anchor. */
@@ -170,9 +173,15 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
   layout.mount("alert", console.banner, "drag");
   const noAlarm = new NoAlarmLine(() => flow.toggleTask());
   layout.mount("alert", noAlarm.root, "no-alarm");
-  watch.onChange((state) => {
-    noAlarm.sync({ anchor: state.anchor, alarmOn: watch.alarmOn, anchorTaskOpen: tasks.current !== null });
-  });
+  const syncNoAlarm = () => {
+    const crewWatches = screen.crew.view.members.some(
+      ({ alarmSources, quietMs }) => alarmSources?.anchor.length && quietMs !== null && quietMs < CREW_LOST_MS,
+    );
+    const { alarmOn, state } = watch;
+    noAlarm.sync({ anchor: state.anchor, alarmOn, anchorTaskOpen: tasks.current !== null, crewWatches });
+  };
+  watch.onChange(syncNoAlarm);
+  screen.crew.subscribe(syncNoAlarm);
   watch.onEvent((event) => undo.note(event));
   undo.sync();
   settings.onChange(() => flow.paramsChanged());

@@ -8,6 +8,8 @@ export interface NoAlarmFacts {
   readonly anchor: DragView["anchor"];
   readonly alarmOn: boolean;
   readonly anchorTaskOpen: boolean;
+  /** A device of the crew that is heard has its alarm on. */
+  readonly crewWatches: boolean;
 }
 
 export class NoAlarmLine {
@@ -18,6 +20,7 @@ export class NoAlarmLine {
   private setAt: number | null = null;
   /** The anchor for which the user does not want to be told. */
   private dismissed: number | null = null;
+  private crewWatched = false;
 
   /** `open` shows the switch. */
   constructor(open: () => void) {
@@ -26,10 +29,11 @@ export class NoAlarmLine {
     this.root.hidden = true;
   }
 
-  sync({ anchor, alarmOn, anchorTaskOpen }: NoAlarmFacts): void {
+  sync({ anchor, alarmOn, anchorTaskOpen, crewWatches }: NoAlarmFacts): void {
     this.setAt = anchor?.time ?? null;
-    // Switched off again, it is told again.
-    if (alarmOn) this.dismissed = null;
+    // Switched off again, it is told again; and where it was dismissed since another device watched, which stopped.
+    if (alarmOn || (this.crewWatched && !crewWatches)) this.dismissed = null;
+    this.crewWatched = crewWatches;
     this.isShown = anchor !== null && !alarmOn && !anchorTaskOpen && this.dismissed !== this.setAt;
     this.root.hidden = !this.isShown;
     this.view.draw();

@@ -175,7 +175,8 @@ layout.mount("alert", noAlarm.root, "no-alarm");
 watch.onChange((state) => {
   const sounding = state.dragging && state.silenced === null;
   layout.setAlarmFocus(sounding);
-  noAlarm.sync({ anchor: state.anchor, alarmOn: watch.alarmOn, anchorTaskOpen: tasks.current !== null });
+  const { alarmOn } = watch;
+  noAlarm.sync({ anchor: state.anchor, alarmOn, anchorTaskOpen: tasks.current !== null, crewWatches: false });
   const centre = state.circle ?? state.anchor;
   chart.anchor = centre && { centre, radiusM: state.radius };
   chart.draw();
