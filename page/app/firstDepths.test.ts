@@ -12,6 +12,7 @@ test("a chart that is not ready yet knows its look and water: the first depths a
   const told: Record<string, unknown> = {};
   const chart = {
     ...{ map: { on: () => {} }, onReady: () => {}, setLook: () => {}, setBasemap: () => {} },
+    imageryFails: new Set(),
     setLandShade: (shade: number) => Object.assign(told, { shade }),
     setChartWater: ({ shallowM }: { readonly shallowM: number }) => Object.assign(told, { shallowM }),
   };
