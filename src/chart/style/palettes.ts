@@ -175,7 +175,7 @@ export const ENG_PALETTE: {
     freeOcean: [12, 20, 30],
     hatch: { base: [34, 46, 58, 255], stripe: [82, 100, 116, 255] },
     alpha: 0.9,
-    hairAlpha: 0.55,
+    hairAlpha: 0.65,
   },
 };
 
