@@ -114,7 +114,7 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
   const pixels = (css: number, least: number) => Math.max(least, Math.round(css * dpr));
   const widths = engraved
     ? { coast: 0.7, major: 0.9, minor: 0.7 }
-    : { coast: everywhere ? 1.5 : 1.5 + 0.7 * ramp, major: 1.2 + ramp, minor: 0.6 + 0.5 * ramp };
+    : { coast: everywhere ? 1.5 : Math.max(1.5, 1.2 + ramp), major: 1.2 + ramp, minor: 0.6 + 0.5 * ramp };
   const half = (css: number) => Math.round(clamp(css * dpr, 0.5, maxW) * 128);
   const hw8 = [half(widths.coast), half(widths.major), half(widths.minor)] as const;
   const casing8 = everywhere ? Math.min(512, Math.round(CASING * dpr * 256)) : 0;
