@@ -8,6 +8,7 @@ import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
+import { project } from "../map/project.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
 import { CourseLineLayer } from "../ownShip/courseLineLayer.ts";
 import { type Course, DrawnCourse } from "../ownShip/drawnCourse.ts";
@@ -15,7 +16,6 @@ import { type HullBoat, HullLayer } from "../ownShip/hullLayer.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import { fadedWhenStale } from "./crewMarks.ts";
 import "./socialBoats.css";
-import { project } from "../map/project.ts";
 
 export interface SharedBoat extends LatLon {
   readonly id: string;
@@ -274,16 +274,16 @@ export class SocialBoats implements ChartGroup {
  */
 export function captionsWithRoom(
   boats: readonly Pick<SharedBoat, "id" | "lon" | "lat" | "live" | "caption">[],
-  project: (at: LatLon) => ScreenPoint,
+  placed: (at: LatLon) => ScreenPoint,
   own: LatLon | null,
 ): ReadonlySet<string> {
   const taken = new TakenRoom();
-  if (own) taken.add(boxAbout(project(own), OWN_BOAT_PX));
+  if (own) taken.add(boxAbout(placed(own), OWN_BOAT_PX));
   const free = new Set<string>();
   for (const isLive of [true, false]) {
     for (const boat of boats) {
       if (boat.live !== isLive) continue;
-      const box = captionBox(project(boat), boat.caption);
+      const box = captionBox(placed(boat), boat.caption);
       if (taken.meets(box)) continue;
       taken.add(box);
       free.add(boat.id);
