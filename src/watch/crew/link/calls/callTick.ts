@@ -1,6 +1,8 @@
 // When a ring, a message or a silent member of a call is given up.
 import type { CrewStepContext } from "../../../context.ts";
+import { wasRemoved } from "../../document/crewRoles.ts";
 import { QUIET_FRESH_MS } from "../../transport/hearing.ts";
+import { crewOf } from "../linkState.ts";
 import { CALL_RETRY_MS, type PendingMessage } from "./callDelivery.ts";
 import {
   type CallLink,
@@ -10,6 +12,7 @@ import {
   clearEnded,
   endCall,
   isGone,
+  leftBy,
   ringAgain,
   stopRing,
   withPeers,
@@ -27,6 +30,7 @@ export function callTick(link: CallLink, c: CrewStepContext): void {
   if (link.ring && c.m >= link.ring.untilM) stopRing(link, c);
   for (const message of link.delivery.waiting) tickMessage(link, c, message);
   tickRinging(link, c);
+  tickRemoved(link, c);
   tickAnswered(link, c);
   if (link.call?.keepUntilM != null && c.m >= link.call.keepUntilM) clearEnded(link, c);
 }
@@ -80,6 +84,17 @@ function tickRinging(link: CallLink, c: CrewStepContext): void {
   // The caller never said that it knows of the ring: it has given up by itself.
   if (call.role === "callee" && call.phase === "dialing") endCall(link, c, call, "no-answer", false);
   else callEndHere(link, c, "no-answer");
+}
+
+/** Nothing comes from who was removed from the crew, not even that they fell silent: the microphone would stay open. */
+function tickRemoved(link: CallLink, c: CrewStepContext): void {
+  const call = callOn(link);
+  const doc = crewOf(link)?.doc;
+  const removed = call && doc ? call.peers.filter((peer) => !isGone(peer) && wasRemoved(doc, peer.id)) : [];
+  if (!call || removed.length === 0) return;
+  const left = withPeers(call, "left", (peer) => removed.includes(peer));
+  const isCaller = removed.some(({ id }) => id === call.from);
+  leftBy(link, c, change(link, call, left), "hangup", isCaller);
 }
 
 function tickAnswered(link: CallLink, c: CrewStepContext): void {

@@ -258,7 +258,7 @@ function take(link: CallLink, c: CrewStepContext, from: string, { id, seq, m }: 
 }
 
 /** Somebody takes no further part. The call ends with its caller, and with the last of the others. */
-function leftBy(link: CallLink, c: CrewStepContext, call: CrewCall, reason: string, isCaller: boolean): void {
+export function leftBy(link: CallLink, c: CrewStepContext, call: CrewCall, reason: string, isCaller: boolean): void {
   if (isCaller || call.peers.every(isGone)) endCall(link, c, call, reason, false);
 }
 
