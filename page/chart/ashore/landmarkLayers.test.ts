@@ -13,7 +13,12 @@ test("a chapel that far out seems to stand in the water shows once the chart is 
   const host = {
     map: {
       on: (_: string, hear: () => void) => rest.push(hear),
-      ...{ getZoom: () => view.zoom, project: () => ({ x: 0, y: 0 }), querySourceFeatures: () => [chapel] },
+      ...{
+        getZoom: () => view.zoom,
+        getCenter: () => ({ lng: 0 }),
+        project: () => ({ x: 0, y: 0 }),
+        querySourceFeatures: () => [chapel],
+      },
       ...{ getFilter: (id: string) => filters.get(id), setFilter: (id: string, to: unknown) => filters.set(id, to) },
       ...{ getLayer: () => undefined, getLayoutProperty: () => undefined, setLayoutProperty: () => {} },
     },

@@ -49,7 +49,12 @@ it("shows direct messages to the two alone, and strangers write little before a 
 
   const [thread] = (await ann.rpc("chat_threads", { p_before: null, p_before_id: null, p_n: 10 })).body;
   expect(thread.body).toBeTypeOf("string");
-  const history = { p_thread: thread.thread, p_before: "2027-01-01T00:00:00.000Z", p_n: 10, p_before_id: null };
+  const history = {
+    p_thread: thread.thread,
+    p_before: new Date(Date.now() + 60_000).toISOString(),
+    p_n: 10,
+    p_before_id: null,
+  };
   expect([
     (await ann.rpc("chat_history", history)).body.length,
     (await cara.rpc("chat_history", history)).status,
