@@ -1,5 +1,5 @@
 // Works out once what drawing a mark needs: its icon, its labels, its light and the zoom that it shows from.
-import { typicalWidthM } from "../../compute/anchoring/structureKinds.ts";
+import { structureWidthM } from "../../compute/anchoring/structureKinds.ts";
 import { HAZARD_CLASSES } from "../../data/features/chartedHazards.ts";
 import type { ChartFeature, Properties } from "../../data/features/feature.ts";
 import type { Geometry, Position } from "../../data/geojson.ts";
@@ -90,7 +90,7 @@ function annotationsOf(feature: ChartFeature): MarkAnnotations {
   return {
     ...(zoom > 0 && { _sz: zoom }),
     // Drawn as wide as it is.
-    ...(cls === "structure" && { _wpx0: widthOf(properties) * pxPerMetre0 }),
+    ...(cls === "structure" && { _wpx0: structureWidthM(properties) * pxPerMetre0 }),
     _icon: icon,
     ...(isObject && { _obj: 1 }),
     ...(flare && { _flare: flare }),
@@ -101,8 +101,6 @@ function annotationsOf(feature: ChartFeature): MarkAnnotations {
     ...(LINES_WITH_BEARING.has(cls) && isFiniteNumber(ori) && { _brg: threeFigures(ori) }),
   };
 }
-
-const widthOf = ({ width, cat }: Properties): number => (isPositiveNumber(width) ? width : typicalWidthM(cat));
 
 function flareOf({ cls, fog }: Properties, light: FlareColour | null): string {
   const hasFog = textOf(fog) !== "" || fog === true;

@@ -45,6 +45,7 @@ test("structures have their width, or the usual one of their kind", () => {
       feature("structure", LINE, { cat: "pier" }),
       feature("structure", LINE, { cat: "pier", width: 12 }),
       feature("structure", LINE, { cat: "pile", width: -1 }),
+      feature("structure", LINE, { cat: "pile", width: 1e9 }),
       feature("structure", LINE, { cat: "floating_dock" }),
       feature("structure", LINE),
       feature("fairway", RING),
@@ -54,6 +55,7 @@ test("structures have their width, or the usual one of their kind", () => {
   expect(made.map((row) => [row.label, row.bufferM, noRoomWords(row)])).toEqual([
     ["Pier", 1.5, "No room to swing clear of the pier"],
     ["Pier", 6, "No room to swing clear of the pier"],
+    ["Pile", 0.3, "No room to swing clear of the pile"],
     ["Pile", 0.3, "No room to swing clear of the pile"],
     ["Floating dock", 1.5, "No room to swing clear of the harbour structure"],
     ["Harbour structure", 1.5, "No room to swing clear of the harbour structure"],

@@ -5,9 +5,8 @@ import type { ChartFeature } from "../../data/features/feature.ts";
 import type { Geometry } from "../../data/geojson.ts";
 import { deltaLon, metresPerDegLat, metresPerDegLon } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
-import { isPositiveNumber } from "../../numbers.ts";
 import { type Point, pointInRing, type Ring } from "../../rings.ts";
-import { structureName, typicalWidthM } from "./structureKinds.ts";
+import { structureName, structureWidthM } from "./structureKinds.ts";
 
 export interface Shapes {
   /** Outer rings, of longitudes and latitudes. */
@@ -71,12 +70,17 @@ export function noAnchorAreas(features: MarkFeatures): AreaObstacle[] {
 }
 
 export function structuresAndLanes(features: MarkFeatures): AreaObstacle[] {
-  return obstaclesOf(features, ({ properties: { cls, cat, width } }) => {
+  return obstaclesOf(features, ({ properties }) => {
+    const { cls, cat } = properties;
     if (cls === "fairway") return { cls, bufferM: 0, label: t("data.lane.fairway") };
     if (cls === "tss_lane") return { cls, bufferM: 0, label: t("data.lane.tss") };
     if (cls !== "structure") return null;
-    const widthM = isPositiveNumber(width) ? width : typicalWidthM(cat);
-    return { cls, bufferM: widthM / 2, label: structureName(cat), ...(typeof cat === "string" && { cat }) };
+    return {
+      cls,
+      bufferM: structureWidthM(properties) / 2,
+      label: structureName(cat),
+      ...(typeof cat === "string" && { cat }),
+    };
   });
 }
 

@@ -1,5 +1,7 @@
 // Harbour structures and lanes: what they are called, how wide they usually are, and the words where one leaves no room.
+import type { Properties } from "../../data/features/feature.ts";
 import { type MessageKey, t } from "../../i18n/index.ts";
+import { isPositiveNumber } from "../../numbers.ts";
 
 type Words<Prefix extends string> = MessageKey & `${Prefix}.${string}`;
 
@@ -41,7 +43,13 @@ const KINDS: ReadonlyMap<unknown, Kind> = new Map([
 const kindOf = (cat: unknown): Kind => KINDS.get(cat) ?? OTHER;
 
 export const structureName = (cat: unknown): string => t(kindOf(cat).name);
-export const typicalWidthM = (cat: unknown): number => kindOf(cat).widthM;
+
+/** Wider ones are areas. Anybody can edit open data: one with many noughts would take all the room on the chart. */
+const WIDEST_M = 500;
+
+/** The one given, or the usual one of its kind. */
+export const structureWidthM = ({ width, cat }: Properties): number =>
+  isPositiveNumber(width) && width <= WIDEST_M ? width : kindOf(cat).widthM;
 
 /** `cls`: "structure", "fairway" or "tss_lane". */
 export function noRoomWords({ cls, cat }: { readonly cls: string; readonly cat?: string }): string {
