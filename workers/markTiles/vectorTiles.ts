@@ -20,6 +20,12 @@ export interface TileIndex {
   tileAt(place: TilePlaceAt): Slice | null;
 }
 
+/** A whole number that takes more than 64 bits could not be written, and the tile with it. */
+const isTag = (value: unknown): boolean =>
+  typeof value === "string" ||
+  typeof value === "boolean" ||
+  (Number.isFinite(value) && (Number.isSafeInteger(value) || !Number.isInteger(value)));
+
 /**
  * A vector tile holds numbers, texts and truths alone, and whole numbers as ids: what else a property holds is left out,
  * and the id goes along as `id`.
@@ -27,7 +33,7 @@ export interface TileIndex {
 function tagsOf({ id, properties }: GeoJsonFeature): Properties {
   const tags: Properties = {};
   for (const [name, value] of Object.entries(properties)) {
-    if (typeof value === "string" || typeof value === "boolean" || Number.isFinite(value)) tags[name] = value;
+    if (isTag(value)) tags[name] = value;
   }
   if (id !== undefined) tags.id = id;
   return tags;
