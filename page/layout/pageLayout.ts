@@ -66,6 +66,9 @@ const LEAST_TASK = { scaledPx: 48, fixedPx: 64 } as const;
 /** A form keeps its head, two rows and its button, but leaves the chart a part of what is free. */
 const LEAST_FORM = { scaledPx: 290, part: 0.75 } as const;
 
+/** In a lower one there is no room for a field over the button that sends it, at the usual size of words. */
+const LOW_BODY_PX = 150;
+
 const NO_FRAME: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 
 /**
@@ -366,6 +369,7 @@ export class PageLayout {
     this.modal.markReport();
 
     this.task?.frame.fitHead();
+    this.task?.frame.markLow(LOW_BODY_PX * uiScale());
     keepScroll();
     for (const element of this.left.keys()) {
       if (element.isConnected) this.left.set(element, sizeOf(element));

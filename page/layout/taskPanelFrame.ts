@@ -76,6 +76,11 @@ export class TaskPanelFrame {
       back.toggleAttribute("data-alone", true);
   }
 
+  /** Where a button that keeps in sight would cover the fields over it. `leastPx`: for it and a field. */
+  markLow(leastPx: number): void {
+    this.body.toggleAttribute("data-low", this.body.clientHeight < leastPx);
+  }
+
   /** What stays in sight however low the panel gets. */
   firstRow(): Element | null {
     return this.body.querySelector("[data-least]") ?? this.body.firstElementChild;

@@ -169,6 +169,25 @@ test("a form under warnings shows its fields over its button", async () => {
   expect(heightPx).toBeGreaterThan(200);
 });
 
+test("the button under a form keeps in sight where there is room for a field over it", async () => {
+  const page = await opened([360, 740]);
+  await page.addStyleTag({ path: fileURLToPath(new URL("../../page/screens/compose/compose.css", import.meta.url)) });
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    const fields = document.createElement("div");
+    fields.innerHTML = '<div style="height: 600px"></div><div class="qm-compose-foot">Send</div>';
+    window.stage.tasks.open("form", "New place", [fields], { form: true });
+  });
+  const isSeen = async () => {
+    await settled(page);
+    const foot = await page.locator(".qm-compose-foot").boundingBox();
+    return (foot?.y ?? Number.NaN) < (page.viewportSize()?.height ?? 0);
+  };
+  expect(await isSeen()).toBe(true);
+  await page.setViewportSize({ width: 740, height: 240 });
+  expect(await isSeen()).toBe(false);
+});
+
 test("status lines that scroll beside the chart show an error's words whole", async () => {
   const page = await opened([740, 360]);
   await page.evaluate(() =>
