@@ -97,8 +97,8 @@ export class AisTargetCard {
     const isStale = ageS >= aisStaleS(target);
     return html`
       <div data-least>
-        <p class="qm-line">${from}</p>
         ${danger ? html`<p class="qm-ais-danger" role="status">${[danger.pass, danger.why].map(line)}</p>` : nothing}
+        <p class="qm-line">${from}</p>
       </div>
       ${this.photos(target, danger !== null)}
       <dl class="qm-facts">
