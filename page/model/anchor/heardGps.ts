@@ -18,7 +18,10 @@ type Sources = Pick<PositionSources, "state" | "own">;
 
 /** One that places the boat well goes before one that does not: computers without a GPS guess where they are. */
 export function heardGps(sources: Sources, now: number, order: readonly AnchorSource[] = USUAL): HeardGps | null {
-  const heard = order.flatMap((source): HeardGps[] => {
+  // A device ashore does not tell where the boat is; it may also be taken for one.
+  const isAshore = sources.state()?.aboard?.ashore === true;
+  const sorted = isAshore ? [...order.filter(({ kind }) => kind !== "self"), SELF_SOURCE] : order;
+  const heard = sorted.flatMap((source): HeardGps[] => {
     const fix = positionOfSource(sources, source, now);
     if (!fix || now - fix.time >= SOURCE_QUIET_MS) return [];
     const { lat, lon, accuracy } = fix;
