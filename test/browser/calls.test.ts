@@ -131,6 +131,15 @@ test(
   "without a chart, too, a device turns on its alarm for the boat's anchor, hears who raised it, and the captain disbands the crew",
   async () => {
     const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first().click();
+    const tab = await ada.context().newPage();
+    await tab.goto(served.application.address);
+    await tab.getByText("The anchor alarm runs in your other Quillomarn tab.").waitFor();
+    await poll(async () => {
+      await tab.locator(".qm-plain-tools button").click();
+      return tab.getByText("46° 49").count();
+    }).toBe(1);
+    expect(await tab.getByRole("button", { name: "Anchor", exact: true }).first().isDisabled()).toBe(true);
+    await tab.close();
     await press(ada, "Anchor");
     await press(ben, "On");
     await press(ada, "Crew");

@@ -199,7 +199,9 @@ export class PlainScreen {
     const isAnchored = this.core.watchState?.armed?.anchor ?? false;
     if (!isAnchored) {
       const isPlaced = heardGps(this.positions, Date.now())?.coarseM === null;
-      return html`<button class="qm-button primary" ?disabled=${!isPlaced} @click=${() => this.drop()}>
+      // Another tab watches, or no watch runs: nobody would get the anchor.
+      const isTaken = standingWords(this.core.standing) === null;
+      return html`<button class="qm-button primary" ?disabled=${!isPlaced || !isTaken} @click=${() => this.drop()}>
         ${t("anchorConsole.startAnchor")}
       </button>`;
     }
