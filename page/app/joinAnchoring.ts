@@ -174,14 +174,18 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
   const noAlarm = new NoAlarmLine(() => flow.toggleTask());
   layout.mount("alert", noAlarm.root, "no-alarm");
   const syncNoAlarm = () => {
-    const crewWatches = screen.crew.view.members.some(
-      ({ alarmSources, quietMs }) => alarmSources?.anchor.length && quietMs !== null && quietMs < CREW_LOST_MS,
+    const { at, members } = screen.crew.view;
+    const sinceMs = Math.max(0, Date.now() - at);
+    const crewWatches = members.some(
+      ({ alarmSources, quietMs }) =>
+        alarmSources?.anchor.length && quietMs !== null && quietMs + sinceMs < CREW_LOST_MS,
     );
     const { alarmOn, state } = watch;
     noAlarm.sync({ anchor: state.anchor, alarmOn, anchorTaskOpen: tasks.current !== null, crewWatches });
   };
   watch.onChange(syncNoAlarm);
-  screen.crew.subscribe(syncNoAlarm);
+  // Whoever falls silent tells nothing new.
+  core.onWatchState(syncNoAlarm);
   watch.onEvent((event) => undo.note(event));
   undo.sync();
   settings.onChange(() => flow.paramsChanged());
