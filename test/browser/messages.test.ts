@@ -83,7 +83,7 @@ test(
     await write(ada, "Happy birthday");
     await press(ben, /^Back to Messages/);
     await press(ben, /Happy birthday/);
-    await ben.getByRole("button", { name: "Open Photo" }).waitFor();
+    await ben.getByRole("button", { name: "Open Photo" }).first().waitFor();
     await ben.getByRole("button", { name: /HEIC.*Cannot be shown on this device.*Save/ }).waitFor();
 
     // A full disk takes no message: its words and its photo stand there again.
