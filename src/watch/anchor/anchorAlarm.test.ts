@@ -271,6 +271,14 @@ describe("the crew", () => {
     expect(device.watch.logRows()).toMatchObject([{ by: "another crew device" }]);
   });
 
+  it("a Raise by a clock that runs behind leaves the record of the watch that it ends", () => {
+    device.command(0, "drop", { ...ANCHOR, radius: 30 });
+    device.watch.noteWatch(T0 + 10_000, "me");
+    device.step(60_000);
+    device.watch.receiveAnchor(device.c, null, "", T0 + 5000);
+    expect(device.watch.watchSpans).toEqual([{ from: T0 + 10_000, to: T0 + 60_000, src: "device:me" }]);
+  });
+
   it("a crew that was left takes its anchor, its sources and what it was not told", () => {
     device.watch.crewIs(device.c, "crew");
     device.command(0, "drop", { ...ANCHOR, radius: 30, source: { kind: "device", id: "ann" } });

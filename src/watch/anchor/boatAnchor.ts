@@ -101,7 +101,9 @@ export class BoatAnchor {
       this.placeCircle(c, next, alarmOn);
       return;
     }
-    this.spans = closeWatch(this.spans, Math.min(c.t, at)) ?? this.spans;
+    // Whose clock runs behind may say that it was before this watch began.
+    const isBefore = at < (this.spans.at(-1)?.from ?? at);
+    this.spans = closeWatch(this.spans, isBefore ? c.t : Math.min(c.t, at)) ?? this.spans;
     if (crew) this.end(c, before, "crew-raise", byWhom(crew));
     else this.end(c, before, "watch-stopped");
   }

@@ -10,6 +10,7 @@ import { Replica } from "./replica.ts";
 
 const ANN = "0a0a0a0a0a0a";
 const BEN = "0b0b0b0b0b0b";
+const CAT = "0c0c0c0c0c0c";
 const NEW = { from: null, farewellMs: 0 };
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -90,6 +91,24 @@ describe("what comes from a member", () => {
     expect(ann.receive(c, BEN, state(ben), null)).toEqual(answered(false, false));
     expect(ann.receive(c, BEN, { kind: "digest", d: ben.digest }, null)).toEqual(answered(false, false));
     expect(Replica.load(c, ANN)?.doc).toEqual(ann.doc);
+  });
+
+  test("ends no anchor that was dropped after the Raise, however far ahead another clock in the crew runs", () => {
+    const anchor = (radiusM: number) => ({ t: "anchor", anchor: { lat: 50, lon: -1, radiusM, setAt: c.t } }) as const;
+    const ahead = { wall: c.t + 10 * MINUTE, logical: 0, actor: CAT };
+    join(CAT);
+    ann.receive(c, CAT, op(makeCrewDocUpdate(CAT, 1, ahead, anchor(30))), null);
+    ben.receive(bens, ANN, state(ann), null);
+    // Ben is out of reach from here on.
+    const later = { ...ahead, wall: ahead.wall + MINUTE };
+    ann.receive(c, CAT, op(makeCrewDocUpdate(CAT, 2, later, { t: "member", id: CAT, label: "Tablet" })), null);
+    ann.update(c, { t: "anchor", anchor: null });
+    expect(ann.doc.anchor?.v).toBeNull();
+    pass(MINUTE);
+    ben.update(bens, anchor(40));
+    ann.receive(c, BEN, state(ben), null);
+    ben.receive(bens, ANN, state(ann), null);
+    expect([ann, ben].map(({ doc }) => doc.anchor?.v?.radiusM)).toEqual([40, 40]);
   });
 
   test("is answered after its last part, when this device has more", () => {

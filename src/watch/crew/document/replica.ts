@@ -32,7 +32,7 @@ import {
   type DocPatch,
   makeCrewDocUpdate,
 } from "./docUpdate.ts";
-import { type Hlc, isCount, observeHlc, tickHlc } from "./hlc.ts";
+import { FLOOR_HLC, type Hlc, isCount, observeHlc, tickHlc } from "./hlc.ts";
 import { keepTrack } from "./keepTrack.ts";
 import { latestDocHlc, mergeCrewDocs, seedCrewAnchor } from "./mergeDocs.ts";
 import { parseCrewDoc } from "./readCrewDoc.ts";
@@ -208,7 +208,9 @@ export class Replica {
     const before = this.kept;
     const clock = tickHlc(before.clock, c.t, this.actor);
     const seq = nextSeq(before);
-    const update = makeCrewDocUpdate(this.actor, seq, clock, typeof patch === "function" ? patch(clock) : patch);
+    const made = typeof patch === "function" ? patch(clock) : patch;
+    const at = made.t === "anchor" && made.anchor === null ? this.raiseStamp(c.t) : clock;
+    const update = makeCrewDocUpdate(this.actor, seq, at, made);
     let doc: CrewDoc;
     try {
       doc = applyCrewDocUpdate(before.doc, update);
@@ -220,6 +222,14 @@ export class Replica {
     if (this.persist(c)) return update;
     this.kept = before;
     return null;
+  }
+
+  /**
+   * After the anchor that this device knows, and else by its own clock. By the furthest clock that the crew heard, a
+   * Raise would also end the armed watches on an anchor that somebody out of reach dropped after it.
+   */
+  private raiseStamp(t: number): Hlc {
+    return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, t, this.actor);
   }
 
   /** `aboard`: this device's last fix aboard during the open track. */
