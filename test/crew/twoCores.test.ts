@@ -79,6 +79,9 @@ it("two devices pair by a code, watch one anchor, and Silence on one quiets the 
     [false, null],
     [false, null],
   ]);
+  // Who sleeps by the other one hears of it.
+  const told = each(({ requests }) => requests.filter(({ kind }) => kind === "notify").map(({ title }) => title));
+  expect(told).toEqual([[], ["Anchor raised"]]);
   expect(each(errors)).toEqual([[], []]);
 });
 

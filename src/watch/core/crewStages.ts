@@ -1,4 +1,5 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
+import { t } from "../../i18n/index.ts";
 import type { CrewStepContext, StepClock } from "../context.ts";
 import { demandOf } from "../crew/instruments/crewDemand.ts";
 import { CREW_KV } from "../crew/storeKeys.ts";
@@ -166,8 +167,15 @@ function agreeOnAnchor(record: CrewParts["record"], { anchor, position }: CorePa
     anchor.sharedWritten();
   } else if (agreed.accepted) {
     anchor.sharedWritten();
+    const wasWatched = anchor.judgedSource !== null;
     anchor.receiveAnchor(c, agreed.anchor, agreed.by, agreed.changedAt);
+    if (wasWatched && agreed.anchor === null) tellRaise(c, agreed.by);
   }
+}
+
+/** Whoever sleeps by this device's alarm must hear that it is off, also where no page is open. */
+function tellRaise(c: CrewStepContext, by: string): void {
+  c.request({ kind: "notify", key: "anchor-raised", title: t("anchorConsole.raised"), body: by, thread: "" });
 }
 
 const at = ({ t, m }: StepClock): StepClock => ({ t, m });
