@@ -1,6 +1,8 @@
 // What the types cannot see in the tables.
+import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { Message, Table } from "./catalogue.ts";
+import { CORE_ENGLISH } from "./coreEnglish.ts";
 import { CORE } from "./coreTables.ts";
 import { NAMESPACES } from "./en/index.ts";
 
@@ -33,6 +35,20 @@ test("English keys begin with their table's name, and no text is faulty", () => 
     expect(Object.keys(table).filter((key) => !key.startsWith(`${namespace}.`))).toEqual([]);
     expect(faultsOf(table)).toEqual([]);
   }
+});
+
+test("the watch core words nothing that its script does not carry: a sleeper would read the key", () => {
+  const files = readdirSync("src/watch", { recursive: true, encoding: "utf8" });
+  const keys = files
+    .filter((file) => /(?<!\.test)\.ts$/.test(file))
+    .flatMap((file) =>
+      [...readFileSync(`src/watch/${file}`, "utf8").matchAll(/\b(?:t|say|unfilled)\("([\w.]+)"/g)].map(
+        ([, key = ""]) => key,
+      ),
+    );
+  const carried = Object.assign({}, ...CORE_ENGLISH);
+  expect(keys.length).toBeGreaterThan(50);
+  expect(keys.filter((key) => !Object.hasOwn(carried, key))).toEqual([]);
 });
 
 test.each(Object.entries(CORE))(

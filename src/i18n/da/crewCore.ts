@@ -13,6 +13,7 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.name.crew": "besætning",
   "crewCore.thatDevice": "Den enhed",
   "crewCore.anotherDevice": "en anden enhed",
+  "crewCore.anchorRaised": "Anker lettet",
   "crewCore.refuse.trackMoved": "Bådens spor er ændret i mellemtiden: dets start blev ikke flyttet.",
   "crewCore.refuse.trackNoCrew": "Denne enhed er ikke i nogen besætning nu: start et spor fra siden Spor.",
   "crewCore.refuse.trackOn": "Det spor kan ikke fortsætte her: bådens spor er allerede slået til.",

@@ -13,6 +13,8 @@ export const crewCore = {
   // a device without a shown name: as the subject of a refusal, and as the captain in the middle of one
   "crewCore.thatDevice": "That device",
   "crewCore.anotherDevice": "another device",
+  // the title of the notification on a device whose anchor alarm ended because another one raised the anchor
+  "crewCore.anchorRaised": "Anchor raised",
   // why the crew link did not carry out a crew command: moving a track's start, starting or going on with a track, removing a device, disbanding, making another device captain, giving the crew settings, editing the crew's vessel, watching a camera, starting a call
   "crewCore.refuse.trackMoved": "The boat’s track changed meanwhile: its start was not moved.",
   "crewCore.refuse.trackNoCrew": "This device is in no crew now: start a track from the Tracks page.",

@@ -13,6 +13,7 @@ export const esCrew: Translation<"es", typeof crewCore> = {
   "crewCore.name.crew": "tripulación",
   "crewCore.thatDevice": "Ese dispositivo",
   "crewCore.anotherDevice": "otro dispositivo",
+  "crewCore.anchorRaised": "Ancla levada",
   "crewCore.refuse.trackMoved": "El Track del barco cambió entretanto: su inicio no se ha movido.",
   "crewCore.refuse.trackNoCrew":
     "Este dispositivo ya no está en ninguna tripulación: inicia un Track desde la página de Tracks.",

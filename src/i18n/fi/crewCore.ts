@@ -13,6 +13,7 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.name.crew": "miehistö",
   "crewCore.thatDevice": "Tuo laite",
   "crewCore.anotherDevice": "toinen laite",
+  "crewCore.anchorRaised": "Ankkuri nostettu",
   "crewCore.refuse.trackMoved": "Veneen reitti muuttui sillä välin: sen alkua ei siirretty.",
   "crewCore.refuse.trackNoCrew": "Tämä laite ei ole nyt missään miehistössä: aloita reitti Reitit-sivulta.",
   "crewCore.refuse.trackOn": "Tuota reittiä ei voi jatkaa täällä: veneen reitti on jo päällä.",

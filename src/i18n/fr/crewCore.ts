@@ -13,6 +13,7 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
   "crewCore.name.crew": "équipage",
   "crewCore.thatDevice": "Cet appareil-là",
   "crewCore.anotherDevice": "un autre appareil",
+  "crewCore.anchorRaised": "Ancre relevée",
   "crewCore.refuse.trackMoved": "La trace du bateau a changé entre-temps : son début n’a pas été déplacé.",
   "crewCore.refuse.trackNoCrew":
     "Cet appareil n’est plus dans aucun équipage : lancez une trace depuis la page des traces.",

@@ -13,6 +13,7 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.name.crew": "posada",
   "crewCore.thatDevice": "Taj uređaj",
   "crewCore.anotherDevice": "drugi uređaj",
+  "crewCore.anchorRaised": "Sidro podignuto",
   "crewCore.refuse.trackMoved": "Trag broda u međuvremenu se promijenio: njegov početak nije premješten.",
   "crewCore.refuse.trackNoCrew": "Ovaj uređaj sada nije ni u jednoj posadi: pokrenite trag na stranici Tragovi.",
   "crewCore.refuse.trackOn": "Taj se trag ovdje ne može nastaviti: trag broda već je uključen.",

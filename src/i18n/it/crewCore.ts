@@ -13,6 +13,7 @@ export const itCrew: Translation<"it", typeof crewCore> = {
   "crewCore.name.crew": "equipaggio",
   "crewCore.thatDevice": "Quel dispositivo",
   "crewCore.anotherDevice": "un altro dispositivo",
+  "crewCore.anchorRaised": "Ancora salpata",
   "crewCore.refuse.trackMoved": "La traccia della barca è cambiata nel frattempo: il suo inizio non è stato spostato.",
   "crewCore.refuse.trackNoCrew":
     "Questo dispositivo ora non è in nessun equipaggio: avvia una traccia dalla pagina delle tracce.",

@@ -13,6 +13,7 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
   "crewCore.name.crew": "mannskap",
   "crewCore.thatDevice": "Den enheten",
   "crewCore.anotherDevice": "en annen enhet",
+  "crewCore.anchorRaised": "Anker lettet",
   "crewCore.refuse.trackMoved": "Båtens spor har endret seg i mellomtiden: starten ble ikke flyttet.",
   "crewCore.refuse.trackNoCrew": "Denne enheten er ikke i noe mannskap nå: start et spor fra Spor-siden.",
   "crewCore.refuse.trackOn": "Det sporet kan ikke fortsette her: båtens spor er allerede på.",

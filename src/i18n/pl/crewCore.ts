@@ -13,6 +13,7 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.name.crew": "załoga",
   "crewCore.thatDevice": "Tamto urządzenie",
   "crewCore.anotherDevice": "inne urządzenie",
+  "crewCore.anchorRaised": "Kotwica podniesiona",
   "crewCore.refuse.trackMoved": "Ślad jachtu tymczasem się zmienił: jego początek nie został przesunięty.",
   "crewCore.refuse.trackNoCrew": "To urządzenie nie jest teraz w żadnej załodze: rozpocznij ślad na stronie Ślady.",
   "crewCore.refuse.trackOn": "Tamten ślad nie może tu być kontynuowany: ślad jachtu jest już włączony.",

@@ -13,6 +13,7 @@ export const ptCrew: Translation<"pt", typeof crewCore> = {
   "crewCore.name.crew": "tripulação",
   "crewCore.thatDevice": "Esse dispositivo",
   "crewCore.anotherDevice": "outro dispositivo",
+  "crewCore.anchorRaised": "Âncora içada",
   "crewCore.refuse.trackMoved": "O Trajeto do barco mudou entretanto: o seu início não foi movido.",
   "crewCore.refuse.trackNoCrew":
     "Este dispositivo já não está em nenhuma tripulação: inicie um Trajeto na página Trajetos.",

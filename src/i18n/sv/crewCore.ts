@@ -13,6 +13,7 @@ export const svCrew: Translation<"sv", typeof crewCore> = {
   "crewCore.name.crew": "besättning",
   "crewCore.thatDevice": "Den enheten",
   "crewCore.anotherDevice": "en annan enhet",
+  "crewCore.anchorRaised": "Ankaret lättat",
   "crewCore.refuse.trackMoved": "Båtens spår har ändrats under tiden: dess början flyttades inte.",
   "crewCore.refuse.trackNoCrew": "Den här enheten är inte i någon besättning nu: starta ett spår från sidan Spår.",
   "crewCore.refuse.trackOn": "Det spåret kan inte fortsätta här: båtens spår är redan på.",

@@ -13,6 +13,7 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.name.crew": "mürettebat",
   "crewCore.thatDevice": "O cihaz",
   "crewCore.anotherDevice": "başka bir cihaz",
+  "crewCore.anchorRaised": "Demir alındı",
   "crewCore.refuse.trackMoved": "Teknenin izi bu arada değişti: başlangıcı taşınmadı.",
   "crewCore.refuse.trackNoCrew": "Bu cihaz şu an hiçbir mürettebatta değil: İzler sayfasından bir iz başlatın.",
   "crewCore.refuse.trackOn": "O iz burada devam edemez: teknenin izi zaten açık.",

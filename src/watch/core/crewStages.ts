@@ -175,7 +175,8 @@ function agreeOnAnchor(record: CrewParts["record"], { anchor, position }: CorePa
 
 /** Whoever sleeps by this device's alarm must hear that it is off, also where no page is open. */
 function tellRaise(c: CrewStepContext, by: string): void {
-  c.request({ kind: "notify", key: "anchor-raised", title: t("anchorConsole.raised"), body: by, thread: "" });
+  const body = by || t("core.anotherCrewDevice");
+  c.request({ kind: "notify", key: "anchor-raised", title: t("crewCore.anchorRaised"), body, thread: "" });
 }
 
 const at = ({ t, m }: StepClock): StepClock => ({ t, m });
