@@ -3,6 +3,16 @@ import { expect, test, vi } from "vitest";
 import { openPhotoViewer } from "./photoViewer.ts";
 
 const account = vi.hoisted(() => ({ changed: () => {} }));
+const photos = vi.hoisted(() => ({ changed: () => {}, release: vi.fn() }));
+const draw = vi.hoisted(() => vi.fn());
+vi.mock("../../model/photos/photoStore.ts", () => ({
+  photoStore: {
+    onChange: (hear: () => void) => {
+      photos.changed = hear;
+      return photos.release;
+    },
+  },
+}));
 vi.mock("../../model/account/otherAccount.ts", () => ({
   onAccountLeft() {},
   onOtherAccount: (hear: () => void) => {
@@ -10,7 +20,10 @@ vi.mock("../../model/account/otherAccount.ts", () => ({
   },
 }));
 vi.mock("../dialogs.ts", () => ({
-  openDialog: ({ closed }: { closed: () => void }) => ({ close: closed, view: { root: { addEventListener() {} } } }),
+  openDialog: ({ closed }: { closed: () => void }) => ({
+    close: closed,
+    view: { draw, root: { addEventListener() {} } },
+  }),
 }));
 
 test("an open photo goes with the account that could see it", () => {
@@ -19,4 +32,12 @@ test("an open photo goes with the account that could see it", () => {
   account.changed();
   account.changed();
   expect(closed).toHaveBeenCalledTimes(1);
+});
+
+test("an open photo follows the store: a deleted one leaves the screen", () => {
+  const viewer = openPhotoViewer({ title: "", photos: () => ["a"] });
+  photos.changed();
+  expect(draw).toHaveBeenCalledOnce();
+  viewer.close();
+  expect(photos.release).toHaveBeenCalled();
 });

@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { onOtherAccount } from "../../model/account/otherAccount.ts";
+import { photoStore } from "../../model/photos/photoStore.ts";
 import { type Dialog, openDialog } from "../dialogs.ts";
 import { icon } from "../icon.ts";
 import "./photos.css";
@@ -89,10 +90,12 @@ export function openPhotoViewer({ title, photos, start = 0, foot, closed }: Phot
     ...{ title, content, className: "qm-viewer" },
     closed: () => {
       open.delete(dialog);
+      release();
       closed?.();
     },
   });
   open.add(dialog);
+  const release = photoStore.onChange(() => dialog.view.draw());
   dialog.view.root.addEventListener("keydown", keys);
   return dialog;
 }
