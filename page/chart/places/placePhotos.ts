@@ -69,7 +69,8 @@ function squareOf(picture: ImageBitmap): OffscreenCanvas | null {
   const { width, height } = picture;
   const side = Math.min(width, height);
   const square = new OffscreenCanvas(SIDE, SIDE);
-  const canvas = square.getContext("2d");
+  // Pictures are drawn from it, each of which would wait for the graphics card.
+  const canvas = square.getContext("2d", { willReadFrequently: true });
   if (!canvas || side === 0) return null;
   canvas.imageSmoothingQuality = "high";
   canvas.drawImage(picture, (width - side) / 2, (height - side) / 2, side, side, 0, 0, SIDE, SIDE);
