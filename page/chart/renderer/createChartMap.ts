@@ -9,6 +9,7 @@ import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
 import { serveLandTiles } from "./landTiles.ts";
+import { leaveOutLayerMatrices } from "./layerMatrices.ts";
 import { hearFollowedSteps } from "./movingCamera.ts";
 import { reloadOutdatedTiles } from "./outdatedTiles.ts";
 import { forgetOvertakenTiles } from "./overtakenTiles.ts";
@@ -28,6 +29,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   overtaken: forgetOvertakenTiles,
   outdated: reloadOutdatedTiles,
   changed: tellChangedLayers,
+  matrices: leaveOutLayerMatrices,
 };
 
 /** The renderer's own words for screen readers. */

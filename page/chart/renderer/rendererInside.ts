@@ -116,6 +116,7 @@ export interface InnerCamera {
   readonly padding: { readonly top?: number };
   readonly inverseProjectionMatrix?: object;
   getVisibleUnwrappedCoordinates(tile: object): unknown;
+  getProjectionDataForCustomLayer(isGlobe: boolean): object;
   setCenter(to: LngLat): void;
 }
 
