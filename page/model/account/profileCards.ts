@@ -4,6 +4,7 @@ import { type KvStore, openKvStore } from "../../../storage/database.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { labelledCall } from "../../backend/backendCall.ts";
 import { type BackendClient, backendClient } from "../../backend/backendClient.ts";
+import { photoStore } from "../photos/photoStore.ts";
 import { type AccountStore, accountStore } from "./accountStore.ts";
 import { blocksChanged } from "./blockedPeople.ts";
 
@@ -68,6 +69,7 @@ export class ProfileCards {
     const { account } = this;
     if (account === null) return "failed";
     const { client, kv } = this.parts;
+    const photosRead = person === account ? photoStore.reading({ kind: "person" }) : null;
     const { result, problem } = await labelledCall("profiles.card", (signal) =>
       client.rpc("profile_card", { p_user: person }, signal),
     );
@@ -76,6 +78,7 @@ export class ProfileCards {
     // Nonsense says nothing of the person: what is known of them stays.
     if (!card && (result.data ?? null) !== null) return "failed";
     this.cards.set(person, card);
+    photosRead?.();
     this.listeners.tell();
     const key = `${account} ${person}`;
     await (card ? kv.put(key, card) : kv.delete(key));

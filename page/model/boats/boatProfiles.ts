@@ -66,6 +66,7 @@ export class BoatProfiles {
   }
 
   private async ask(vessel: string, counts: () => boolean): Promise<BoatProfile | null> {
+    const photosRead = photoStore.reading({ kind: "boat", vessel });
     const { data, problem } = await this.parts.call("boat_profile", { p_vessel: vessel });
     if (!counts()) return null;
     this.reads.delete(vessel);
@@ -73,6 +74,7 @@ export class BoatProfiles {
     if (problem) this.failed.add(vessel);
     else this.kept.set(vessel, profile);
     if (profile) {
+      photosRead();
       const { photos, people } = profile;
       this.parts.fetchPhotos([...photos.slice(0, 1), ...people.flatMap(({ photo }) => photo ?? [])]);
     }

@@ -224,6 +224,10 @@ test("a new crop takes the old photo's place; others see it, and nobody after a 
   await page.send();
   expect(page.photos.merged(own, [first, second])).toEqual([cropped, second]);
 
+  // Another device removed it: a list that was read later lacks it.
+  page.photos.reading(own)();
+  expect(page.photos.merged(own, [second])).toEqual([second]);
+
   const other = await openPage(madeDevice(), ben.email);
   const [seen, again] = await Promise.all([other.photos.photo(cropped, "t"), other.photos.photo(cropped, "t")]);
   expect([seen?.size, again]).toEqual([53, seen]);

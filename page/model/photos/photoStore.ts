@@ -18,6 +18,7 @@ import { PhotoDownload } from "./photoDownload.ts";
 import type { EncodedPhoto } from "./photoEncoder.ts";
 import { PHOTO_BUCKET, photoPath, sendPhoto, type UploadOutcome } from "./photoUpload.ts";
 import {
+  isSameTarget,
   type ListedPhoto,
   type LogEntryPhotos,
   mergeQueuedPhotos,
@@ -157,6 +158,14 @@ export class PhotoStore {
   merged(target: PhotoTarget, ids: readonly string[]): readonly string[] {
     const newer: readonly ListedPhoto[] = [...this.arrived.values(), ...this.queued.values()];
     return mergeQueuedPhotos(newer, target, ids).filter((id) => !this.removed.has(id));
+  }
+
+  /** Before a target's photos are read. The answer is called after that: what had arrived by now stands in their list. */
+  reading(target: PhotoTarget): () => void {
+    const known = [...this.arrived.values()].filter((photo) => isSameTarget(photo.target, target));
+    return () => {
+      for (const { id } of known) this.arrived.delete(id);
+    };
   }
 
   /** Null: the backend has it. */
