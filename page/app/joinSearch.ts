@@ -29,7 +29,7 @@ export function joinSearch(screen: ChartScreen): void {
   const pins = chart.add(new SearchPins((key) => panel.pickKey(key)));
   const far = new NamesFar({ readIndex: readNamesIndex, readFile: readNamesFile });
   const place = { now: here, onChange: (hear: () => void) => boat.depthChanged.add(hear) };
-  searchSources.push(positionSource, new NamesNear(chartNamesReader(), () => far.common(), place), far);
+  searchSources.push(positionSource, new NamesNear(chartNamesReader(), place), far);
   searchSources.push(...socialSourcesOf(screen));
 
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
@@ -83,6 +83,7 @@ const PUBLIC_SCOPES = ["chart", "near", "follow"] as const;
 
 function socialSourcesOf({
   boats,
+  publicBoats,
   flotillas,
   friends,
   social,
@@ -92,6 +93,7 @@ function socialSourcesOf({
 }: ChartScreen): readonly SearchSource[] {
   const known = (): SocialKnown => {
     const shown = PUBLIC_SCOPES.flatMap((scope) => social.select(scope)).flatMap((row) => parsePublicBoat(row) ?? []);
+    const drawn = new Set([...boats.list, ...publicBoats.followed, ...publicBoats.list].map(({ id }) => id));
     return {
       me: accountStore.snapshot.user?.id ?? null,
       boats: boats.list,
@@ -99,7 +101,7 @@ function socialSourcesOf({
       friends: friends.list,
       flotillas: flotillas.list,
       publicBoats: [...new Map(shown.map((boat) => [boat.id, boat])).values()],
-      drawn: (id) => boats.list.some((boat) => boat.id === id),
+      drawn: (id) => drawn.has(id),
     };
   };
   const onChange = (hear: () => void) => {

@@ -5,7 +5,7 @@ const HASH = "0123456789ab";
 const index = (keys: Record<string, unknown>) => parseNamesIndex({ v: 1, built: "b", generic: ["bay"], keys });
 
 it("takes only an index whose every key and hash is one", () => {
-  expect(index({ we: HASH, san$: HASH })?.keys.size).toBe(2);
+  expect(index({ we: HASH, san$: HASH, マリーナ: HASH })?.keys.size).toBe(3);
   for (const bad of [{ We: HASH }, { w: HASH }, { we: HASH.slice(1) }, { we$$: HASH }, { we: 5 }])
     expect(index(bad)).toBeUndefined();
   expect(parseNamesIndex({ v: 2, built: "b", generic: [], keys: {} })).toBeUndefined();

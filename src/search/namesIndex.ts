@@ -24,7 +24,7 @@ export interface NamesRow {
 }
 
 /** "$" ends the key of a whole word. */
-const KEY = /^[\p{Ll}\p{Lo}\p{Nd}]{2,}\$?$/u;
+const KEY = /^[\p{Ll}\p{Lo}\p{Lm}\p{Nd}]{2,}\$?$/u;
 const HASH = /^[0-9a-f]{12}$/;
 const FIELDS = 6;
 /** Two letters may begin the names of many files. */

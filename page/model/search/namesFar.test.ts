@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
-import { parseNamesIndex } from "../../../src/search/namesIndex.ts";
+import { type NamesIndex, parseNamesIndex } from "../../../src/search/namesIndex.ts";
 import type { SearchQuery } from "../../../src/search/searchItem.ts";
 import { searchWords } from "../../../src/search/searchWords.ts";
 import { NamesFar } from "./namesFar.ts";
@@ -10,6 +10,7 @@ const row = (name: string) => ({ name, cls: "town", rank: 3, lon: 4, lat: 52, cc
 
 let asked: string[];
 let failure: FetchFailed | null;
+let readIndex: () => Promise<NamesIndex>;
 let far: NamesFar;
 
 const ask = (text: string): SearchQuery => ({
@@ -25,8 +26,9 @@ beforeEach(async () => {
   failure = null;
   const index = parseNamesIndex({ v: 1, built: "b", generic: ["bay"], keys: { we: HASH, am: HASH } });
   if (!index) throw new Error("no index");
+  readIndex = async () => index;
   far = new NamesFar({
-    readIndex: async () => index,
+    readIndex: () => readIndex(),
     readFile: async (name) => {
       asked.push(name.slice(0, 2));
       if (failure) throw failure;
@@ -49,6 +51,20 @@ it("looks up the telling word once the typing pauses, and settles every promise"
   expect(asked).toEqual(["we"]);
   expect(far.items(ask("west bay"))).toHaveLength(1);
   expect(far.items(ask("bay"))).toEqual([]);
+});
+
+it("reads no files for words that were typed over while the index was on its way", async () => {
+  const index = await readIndex();
+  let arrive = () => {};
+  readIndex = () => new Promise((resolve) => (arrive = () => resolve(index)));
+  far.opened();
+  const early = titles("amst");
+  await vi.advanceTimersByTimeAsync(1000);
+  const late = titles("west");
+  await vi.advanceTimersByTimeAsync(1000);
+  arrive();
+  expect([await early, await late]).toEqual([[], ["Westport", "West Bay"]]);
+  expect(asked).toEqual(["we"]);
 });
 
 it.each([

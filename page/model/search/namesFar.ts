@@ -39,6 +39,8 @@ export class NamesFar implements SearchSource {
   private pending: Lookup | null = null;
   private doneKey: string | null = null;
   private isOffline = false;
+  /** Of the files' rows, so that their words are cut once. */
+  private made = new WeakMap<readonly NamesRow[], readonly SearchItem[]>();
 
   constructor(files: NamesFiles) {
     this.files = files;
@@ -47,6 +49,7 @@ export class NamesFar implements SearchSource {
   opened(): void {
     this.index = null;
     this.doneKey = null;
+    this.made = new WeakMap();
     this.readIndex().catch(() => {});
   }
 
@@ -90,8 +93,9 @@ export class NamesFar implements SearchSource {
   }
 
   private async run(lookup: Lookup, query: SearchQuery, word: string, isComplete: boolean): Promise<void> {
-    const { items, isPartial, isOffline } = await this.lookUp(query, word, isComplete);
-    if (this.pending !== lookup) return;
+    const isWanted = () => this.pending === lookup;
+    const { items, isPartial, isOffline } = await this.lookUp(query, word, isComplete, isWanted);
+    if (!isWanted()) return;
     this.pending = null;
     this.isOffline = isOffline;
     this.last = items;
@@ -100,22 +104,33 @@ export class NamesFar implements SearchSource {
     lookup.settle(items);
   }
 
-  private async lookUp(query: SearchQuery, word: string, isComplete: boolean): Promise<Answer> {
+  private async lookUp(
+    query: SearchQuery,
+    word: string,
+    isComplete: boolean,
+    isWanted: () => boolean,
+  ): Promise<Answer> {
     let index: NamesIndex;
     try {
       index = await this.readIndex();
     } catch (error) {
       return { items: [], isPartial: true, isOffline: isUnreachable(error) };
     }
-    const names = namesFilesFor(index, word, isComplete);
+    // While the index was on its way somebody may have typed on.
+    const names = isWanted() ? namesFilesFor(index, word, isComplete) : [];
     const read = await Promise.allSettled(names.map((name) => this.files.readFile(name)));
     const asked = { ...query, common: index.generic };
     const items = read
-      .flatMap((file) => (file.status === "fulfilled" ? file.value : []))
-      .filter((row) => matchSearchItem({ title: row.name, words: searchWords(row.name) }, asked))
-      .map((row) => nameItem(row, index.generic));
+      .flatMap((file) => (file.status === "fulfilled" ? this.itemsOf(file.value, index.generic) : []))
+      .filter((item) => matchSearchItem(item, asked));
     const failures = read.flatMap((file) => (file.status === "rejected" ? [file.reason] : []));
     return { items, isPartial: failures.length > 0, isOffline: failures.some(isUnreachable) };
+  }
+
+  private itemsOf(rows: readonly NamesRow[], common: ReadonlySet<string>): readonly SearchItem[] {
+    const items = this.made.get(rows) ?? rows.map((row) => nameItem(row, common));
+    this.made.set(rows, items);
+    return items;
   }
 
   /** The kept one first: the words that many names have are needed at once. */

@@ -12,7 +12,7 @@ test("a boat that is heard after the words were typed brings the names around he
   let here: SearchHere = { lat: 0, lon: 0, kind: "chart" };
   const moves = new Listeners<void>();
   const place = { now: () => here, onChange: (hear: () => void) => moves.add(hear) };
-  const source = new NamesNear(read, () => new Set(), place);
+  const source = new NamesNear(read, place);
   const run = new SearchRun(
     [source],
     () => here,
@@ -26,4 +26,16 @@ test("a boat that is heard after the words were typed brings the names around he
   here = { lat: 46.8, lon: -30, kind: "boat" };
   moves.tell();
   await expect.poll(() => run.results.rows.map(({ title }) => title)).toEqual(["Skerrow"]);
+});
+
+test("a bay and the place there are known as one, though the words that many names have came later", async () => {
+  const bay: ChartName = { name: "Bay of Terns", cls: "bay", rank: 3, lat: 0, lon: 0 };
+  const here: SearchHere = { lat: 0, lon: 0, kind: "boat" };
+  const source = new NamesNear(async () => [bay], { now: () => here, onChange: () => () => {} });
+  const firstWords = async (...common: string[]) => {
+    const items = await source.items({ text: "terns", words: ["terns"], common: new Set(common), here });
+    return items.map(({ firstWord }) => firstWord);
+  };
+  expect(await firstWords()).toEqual(["bay"]);
+  expect(await firstWords("bay", "of")).toEqual(["terns"]);
 });

@@ -92,15 +92,16 @@ export interface SearchPlace {
 export class NamesNear implements SearchSource {
   readonly id = "names-near";
   private readonly read: ReadNames;
-  private readonly commonWords: () => ReadonlySet<string>;
   private readonly place: SearchPlace;
   private around: LatLon | null = null;
-  private reading: Promise<readonly SearchItem[]> | null = null;
-  private held: readonly SearchItem[] | null = null;
+  private reading: Promise<readonly ChartName[]> | null = null;
+  private held: readonly ChartName[] | null = null;
+  /** Made once, not at every key. The common words may arrive after the names. */
+  private made: { readonly names: readonly ChartName[]; readonly common: number; readonly items: SearchItem[] } | null =
+    null;
 
-  constructor(read: ReadNames, common: () => ReadonlySet<string>, place: SearchPlace) {
+  constructor(read: ReadNames, place: SearchPlace) {
     this.read = read;
-    this.commonWords = common;
     this.place = place;
   }
 
@@ -119,27 +120,33 @@ export class NamesNear implements SearchSource {
     return this.around !== null && distanceM(this.around, here) > REACH_M / 2;
   }
 
-  items({ words, here }: SearchQuery): readonly SearchItem[] | Promise<readonly SearchItem[]> {
+  items({ words, here, common }: SearchQuery): readonly SearchItem[] | Promise<readonly SearchItem[]> {
     if (words.length === 0) return [];
     if (this.isElsewhere(here)) this.opened();
     // The panel matches them: all of them are at hand.
-    if (this.held) return this.held;
+    if (this.held) return this.itemsOf(this.held, common);
     this.reading ??= this.readAround(here);
-    return this.reading;
+    return this.reading.then((names) => this.itemsOf(names, common));
   }
 
-  private readAround(here: LatLon): Promise<readonly SearchItem[]> {
+  private itemsOf(names: readonly ChartName[], common: ReadonlySet<string>): readonly SearchItem[] {
+    if (this.made?.names !== names || this.made.common !== common.size) {
+      this.made = { names, common: common.size, items: names.map((name) => nameItem(name, common, true)) };
+    }
+    return this.made.items;
+  }
+
+  private readAround(here: LatLon): Promise<readonly ChartName[]> {
     this.around = here;
-    const reading: Promise<readonly SearchItem[]> = this.read(here)
+    const reading: Promise<readonly ChartName[]> = this.read(here)
       .catch(() => null)
       .then((names) => {
-        const items = names?.map((name) => nameItem(name, this.commonWords(), true)) ?? [];
         // A search that was opened since reads anew, and so does the next key after a failure.
         if (this.reading === reading) {
-          this.held = names && items;
+          this.held = names;
           this.reading = null;
         }
-        return items;
+        return names ?? [];
       });
     return reading;
   }
