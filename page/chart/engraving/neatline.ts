@@ -61,6 +61,7 @@ export class Neatline implements ChartGroup {
   private readonly layout: PageLayout;
   private readonly canvases = new Map<Side, HTMLCanvasElement>();
   private bank: GlyphBank | null = null;
+  private credits = "";
   private theme: Theme = "day";
   private isWanted = false;
   private isOn = false;
@@ -84,7 +85,10 @@ export class Neatline implements ChartGroup {
     window.addEventListener("resize", () => this.sync());
     for (const event of ["move", "resize"] as const) chart.map.on(event, () => this.soon());
     const whenIdle = () => chart.art.soon("neatline", () => this.soon(), 3);
-    chart.onCredits(whenIdle);
+    chart.onCredits((credits) => {
+      this.credits = credits.join(" - ").replaceAll("©", "").trim();
+      whenIdle();
+    });
     reworded.add(whenIdle);
   }
 
@@ -180,10 +184,9 @@ export class Neatline implements ChartGroup {
 
   /** In the middle of the foot. Answers how much of it they take. */
   private drawCredits(strip: Strip): number {
-    const { bank } = this;
-    const text = this.chart.attributionCredits.join(" - ").replaceAll("©", "").trim();
-    if (!bank || text === "") return 0;
-    const word = this.wordOf(bank, text, CREDITS);
+    const { bank, credits } = this;
+    if (!bank || credits === "") return 0;
+    const word = this.wordOf(bank, credits, CREDITS);
     if (word.w > CREDITS_SHARE * strip.lengthPx) return 0;
     drawWord(strip.context, word, strip.lengthPx / 2, acrossOf("bottom", FIGURES.from + FIGURES.cap / 2));
     return word.w;

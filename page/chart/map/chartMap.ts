@@ -333,7 +333,7 @@ export class ChartMap implements ChartHost {
     this.imageryFails.tell(this.isImageryFailing && this.cover !== "none");
   }
 
-  get attributionCredits(): string[] {
+  private get attributionCredits(): string[] {
     return attributionCredits(this.map, [...(this.depthCredit ? [this.depthCredit] : []), ...this.markCredits]);
   }
 
