@@ -15,7 +15,7 @@ export class StatusLine {
   private actions: readonly StatusAction[] = [];
   /** An action runs: its screen disables what would start another. */
   busy = false;
-  /** An action just ended: its user waits to read how. */
+  /** An action just ended, or could not begin: its user waits to read how. */
   private isAwaited = false;
 
   /** `changed` draws the screen that holds the line. */
@@ -36,7 +36,6 @@ export class StatusLine {
     this.show("", [], false);
   }
 
-  /** How an action ended comes into sight, also where the line stands below the edge of a low panel. */
   end(outcome: Outcome | undefined, failed: string): void {
     this.busy = false;
     this.isAwaited = true;
@@ -52,7 +51,7 @@ export class StatusLine {
     const drawn = (line?: Element) => {
       if (!line || !this.isAwaited) return;
       this.isAwaited = false;
-      // Its words are drawn after it.
+      // It may stand below the edge of a low panel. Its words are drawn after it.
       if (this.words !== "") queueMicrotask(() => line.scrollIntoView({ block: "nearest" }));
     };
     const { isError, words } = this;
@@ -63,6 +62,7 @@ export class StatusLine {
     this.words = words;
     this.actions = actions;
     this.isError = isError;
+    if (isError) this.isAwaited = true;
     this.changed();
   }
 }

@@ -36,6 +36,7 @@ export function openPlaceClaim({ id, name }: ShownPlace): void {
   const close = () => dialog.close();
   const dialog = openDialog({
     title: () => t("placeEdits.claimTitle"),
+    className: "qm-question",
     content: () =>
       isSent
         ? html`<p role="status">${t("placeEdits.claimSent")}</p>
