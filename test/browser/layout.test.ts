@@ -666,6 +666,30 @@ test("on a phone held sideways a long question is read whole under the readouts"
   expect(hidden).toBe(0);
 });
 
+test("a form over a low page shows why it was not sent, and its first field at once", async () => {
+  const page = await opened([740, 360]);
+  await page.evaluate(async () => {
+    window.stage.fill(1);
+    window.stage.claim();
+    await window.stage.layout.settle();
+  });
+  const isWhole = (selector: string) =>
+    page.locator(`[role=dialog] ${selector}`).evaluate((element) => {
+      const { left, width, top, bottom } = element.getBoundingClientRect();
+      return [top + 2, bottom - 2].every((y) => document.elementFromPoint(left + width / 2, y) === element);
+    });
+  expect(await isWhole("input")).toBe(true);
+  for (const [width, height] of [
+    [740, 360],
+    [360, 560],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    await settled(page);
+    await page.getByRole("button", { name: "Send" }).click();
+    await expect.poll(() => isWhole(".qm-status")).toBe(true);
+  }
+});
+
 test("a held key agrees to no danger, a third way may ask the next question, and a question can be taken back", async () => {
   const page = await opened([360, 740]);
   const answers = () => page.evaluate(() => window.stage.answers);

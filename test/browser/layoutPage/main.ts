@@ -9,18 +9,21 @@ import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanelFrame.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
+import { openPlaceClaim } from "../../../page/screens/places/placeClaim.ts";
 import { PlainScreen, type PlainScreenParts } from "../../../page/screens/plainScreen/plainScreen.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
 import { core as coreWords } from "../../../src/i18n/en/core.ts";
 import { native } from "../../../src/i18n/en/native.ts";
+import { placeEdits } from "../../../src/i18n/en/placeEdits.ts";
 import { places } from "../../../src/i18n/en/places.ts";
 import { t, useEnglish } from "../../../src/i18n/index.ts";
+import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import type { PageCommand } from "../../../src/watch/pageCommand.ts";
 import { type AlarmKind, made } from "../../../src/watch/present/alarmKinds.ts";
 import type { CoreOutput } from "../../../src/watch/watchState.ts";
 import { QUIET_OUTPUT } from "../../made/quietCore.ts";
 
-useEnglish([chrome, coreWords, native, places]);
+useEnglish([chrome, coreWords, native, placeEdits, places]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
@@ -73,6 +76,7 @@ const stage = {
   layout,
   tasks: new TaskPanel(layout),
   answers,
+  claim: () => openPlaceClaim({ id: "1", name: "The Net Loft" } as ShownPlace),
   commands,
   task,
   taskEvents,
