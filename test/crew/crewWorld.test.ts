@@ -82,6 +82,13 @@ const NIGHTS = {
     { atM: 65 * S, by: C, does: "move" },
     { atM: 70 * S, by: C, does: "meet" },
   ),
+  "one is away, and raises the anchor of before": night(
+    cIsAway(50 * S),
+    { atM: 55 * S, by: A, does: "drop", radiusM: 31 },
+    { atM: 60 * S, by: B, does: "watch", on: true },
+    { atM: 65 * S, by: C, does: "raise" },
+    { atM: 70 * S, by: C, does: "meet" },
+  ),
   "a computer is closed for some minutes, and then she drags": {
     ...night({ atM: 60 * S, by: C, does: "sleep", ms: 150 * S, counts: false }, drag(280 * S, 60 * S)),
     computer: C,
@@ -150,6 +157,17 @@ describe("a rule taken out is found out:", () => {
       "an anchor that was only moved ends no watch",
       "one is away, and moves the anchor of before",
       () => vi.spyOn(BoatAnchor.prototype as unknown as Judging, "isEarlierSet").mockReturnValue(false),
+      /the watch of [AB] ends by itself/,
+    ],
+    [
+      "a Raise counts from when the crew was last heard",
+      "one is away, and raises the anchor of before",
+      () => {
+        const { update } = Replica.prototype;
+        vi.spyOn(Replica.prototype, "update").mockImplementation(function (this: Replica, c, patch, isReplaced) {
+          return update.call(this, c, patch, isReplaced);
+        });
+      },
       /the watch of [AB] ends by itself/,
     ],
     [

@@ -115,6 +115,8 @@ interface Anchoring {
   readonly saidM: number;
   /** Another one for each anchor; null for a Raise. */
   readonly radiusM: number | null;
+  /** Of the anchor that its user saw before; null: none. */
+  readonly beforeM: number | null;
   /** It was only moved. */
   readonly isMove: boolean;
 }
@@ -361,7 +363,9 @@ class CrewWorld {
     const atM = this.clock.m;
     if (!device.isRunning) return;
     this.touchedM = atM;
-    this.anchorings.push({ atM, saidM: atM + device.aheadMs, radiusM, isMove });
+    const { anchor, swingRadius = null } = device.state?.drag ?? {};
+    const beforeM = anchor ? swingRadius : null;
+    this.anchorings.push({ atM, saidM: atM + device.aheadMs, radiusM, beforeM, isMove });
   }
 
   /** The other devices of its account leave with it, and nobody else does. */
@@ -491,7 +495,10 @@ class CrewWorld {
     const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
     const isReplaced = this.anchorings.some(
       (other) =>
-        !other.isMove && other.radiusM !== before.radiusM && (!set || other.atM > set.atM || other.saidM > set.saidM),
+        !other.isMove &&
+        // A Raise ends the anchor that was seen where it was pressed.
+        (other.radiusM === null ? other.beforeM === before.radiusM : other.radiusM !== before.radiusM) &&
+        (!set || other.atM > set.atM || other.saidM > set.saidM),
     );
     if (this.ownEnds.delete(device) || isReplaced) return;
     if (this.isRemoved(device) || this.leftWith.has(device) || this.ended.size > 0) return;

@@ -101,7 +101,7 @@ export class BoatAnchor {
       this.placeCircle(c, next, alarmOn);
       return;
     }
-    // Whose clock runs behind may say that it was before this watch began.
+    // A Raise by a clock that runs behind, or out of reach, may count from before this watch began.
     const isBefore = at < (this.spans.at(-1)?.from ?? at);
     this.spans = closeWatch(this.spans, isBefore ? c.t : Math.min(c.t, at)) ?? this.spans;
     if (crew) this.end(c, before, "crew-raise", byWhom(crew));

@@ -202,14 +202,20 @@ export class Replica {
 
   /**
    * Writes a change. A function gets its stamp. `endReplacedTrack`: an open track that the change replaces is listed as
-   * ended. Null when the change does not apply or could not be stored: nothing changed.
+   * ended. `inTouchT`: when this device last heard the crew, wall ms. Null when the change does not apply or could not be
+   * stored: nothing changed.
    */
-  update(c: CrewStepContext, patch: PatchOrMake, endReplacedTrack = false): CrewDocUpdate | null {
+  update(
+    c: CrewStepContext,
+    patch: PatchOrMake,
+    endReplacedTrack = false,
+    inTouchT: number = c.t,
+  ): CrewDocUpdate | null {
     const before = this.kept;
     const clock = tickHlc(before.clock, c.t, this.actor);
     const seq = nextSeq(before);
     const made = typeof patch === "function" ? patch(clock) : patch;
-    const at = made.t === "anchor" && made.anchor === null ? this.raiseStamp(c.t) : clock;
+    const at = made.t === "anchor" && made.anchor === null ? this.raiseStamp(inTouchT) : clock;
     const update = makeCrewDocUpdate(this.actor, seq, at, made);
     let doc: CrewDoc;
     try {
@@ -225,11 +231,11 @@ export class Replica {
   }
 
   /**
-   * After the anchor that this device knows, and else by its own clock. By the furthest clock that the crew heard, a
-   * Raise would also end the armed watches on an anchor that somebody out of reach dropped after it.
+   * A Raise is meant for the anchor that this device knows. Stamped later than that, or by the furthest clock that the crew
+   * heard, it would also end the armed watches on one that was dropped out of reach.
    */
-  private raiseStamp(t: number): Hlc {
-    return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, t, this.actor);
+  private raiseStamp(inTouchT: number): Hlc {
+    return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, inTouchT, this.actor);
   }
 
   /** `aboard`: this device's last fix aboard during the open track. */

@@ -263,6 +263,21 @@ describe("the anchor", () => {
     expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: true, anchor: null });
   });
 
+  it("that others dropped out of reach is not ended by a Raise of the one before", () => {
+    ann.link.write(ann.c, { t: "anchor", anchor });
+    carry();
+    ann.away = true;
+    pass(60);
+    const next = { ...anchor, setAt: anchor.setAt + 60_000 };
+    ben.link.write(ben.c, { t: "anchor", anchor: next });
+    pass(60);
+    ann.link.write(ann.c, { t: "anchor", anchor: null });
+    expect(ann.crew.doc.anchor?.v).toBeNull();
+    ann.away = false;
+    pass(61);
+    expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
+  });
+
   it("of a device's own watch becomes the crew's while she has none", () => {
     const agreed = { anchor: { ...anchor, migrated: true }, accepted: true, changedAt: anchor.setAt };
     expect(ben.link.syncAnchor(ben.c, anchor, false, true)).toMatchObject(agreed);
