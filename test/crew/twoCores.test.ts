@@ -79,11 +79,12 @@ it("two devices pair by a code, watch one anchor, and Silence on one quiets the 
     [false, null],
     [false, null],
   ]);
-  // Who sleeps by the other one hears of it.
-  const told = each(({ requests }) => requests.filter(({ kind }) => kind === "notify").map(({ title }) => title));
-  expect(told).toEqual([[], ["Anchor raised"]]);
+  expect(each(told)).toEqual([[], ["Anchor raised"]]);
   expect(each(errors)).toEqual([[], []]);
 });
+
+/** The titles of its notifications: whoever sleeps by it hears of them. */
+const told = ({ requests }: MadeDevice) => requests.filter(({ kind }) => kind === "notify").map(({ title }) => title);
 
 const errors = ({ log }: MadeDevice) => log.filter(({ kind }) => /-(error|refused)$/.test(kind));
 
@@ -121,10 +122,17 @@ describe("the watch on a device", () => {
     expect(each(isSounding)).toEqual([true, true]);
   });
 
+  it("is off at an anchor that another one drops anew, and says so", () => {
+    ada.command("anchor.drop", { ...ANCHOR, radius: 40 });
+    clock.pass(SECOND);
+    expect(drag(ben)).toMatchObject({ alarmOff: true, radius: 40 });
+    expect(each(told)).toEqual([[], ["Anchored · alarm off"]]);
+  });
+
   it.each([
-    ["leaves", () => ben.command("crew.leave")],
-    ["is removed", () => ada.command("crew.remove", { id: viewOf(ben).self.id })],
-  ])("ends when it %s, and nobody else's does", (_, go) => {
+    ["leaves", () => ben.command("crew.leave"), []],
+    ["is removed", () => ada.command("crew.remove", { id: viewOf(ben).self.id }), ["ANCHOR WATCH STOPPED"]],
+  ])("ends when it %s, and nobody else's does", (_, go, news) => {
     go();
     clock.pass(6 * SECOND);
     expect(
@@ -135,6 +143,7 @@ describe("the watch on a device", () => {
     ]);
     lie(10, 60);
     expect(each(isSounding)).toEqual([true, false]);
+    expect(each(told)).toEqual([[], news]);
     expect(each(errors)).toEqual([[], []]);
   });
 
@@ -158,6 +167,7 @@ describe("the watch on a device", () => {
       [null, null],
     ]);
     expect(viewOf(ada).notices).toMatchObject([{ kind: "disbanded", boat: "Wild Duck", anchor: true }]);
+    expect(each(told)).toEqual([["ANCHOR WATCH STOPPED"], []]);
   });
 });
 

@@ -5,7 +5,7 @@ import { demandOf } from "../crew/instruments/crewDemand.ts";
 import { CREW_KV } from "../crew/storeKeys.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreState } from "./coreState.ts";
-import { type CrewParts, NO_CREW, type StartCrew } from "./crewContracts.ts";
+import { type AgreedAnchor, type CrewParts, NO_CREW, type StartCrew } from "./crewContracts.ts";
 import { errorText } from "./guarded.ts";
 import { debugCrew } from "./inputFacts.ts";
 import type { CoreParts } from "./parts.ts";
@@ -34,7 +34,10 @@ export const crewStages = {
       const { hostPower, screenOn, demand } = core;
       const appOpen = hostPower.front !== false;
       link.step(c, inputs, { appOpen, demand: { ...demand, live: screenOn }, power: hostPower });
-      agreeOnAnchor(record, parts, c);
+      const wasWatched = parts.anchor.judgedSource !== null;
+      const agreed = agreeOnAnchor(record, parts, c);
+      const isEnded = wasWatched && parts.anchor.judgedSource === null;
+      if (isEnded && input.kind !== "command") tellEnd(c, agreed);
       step.crewView = link.view(c);
       parts.alarms.anchorAlarm(c, parts.anchor.alarmOn);
       step.crewWake = link.viewedDue;
@@ -157,8 +160,12 @@ function unheardNetwork(core: CoreState, { kind }: CoreInput, c: StepClock): Cor
 const pressed = (step: StepFrame, c: StepClock): CoreInput[] =>
   step.pressed.map((cmd) => ({ kind: "command", cmd, ...at(c) }));
 
-/** The boat has one anchor: the newer of this device's and the crew's. */
-function agreeOnAnchor(record: CrewParts["record"], { anchor, position }: CoreParts, c: CrewStepContext): void {
+/** The boat has one anchor: the newer of this device's and the crew's. Null in no crew. */
+function agreeOnAnchor(
+  record: CrewParts["record"],
+  { anchor, position }: CoreParts,
+  c: CrewStepContext,
+): AgreedAnchor | null {
   const crewId = record.now.doc?.crewId ?? null;
   anchor.crewIs(c, crewId);
   position.crewIs(crewId);
@@ -167,16 +174,17 @@ function agreeOnAnchor(record: CrewParts["record"], { anchor, position }: CorePa
     anchor.sharedWritten();
   } else if (agreed.accepted) {
     anchor.sharedWritten();
-    const wasWatched = anchor.judgedSource !== null;
     anchor.receiveAnchor(c, agreed.anchor, agreed.by, agreed.changedAt);
-    if (wasWatched && agreed.anchor === null) tellRaise(c, agreed.by);
   }
+  return agreed;
 }
 
-/** Whoever sleeps by this device's alarm must hear that it is off, also where no page is open. */
-function tellRaise(c: CrewStepContext, by: string): void {
-  const body = by || t("core.anotherCrewDevice");
-  c.request({ kind: "notify", key: "anchor-raised", title: t("crewCore.anchorRaised"), body, thread: "" });
+/** Whoever sleeps by this device's alarm must hear that others ended it, also where no page is open. */
+function tellEnd(c: CrewStepContext, agreed: AgreedAnchor | null): void {
+  const { title, body } = agreed
+    ? { title: agreed.anchor ? t("core.anchoredAlarmOff") : t("crewCore.anchorRaised"), body: agreed.by }
+    : { title: t("core.anchorStoppedTitle"), body: t("crewCore.refuse.gone", { device: t("core.source.self") }) };
+  c.request({ kind: "notify", key: "anchor-watch", title, body, thread: "" });
 }
 
 const at = ({ t, m }: StepClock): StepClock => ({ t, m });
