@@ -116,3 +116,11 @@ test("what a core took along when it ended is given to the next one once, and th
   expect(said).toHaveLength(1);
   expect([store.takeLost("c:v2"), store.takeLost(CREW), store.takeLost(CREW)]).toEqual([[], ["Line 2"], []]);
 });
+
+test("all that a full device could not keep goes back to who wrote it, and nothing that it kept", () => {
+  const store = start();
+  tell({});
+  for (const body of ["Line 1", "Line 2", "Line 3"]) store.send({ type: "chat.send", thread: CREW, body });
+  tell({ batch: [{ ...message(1), mine: true }], refusedSend: { n: 2, thread: CREW, code: "full" } });
+  expect([store.takeLost(CREW), store.takeLost(CREW)]).toEqual([["Line 2", "Line 3"], []]);
+});

@@ -62,7 +62,7 @@ export class PageChatStore {
   /** Messages of which the core has not told yet: one that hangs or ends takes them along. */
   private given: readonly GivenMessage[] = [];
   private giving: ReturnType<typeof setTimeout> | undefined;
-  /** Those that two cores took along. */
+  /** Those that two cores took along, or one could not keep. */
   private lost: readonly GivenMessage[] = [];
   /** One piece of work after the other, or a wipe would be overtaken by a batch. */
   private last: Promise<unknown> = Promise.resolve();
@@ -154,17 +154,21 @@ export class PageChatStore {
     return this.state?.crew?.startId;
   }
 
-  /** What the core has, or could not keep, is in its hands. */
+  /** What the core has is in its hands. What it could not keep goes back to who wrote it. */
   private heardOf({ batch, refusedSend }: ChatStateView): void {
     const before = new Set(this.chat.batch.map(({ id }) => id));
     const news: Pick<KeptMessage, "thread" | "body">[] = batch.filter(({ id, mine }) => mine && !before.has(id));
-    const isRefused = refusedSend !== null && refusedSend.n !== this.chat.refusedSend?.n;
-    this.given = this.given.filter(({ command }) => {
-      if (isRefused && refusedSend.thread === command.thread) return false;
+    const open = this.given.filter(({ command }) => {
       const at = news.findIndex(({ thread, body }) => thread === command.thread && body === command.body);
       if (at >= 0) news.splice(at, 1);
       return at < 0;
     });
+    const { n = 0, thread } = refusedSend ?? {};
+    const refusals = n - (this.chat.refusedSend?.n ?? 0);
+    // A core that lost its record counts from one again.
+    const refused = open.filter(({ command }) => command.thread === thread).slice(0, refusals < 0 ? n : refusals);
+    this.given = open.filter((one) => !refused.includes(one));
+    this.lost = [...this.lost, ...refused].slice(-GIVEN_MAX);
   }
 
   /** Once: it may have been the end of that core. */

@@ -95,23 +95,16 @@ export class ChatComposer {
     return this.field?.value === "";
   }
 
-  /** A message was lost on its way. */
-  lost(body: string): void {
-    if (this.last?.body === body) this.refused(t("messages.notSent"));
-    else {
-      this.putBack(parseBody(body).text);
-      this.status.fail(t("messages.notSent"));
+  /** A message was lost on its way, or not kept. */
+  lost(body: string, why: string): void {
+    const last = this.last?.body === body ? this.last : null;
+    const text = last ? last.text : parseBody(body).text;
+    if (text !== "") this.putBack(text);
+    if (last) {
+      this.last = null;
+      this.picks = [...last.picks, ...this.picks].slice(0, CHAT_MEDIA_MAX_FILES);
+      this.attempt = last.attempt;
     }
-  }
-
-  /** The last message was not kept. */
-  refused(why: string): void {
-    const { last } = this;
-    if (!last) return;
-    this.last = null;
-    if (last.text !== "") this.putBack(last.text);
-    this.picks = [...last.picks, ...this.picks].slice(0, CHAT_MEDIA_MAX_FILES);
-    this.attempt = last.attempt;
     this.status.fail(why);
   }
 

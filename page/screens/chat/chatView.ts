@@ -245,12 +245,11 @@ export class ChatView {
   /** Words that were not taken stand in the field again. */
   private takeRefusals(messages: readonly KeptMessage[]): void {
     const { refusedSend, out } = this.parts.store.view;
-    if (refusedSend && refusedSend.n > this.refusals) {
-      this.refusals = refusedSend.n;
-      if (refusedSend.thread === this.thread) this.composer.refused(t("messages.noStorage"));
-    }
+    const refusals = refusedSend?.n ?? 0;
+    const why = refusals > this.refusals ? t("messages.noStorage") : t("messages.notSent");
+    this.refusals = refusals;
     // Each goes above what stands in the field.
-    for (const body of this.parts.store.takeLost(this.thread).toReversed()) this.composer.lost(body);
+    for (const body of this.parts.store.takeLost(this.thread).toReversed()) this.composer.lost(body, why);
     const last = messages.findLast(({ mine }) => mine);
     const state = last && out.find(({ id }) => id === last.id);
     if (!last || state?.state !== "refused" || returned.has(last.id)) return;
