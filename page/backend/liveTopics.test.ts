@@ -26,7 +26,7 @@ vi.mock("phoenix", async (original) => {
 
 test("a page speaks and hears on a topic of its flotilla", async () => {
   const { backend, ann, ben } = await madeBackend();
-  const boat = { p_device: "0a0a0a0a0a0a", p_proof: "1".repeat(64), p_captain: false };
+  const boat = { p_device: "0a0a0a0a0a0a", p_proof: "1".repeat(64), p_captain: true };
   await ann.rpc("claim_boat", { ...boat, p_vessel: "v1", p_name: "Wild Duck" });
   await ben.rpc("claim_boat", { ...boat, p_vessel: "v2", p_name: "Gannet" });
   const id = (await ann.rpc("flotilla_create", { p_id: crypto.randomUUID(), p_name: "Summer" })).body;

@@ -6,7 +6,7 @@ import { type MadePerson, madeBackend } from "../../test/made/madeBackend.ts";
 
 it("passes what one boat of a flotilla says to the others, and to nobody else", async () => {
   const { backend, ann, ben } = await madeBackend();
-  const boat = { p_device: "0a0a0a0a0a0a", p_proof: "1".repeat(64), p_captain: false };
+  const boat = { p_device: "0a0a0a0a0a0a", p_proof: "1".repeat(64), p_captain: true };
   await ann.rpc("claim_boat", { ...boat, p_vessel: "v1", p_name: "Wild Duck" });
   await ben.rpc("claim_boat", { ...boat, p_vessel: "v2", p_name: "Gannet" });
   const id = (await ann.rpc("flotilla_create", { p_id: crypto.randomUUID(), p_name: "Summer" })).body;

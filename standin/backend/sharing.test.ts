@@ -95,7 +95,7 @@ it.each([1, 2])(
       ask(who, "publish_boat_instrument_samples", { ...seat(who), p_samples });
     };
     for (const who of names)
-      ask(who, "claim_boat", { ...seat(who), p_name: who, p_proof: "1".repeat(64), p_captain: false });
+      ask(who, "claim_boat", { ...seat(who), p_name: who, p_proof: "1".repeat(64), p_captain: true });
     const flotilla = ask("ann", "flotilla_create", { p_id: randomUUID(), p_name: "Summer" }) as string;
     model.flotilla.set("ann", now);
 

@@ -18,7 +18,7 @@ const seat = {
   p_device: "0a0a0a0a0a0a",
   p_name: "Wild Duck",
   p_proof: "1".repeat(64),
-  p_captain: false,
+  p_captain: true,
 };
 
 test("a device on the boat's topic keeps her live and hears who wants to join; a live link's holder cannot feign her", async () => {

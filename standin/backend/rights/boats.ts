@@ -24,8 +24,8 @@ export function mayEditBoat(vessel: string, { db, me }: Asked): boolean {
 }
 
 /**
- * Who has the crew's proof is of the crew. It changes with her key, so the owner and the captain may bring a new one. A
- * boat that nobody has claimed is anybody's.
+ * Who has the crew's proof is of the crew. It changes with her key, so the owner and the captain may bring a new one, and
+ * while nobody owns her, whoever is aboard. A boat that nobody has claimed is anybody's.
  */
 export function mayClaim(
   { p_vessel, p_proof }: { readonly p_vessel: string; readonly p_proof: string },
@@ -36,7 +36,11 @@ export function mayClaim(
     { p_vessel },
   );
   if (!boat || boat.proof === p_proof || boat.owner === me) return true;
-  return db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :me AND captain", { p_vessel, me }) != null;
+  const seats = db.all<{ captain: number }>("SELECT captain FROM seats WHERE vessel = :p_vessel AND account = :me", {
+    p_vessel,
+    me,
+  });
+  return seats.some(({ captain }) => captain === 1 || boat.owner === null);
 }
 
 /** This device, signed in to this account. */

@@ -6,9 +6,9 @@ const seat = {
   p_device: "0a0a0a0a0a0a",
   p_name: "Wild Duck",
   p_proof: "1".repeat(64),
-  p_captain: false,
+  p_captain: true,
 };
-const second = { ...seat, p_device: "0b0b0b0b0b0b" };
+const second = { ...seat, p_device: "0b0b0b0b0b0b", p_captain: false };
 const META = { consent: true, crew: null, opted_out: [], start: null };
 
 it("lets one device at a time publish the boat, until it falls silent or another one takes over", async () => {

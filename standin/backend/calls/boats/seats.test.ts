@@ -8,6 +8,7 @@ import { MadeStep } from "../../../../test/made/madeLink.ts";
 import { readBoatTicket } from "../../relay/boatTickets.ts";
 
 const boat = { p_vessel: "v1", p_name: "Wild Duck", p_captain: false };
+const captain = { p_captain: true };
 const [phone, tablet] = [{ p_device: "0a0a0a0a0a0a" }, { p_device: "0b0b0b0b0b0b" }];
 const [first, second] = [{ p_proof: "1".repeat(64) }, { p_proof: "2".repeat(64) }];
 
@@ -15,13 +16,24 @@ it("gives a seat to who has the crew's proof; the owner and the captain bring a 
   const { ann, ben } = await madeBackend();
   const claim = async (who: typeof ann, ...args: readonly object[]) =>
     (await who.rpc("claim_boat", Object.assign({}, boat, ...args))).body;
-  expect(await claim(ann, phone, first)).toBe(true);
+  expect(await claim(ann, phone, first, captain)).toBe(true);
   expect([await claim(ben, tablet, second), await claim(ben, tablet, first)]).toEqual([false, true]);
   expect([await claim(ben, tablet, second), await claim(ann, phone, second)]).toEqual([false, true]);
-  expect([await claim(ben, tablet, second, { p_captain: true }), await claim(ben, tablet, first)]).toEqual([
-    true,
-    true,
-  ]);
+  expect([await claim(ben, tablet, second, captain), await claim(ben, tablet, first)]).toEqual([true, true]);
+});
+
+it("gives a boat to her captain, also where a guest was heard first or has left since", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const claim = async (who: typeof ann, ...args: readonly object[]) => {
+    const { body } = await who.rpc("claim_boat", Object.assign({}, boat, ...args));
+    return [body, backend.perform(({ db }) => db.get("SELECT owner FROM boats"))];
+  };
+  const owned = (account: string | null) => [true, { owner: account }];
+  expect(await claim(ben, tablet, first)).toEqual(owned(null));
+  expect(await claim(ben, tablet, second)).toEqual(owned(null));
+  await ben.rpc("release_boat", { p_vessel: "v1", ...tablet });
+  expect(await claim(ann, phone, first, captain)).toEqual(owned(ann.id));
+  expect(await claim(ben, tablet, first)).toEqual(owned(ann.id));
 });
 
 it("tells a device whose its seat is", async () => {

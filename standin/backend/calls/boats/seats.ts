@@ -38,7 +38,10 @@ export const seats: Feature = {
     UPDATE boats SET friends_at = shared_at`,
   ],
   calls: {
-    /** Answers whether the device has the seat. Who claims a boat first owns her. */
+    /**
+     * Answers whether the device has the seat. The first captain who claims a boat owns her: a guest may be heard
+     * earlier, and would keep the captain from ending the crew and from correcting her draft.
+     */
     claim_boat: call(
       { p_vessel: vessel, p_device: device, p_name: text(60, 0), p_proof: proof, p_captain: flag },
       signedIn,
@@ -47,9 +50,9 @@ export const seats: Feature = {
         const { p_vessel, p_device, p_name, p_proof, p_captain } = args;
         const { db, me, nowMs } = asked;
         db.run(
-          `INSERT INTO boats (vessel, name, proof, owner) VALUES (:p_vessel, :p_name, :p_proof, :me)
+          `INSERT INTO boats (vessel, name, proof, owner) VALUES (:p_vessel, :p_name, :p_proof, :owner)
           ON CONFLICT DO UPDATE SET name = excluded.name, proof = excluded.proof, owner = coalesce(owner, excluded.owner)`,
-          { p_vessel, p_name, p_proof, me },
+          { p_vessel, p_name, p_proof, owner: p_captain ? me : null },
         );
         db.run(
           `INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain,
@@ -67,6 +70,11 @@ export const seats: Feature = {
         `UPDATE boat_live SET device = NULL, call_token = NULL, lease_at = NULL, tier = 0
         WHERE vessel = :p_vessel AND device = :p_device AND account = :me`,
         seat,
+      );
+      // Her captain, who has not been heard yet, may bring another proof.
+      db.run(
+        "DELETE FROM boats WHERE vessel = :p_vessel AND owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)",
+        { p_vessel },
       );
     }),
     crew_device_seat: call(

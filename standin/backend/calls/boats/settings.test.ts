@@ -6,7 +6,7 @@ const seat = {
   p_device: "0a0a0a0a0a0a",
   p_name: "Wild Duck",
   p_proof: "1".repeat(64),
-  p_captain: false,
+  p_captain: true,
 };
 
 it("keeps a boat's settings for her crew, and tells who changed them meanwhile", async () => {
@@ -31,7 +31,7 @@ it("keeps a boat's settings for her crew, and tells who changed them meanwhile",
   });
 
   await ann.rpc("claim_boat", seat);
-  await ben.rpc("claim_boat", { ...seat, p_device: "0b0b0b0b0b0b" });
+  await ben.rpc("claim_boat", { ...seat, p_device: "0b0b0b0b0b0b", p_captain: false });
   const read = async (who: typeof ann) => (await who.rpc("my_boat_settings", { p_vessels: ["v1", "v2"] })).body;
   expect([await read(ann), await read(ben)]).toMatchObject([
     [{ vessel_id: "v1", editable: true, settings: { draftM: 2 } }],

@@ -7,7 +7,7 @@ const seat = {
   p_device: "0a0a0a0a0a0a",
   p_name: "Wild Duck",
   p_proof: "1".repeat(64),
-  p_captain: false,
+  p_captain: true,
 };
 const sent_at = new Date().toISOString();
 
@@ -23,7 +23,7 @@ it("takes a crew's lines from anybody aboard, and its own lines once", async () 
   expect(await put(ann, "c:v1", ann)).toMatchObject({ stored: [], retry: [{}] });
   await ann.rpc("claim_boat", seat);
   expect(await put(ann, "c:v1", ben)).toMatchObject({ stored: [], retry: [{}], refused: [] });
-  await ben.rpc("claim_boat", { ...seat, p_device: "0b0b0b0b0b0b" });
+  await ben.rpc("claim_boat", { ...seat, p_device: "0b0b0b0b0b0b", p_captain: false });
   const id = randomUUID();
   const first = await put(ann, "c:v1", ben, "Ready about", id);
   expect(first.stored).toMatchObject([{ id, sent_at }]);

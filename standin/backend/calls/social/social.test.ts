@@ -13,7 +13,7 @@ async function setOut(
   at: readonly [lon: number, lat: number] = [-30, 46.8],
 ): Promise<void> {
   const seat = { p_vessel: vessel, p_device: "0a0a0a0a0a0a" };
-  await who.rpc("claim_boat", { ...seat, p_name: `Boat ${vessel}`, p_proof: "1".repeat(64), p_captain: false });
+  await who.rpc("claim_boat", { ...seat, p_name: `Boat ${vessel}`, p_proof: "1".repeat(64), p_captain: true });
   const fix = { tier: 2, lon: at[0], lat: at[1], heading: null, speed: 0, fixed_at: new Date(now).toISOString() };
   const p_publish = { ...fix, track: null, settled: false, takeover: false };
   const { body } = await who.rpc("boat_live_save", { ...seat, p_publish, p_meta: { crew: null, start: null } });
