@@ -27,6 +27,13 @@ describe("a watch", () => {
     expect(watch.evaluate(2)).toBe("NONE");
   });
 
+  test("a GPS that was lost and is back leaves the judge its time, and chimes no second stop", () => {
+    expect(watch.evaluate(10 * MINUTE)).toBe("NO_GPS");
+    for (let m = 10 * MINUTE; m <= 12 * MINUTE; m += 1000) watch.onFix(m);
+    const later = [10, 12, 12.1].map((minute) => watch.evaluate(minute * MINUTE));
+    expect(later).toEqual(["NONE", "NONE", "APP_NOT_CHECKING"]);
+  });
+
   test("a remote source's silence is not the core's", () => {
     watch.remoteSource(true, 0);
     expect(watch.evaluate(10 * MINUTE)).toBe("NONE");

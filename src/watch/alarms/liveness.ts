@@ -65,8 +65,9 @@ export class WatchLiveness {
   }
 
   onFix(m: number): void {
-    // The silence of a source that is heard again was not the core's.
-    if (this.remote && m - this.lastFixAt >= SOURCE_QUIET_MS) this.lastBeatAt = Math.max(this.lastBeatAt, m);
+    // The silence of a GPS that is heard again was not the core's.
+    const toldAfterMs = this.remote ? SOURCE_QUIET_MS : STALL_MS;
+    if (m - this.lastFixAt >= toldAfterMs) this.lastBeatAt = Math.max(this.lastBeatAt, m);
     this.lastFixAt = m;
     this.gpsOffNow = false;
   }
