@@ -101,7 +101,7 @@ export class AlarmEvaluation {
     const stall = this.judgeStall(c, quiet, logs, requests);
     // A watch that stopped has a chime of its own.
     const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.chimeDoubts : []);
-    state.loss.take(c.m, state.watch.grounding ? dataLossKey(depth.groundVerdict, depth.grounding.arm) : null);
+    state.loss.take(c.m, this.dataLost());
 
     const facts = this.facts(c.m, drag, stall, quiet, owed);
     const decision = arbitrate(facts);
@@ -285,6 +285,15 @@ export class AlarmEvaluation {
       source: "sounder",
       heard: () => sounderSilence.heard(),
     };
+  }
+
+  private dataLost(): string | null {
+    const { state, depth } = this;
+    if (!groundWatched(state, depth)) return null;
+    const { groundVerdict, grounding, hasFix } = depth;
+    // A pause of the GPS, or a new try, shows no end of it: else each would chime again.
+    if (!hasFix || groundVerdict.groundGap === "tide-pending") return state.loss.key;
+    return dataLossKey(groundVerdict, grounding.arm);
   }
 
   private facts(m: number, drag: DragFacts, stall: Stall, quiet: QuietLines, source: SourceWarning | null): AlarmFacts {

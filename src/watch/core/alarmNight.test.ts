@@ -207,6 +207,18 @@ it("an anchor watch that stops after the grounding watch has a chime, too", () =
   ]);
 });
 
+it("a tide that could not be read is told once, however often the GPS pauses meanwhile", () => {
+  device.command("anchor.settings", { hullM: 12, groundAlarmMode: "chart" });
+  drop();
+  const place = [ANCHOR.lon, ANCHOR.lat];
+  device.receive({ kind: "tide", place, source: { state: "unknown", why: "failed" } });
+  for (let pause = 0; pause < 4; pause += 1) {
+    lie(10);
+    clock.pass(8000);
+  }
+  expect(device.alarms).toEqual(["grounding-stall: GROUNDING ALARM: NO DEPTH DATA"]);
+});
+
 it("a warning stays on the screen, silent and behind the siren, until it is answered", () => {
   /** Ten readings of the wind a second. */
   const blow = (seconds: number) => {

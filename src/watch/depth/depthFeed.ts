@@ -172,6 +172,11 @@ export class DepthFeed {
     return { ...this.course.velocity, shown: this.course.shown };
   }
 
+  /** The boat's place is known, though it may be where she was last. */
+  get hasFix(): boolean {
+    return this.fix !== null;
+  }
+
   private get liveFix(): DepthFix | null {
     return this.fix && !this.fix.resting ? this.fix : null;
   }
