@@ -17,7 +17,7 @@ import {
 } from "../present/arbitrate.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { type AlarmState, anchorOn, groundWatched, sourceHeard } from "./alarmState.ts";
-import { dataLossKey, dataLossLine, isDataAwaited } from "./dataLoss.ts";
+import { dataLossKey, dataLossLine, lacksData } from "./dataLoss.ts";
 import type { LivenessVerdict, StallKind, StoppedWatch } from "./liveness.ts";
 import {
   DragLine,
@@ -221,7 +221,7 @@ export class AlarmEvaluation {
     // Moving this device would not bring the boat's GPS back.
     if (watch === "both" && source !== null) return source;
     // The core checks her, and lacks what it checks with: opening Quillomarn would not help.
-    if (watch === "grounding" && kind === "APP_NOT_CHECKING" && isDataAwaited(this.depth.groundVerdict)) {
+    if (watch === "grounding" && kind === "APP_NOT_CHECKING" && lacksData(this.depth.groundVerdict)) {
       return words("core.dataLossLine");
     }
     const { groundLive, anchorLive } = this.state;

@@ -17,9 +17,9 @@ export function dataLossKey({ ground, groundGap, failedSince }: GroundVerdict, a
   return isWindowFailed || isBlind ? `win:${failedSince ?? "unknown"}` : null;
 }
 
-/** It still loads, for however long. */
-export const isDataAwaited = ({ groundGap }: GroundVerdict): boolean =>
-  groundGap === "depth-loading" || groundGap === "ahead-loading" || groundGap === "tide-pending";
+/** The boat is checked, but what she is checked with still loads, for however long, or could not be read. */
+export const lacksData = ({ groundGap }: GroundVerdict): boolean =>
+  groundGap !== undefined && /^(?:depth|ahead|tide)-(?:loading|pending|failed)$/.test(groundGap);
 
 export const dataLossLine = (key: string): string => t(key === NO_DEPTHS ? "core.noDepthsLine" : "core.dataLossLine");
 

@@ -6,6 +6,7 @@ import type { StepClock } from "../context.ts";
 import type { DepthFeed } from "../depth/depthFeed.ts";
 import { STALL_MS } from "../host/guardTimings.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, groundWatched } from "./alarmState.ts";
+import { lacksData } from "./dataLoss.ts";
 import type { WatchLiveness } from "./liveness.ts";
 
 /** A gap of the GPS or of the judging is told in its second minute, before it counts as a stop. */
@@ -79,7 +80,9 @@ function watchStatusLine(state: AlarmState, depth: DepthFeed, m: number, quiet: 
   const isAnchorTimed = anchorOn(state) && quiet.source === null;
   const timed = groundWatched(state, depth) ? state.groundLive : isAnchorTimed ? state.anchorLive : null;
   const beatAgeMs = timed?.beatAgeMs(m) ?? 0;
-  return isGapTold(beatAgeMs) ? words("core.statusNotChecking", { s: Math.round(beatAgeMs / 1000) }) : null;
+  if (!isGapTold(beatAgeMs)) return null;
+  if (timed === state.groundLive && lacksData(depth.groundVerdict)) return words("core.dataLossLine");
+  return words("core.statusNotChecking", { s: Math.round(beatAgeMs / 1000) });
 }
 
 const SILENT = {

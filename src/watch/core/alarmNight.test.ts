@@ -197,7 +197,9 @@ it("an anchor watch that stops after the grounding watch has a chime, too", () =
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "chart" });
   drop();
   // Its depths never load, so the grounding watch judges nothing.
-  lie(130);
+  lie(70);
+  expect(device.out.watchLine).toMatch(/The grounding alarm lost the tide or depth data/);
+  lie(60);
   expect(device.out.alarm?.body).toMatch(/^The grounding alarm lost the tide or depth data/);
   expect(device.alarms).toEqual(["grounding-stall: GROUNDING WATCH STOPPED"]);
   clock.pass(125_000);
