@@ -76,6 +76,13 @@ const hangUp = (id: string) => {
   settle();
 };
 
+/** The page and its core begin anew. */
+const renew = (id: string, name: string) => {
+  const { m } = device(id).c;
+  crew.set(id, new Device(id, name, 7));
+  device(id).c.pass(m + 100);
+};
+
 beforeEach(() => {
   doc = [ANN, BEN, CY].reduce(
     (made, id, i) => wrote(made, id, { caps: ["call-core"] }, 9 + i),
@@ -119,11 +126,6 @@ it("rings, is answered, carries the page's signals, and ends for both", () => {
 });
 
 it("rings again, and tells whoever answers too late, where a page and its core were begun anew", () => {
-  const renew = (id: string, name: string) => {
-    const { m } = device(id).c;
-    crew.set(id, new Device(id, name, 7));
-    device(id).c.pass(m + 100);
-  };
   call(BEN);
   pass(1000);
   renew(ANN, "Ann");
@@ -217,11 +219,16 @@ it("of two calls that cross, both keep the same one", () => {
   expect(device(ANN).link.inCall()).toBe(true);
 });
 
-it("leaves two who talk alone, whoever else calls one of them", () => {
+it.each([
+  ["a third one", [CY], () => {}],
+  ["one who left their call", [CY, ANN], () => hangUp(ANN)],
+  ["one of them whose page was just loaded anew", [CY, ANN], () => renew(ANN, "Ann")],
+])("leaves two who talk alone when %s calls", (_, members, leave) => {
   const { link, c } = device(BEN);
-  link.callStart(c, [CY]);
+  link.callStart(c, members);
   settle();
-  answer(CY);
+  for (const id of members) answer(id);
+  leave();
   call(BEN);
   expect([ANN, BEN, CY].map((id) => device(id).shown?.slice(0, 2))).toEqual([
     ["ended", "busy"],

@@ -272,8 +272,9 @@ function takeRing(link: CallLink, c: CrewStepContext, from: string, id: string, 
   }
   const on = callOn(link);
   if (on && on.id !== id) {
-    // Those who call each other at the same moment all keep the same one of their calls. Nobody else ends one.
-    if (id > on.id || !isIn(on, from)) {
+    // Those who call each other at the same moment all keep the same one of their calls. No other ring ends one.
+    const isCrossing = on.peers.every((peer) => (peer.id === from ? !isGone(peer) : peer.state !== "answered"));
+    if (id > on.id || !isIn(on, from) || !isCrossing) {
       link.delivery.send(link, c, from, id, { t: "busy" });
       return;
     }
