@@ -11,7 +11,7 @@ import { PLACES_TOP_LAYER, PlaceLayer } from "../chart/places/placeLayer.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
-import { onAccountLeft } from "../model/account/otherAccount.ts";
+import { onAccountLeft, onOtherAccount } from "../model/account/otherAccount.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import { photoStore } from "../model/photos/photoStore.ts";
 import { ChartPlaces } from "../model/places/chartPlaces.ts";
@@ -95,6 +95,7 @@ export function joinPlaces(screen: ChartScreen): void {
     ),
   );
   onAccountLeft(() => layer.photos.forget());
+  onOtherAccount(() => layer.wantPhotos());
   chart.settled.add(() => layer.wantPhotos());
   const show = () => layer.show(places.visible);
   places.onChange(show);

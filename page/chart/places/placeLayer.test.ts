@@ -60,6 +60,10 @@ test("a photo that arrives changes its own place alone, and what is told again n
     ["cove,quay", false],
     ["quay", true],
   ]);
+
+  // Another account may not be shown it.
+  layer.photos.forget();
+  expect(puts).toHaveLength(4);
   vi.unstubAllGlobals();
 });
 

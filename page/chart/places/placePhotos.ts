@@ -47,7 +47,9 @@ export class PlacePhotos {
 
   /** They were another account's to see. */
   forget(): void {
+    const known = [...this.held.keys()];
     this.held.clear();
+    for (const id of known) this.changed(id);
   }
 
   private async load(id: string): Promise<void> {

@@ -87,7 +87,6 @@ class ComposerSheet {
     this.card = card;
     this.kinds = kinds;
     this.kind = start;
-    this.head.root.className = "qm-compose-head";
     this.title.value = title;
     this.words.value = words;
     const pin = at ?? start.pinStart(door);
