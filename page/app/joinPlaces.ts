@@ -30,7 +30,7 @@ import { PlaceCard } from "../screens/places/placeCard.ts";
 import { PlaceComposer } from "../screens/places/placeComposer.ts";
 import { hiddenPlaceKinds } from "../screens/places/placeKindsPage.ts";
 import { addPlacePhoto, photoRoom, placePhotos } from "../screens/places/placePhotos.ts";
-import { type ReviewActionsHost, reviewActions, reviewDeletion } from "../screens/places/placeReviews.ts";
+import { type ReviewActionsHost, reviewActions, reviewsNow } from "../screens/places/placeReviews.ts";
 import { ReviewsPage } from "../screens/places/reviewsPage.ts";
 import { joinYourPlaces } from "./joinYourPlaces.ts";
 import type { ChartScreen } from "./pageParts.ts";
@@ -152,10 +152,7 @@ export function joinPlaces(screen: ChartScreen): void {
         ? [{ label: t("places.addPhoto"), run: () => void addPlacePhoto(place) }]
         : []),
     ],
-    isReviewDeleted: (place, review) => {
-      const deletion = reviewDeletion(outbox, place.id);
-      return deletion?.review === review && deletion.state.state !== "failed";
-    },
+    reviewsNow: ({ id }, told) => reviewsNow(outbox, id, told),
     openReviews: (place, detail) => {
       const { rating_avg: avg, review_n: n } = detail ?? place;
       reviews.open(place, { avg, n }, () => card.reopen(place.id));

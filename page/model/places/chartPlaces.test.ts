@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { OutboxItem } from "../../../src/account/outboxItem.ts";
 import { parsePlaceRecord } from "../../../src/places/placeRecord.ts";
 import { NO_STANDING, type ShownPlace } from "../../../src/places/shownPlace.ts";
@@ -39,6 +39,13 @@ test("a place that was sent stays in sight until the backend tells it back", asy
   items = [];
   told.tell();
   expect([shown(), forgotten]).toEqual([[["New", "check"]], ["new"]]);
+  items = [{ id: "gone", rpc: "review_delete", args: { p_id: "review", p_place: "new" } }];
+  told.tell();
+  const heard: string[][] = [];
+  places.onChange(() => heard.push([...forgotten]));
+  items = [];
+  told.tell();
+  expect(heard).toEqual([["new", "new"]]);
   own = [{ ...parsePlaceRecord({ id: "new", kind: "shop", name: "Told", lat: 1, lon: 2, source: "sailor" }, "") }];
   answer(false);
   await settled();
@@ -104,4 +111,11 @@ test("an answer that was asked for before a change is not kept", async () => {
   answers[1]?.(2);
   expect([await fresh, await details.read("p")]).toMatchObject([{ rev: 2 }, { rev: 2 }]);
   expect(answers).toHaveLength(2);
+
+  // Others write, too, and so does the user's other device.
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 120_000);
+  const later = details.read("p");
+  answers[2]?.(3);
+  expect(await later).toMatchObject({ rev: 3 });
+  vi.restoreAllMocks();
 });

@@ -127,6 +127,8 @@ export class ChartPlaces {
     const told = gone.filter(({ rpc }) => WRITES.has(rpc));
     if (told.length > 0) void this.readBack(told);
     if ([...before, ...this.writes].some(({ rpc }) => WRITES.has(rpc))) this.change();
+    // A review changes no place, but an open card has what was forgotten.
+    else if (gone.length > 0) this.listeners.tell();
   }
 
   private async readBack(told: readonly OutboxItem[]): Promise<void> {

@@ -6,6 +6,9 @@ import type { BackendAnswer } from "../../backend/backendClient.ts";
 /** "offline": nobody answered, or nobody is signed in. "gone": there is no such place any more. */
 export type DetailAnswer = PlaceDetail | "offline" | "gone";
 
+/** After that others may have written, or the same account on another device. */
+const FRESH_MS = 60_000;
+
 interface DetailsParts {
   readonly rpc: (name: string, args?: object) => Promise<BackendAnswer>;
   readonly isSignedIn: () => boolean;
@@ -13,7 +16,7 @@ interface DetailsParts {
 
 export class PlaceDetails {
   private readonly parts: DetailsParts;
-  private readonly held = new Map<string, PlaceDetail>();
+  private readonly held = new Map<string, { readonly detail: PlaceDetail; readonly readMs: number }>();
   /** Rises with every `forget`: an answer that was asked for before is not kept. */
   private readonly forgotten = new Map<string, number>();
   private all = 0;
@@ -24,14 +27,18 @@ export class PlaceDetails {
 
   /** As it was read before; null when it was not. */
   kept(id: string): PlaceDetail | null {
-    return this.held.get(id) ?? null;
+    return this.held.get(id)?.detail ?? null;
   }
 
-  /** Never fails. */
+  /** Never fails: without an answer what was read before still counts. */
   async read(id: string): Promise<DetailAnswer> {
     const held = this.held.get(id);
-    if (held) return held;
-    if (!this.parts.isSignedIn()) return "offline";
+    if (held && performance.now() - held.readMs < FRESH_MS) return held.detail;
+    const answer = this.parts.isSignedIn() ? await this.ask(id) : "offline";
+    return answer === "offline" ? (this.kept(id) ?? answer) : answer;
+  }
+
+  private async ask(id: string): Promise<DetailAnswer> {
     const asked = this.turnOf(id);
     const [detail, reviews] = await Promise.all([
       this.parts.rpc("place_detail", { p_id: id }),
@@ -41,7 +48,7 @@ export class PlaceDetails {
     if (detail.data === null) return "gone";
     if (!isRecord(detail.data)) return "offline";
     const answer = parsePlaceDetail(id, detail.data, reviews.data);
-    if (asked === this.turnOf(id)) this.held.set(id, answer);
+    if (asked === this.turnOf(id)) this.held.set(id, { detail: answer, readMs: performance.now() });
     return answer;
   }
 

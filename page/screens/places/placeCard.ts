@@ -13,7 +13,7 @@ import { type Follow, View } from "../../elements/view.ts";
 import type { TaskOptions, TaskPanel } from "../../layout/tasks.ts";
 import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
 import type { DetailAnswer, PlaceDetails } from "../../model/places/placeDetails.ts";
-import { excerptRow, ratingWords, reviewRow } from "./reviewRows.ts";
+import { excerptRow, ratingWords, reviewRow, type ShownReview } from "./reviewRows.ts";
 import "./places.css";
 
 /** Something that the card offers to do. */
@@ -35,8 +35,8 @@ export interface PlaceCardHost {
   readonly ownActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
   readonly moreActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
   readonly reviewActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
-  /** The user deleted it, and the backend has still to hear of it. */
-  readonly isReviewDeleted: (place: ShownPlace, review: string) => boolean;
+  /** Those that the backend tells, with what the user wrote or deleted since. */
+  readonly reviewsNow: (place: ShownPlace, told: readonly PlaceReview[]) => readonly ShownReview[];
   readonly openReviews: (place: ShownPlace, detail: PlaceDetail | null) => void;
   /** A strip of photos, of the place or of one review, with what it needs to open them. */
   readonly photos: (place: ShownPlace, photos: readonly PlacePhoto[], review?: string) => unknown;
@@ -79,7 +79,7 @@ export class PlaceCard {
     if (!place) return false;
     this.place = place;
     this.options = options;
-    this.answer = null;
+    this.answer = this.host.details.kept(id);
     this.near = null;
     this.isMoreOpen = false;
     this.view.open();
@@ -224,7 +224,7 @@ export class PlaceCard {
   private reviews(place: ShownPlace): unknown {
     const { host, detail, answer } = this;
     if (place.own?.added) return nothing;
-    const reviews = (detail?.reviews ?? []).filter(({ id }) => !host.isReviewDeleted(place, id));
+    const reviews = host.reviewsNow(place, detail?.reviews ?? []);
     const count = detail?.review_n ?? place.review_n;
     const offline = answer === "offline" ? this.offlineReviews(place.excerpts) : nothing;
     const actions = host.reviewActions(place, detail);
@@ -240,7 +240,7 @@ export class PlaceCard {
         <div class="qm-places-actions">
           ${actions.map((action) => button(action))}
           ${
-            reviews.length > 0
+            reviews.length > 0 && count > 0
               ? html`<button type="button" class="qm-link" @click=${() => host.openReviews(place, detail)}>
                   ${t("places.allReviewsN", { n: count })}
                 </button>`

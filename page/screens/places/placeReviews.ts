@@ -4,7 +4,7 @@ import type { OutboxState } from "../../../src/account/outboxItem.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { PlaceDetail } from "../../../src/places/placeDetail.ts";
 import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
-import { draftOfWrite, type ReviewDraft } from "../../../src/places/placeReview.ts";
+import { draftOfWrite, type PlaceReview, type ReviewDraft } from "../../../src/places/placeReview.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
@@ -12,6 +12,7 @@ import type { Outbox } from "../../model/outbox/outbox.ts";
 import { timeId } from "../../run/timeId.ts";
 import type { PlaceAction } from "./placeCard.ts";
 import { openReviewEditor, type ReviewHost } from "./reviewForm.ts";
+import type { ShownReview } from "./reviewRows.ts";
 
 export interface ReviewActionsHost extends ReviewHost {
   readonly outbox: ReviewHost["outbox"] & Pick<Outbox, "state" | "remove">;
@@ -39,7 +40,7 @@ export function pendingReviewWrite(
 }
 
 /** The account deleted her review, and the backend has not heard of it or refused. */
-export const reviewDeletion = (
+const reviewDeletion = (
   outbox: Pick<Outbox, "items" | "state">,
   placeId: string,
 ): { readonly item: string; readonly review: string; readonly state: OutboxState } | null => {
@@ -47,6 +48,28 @@ export const reviewDeletion = (
   const state = item && outbox.state(item.id);
   return item?.rpc === "review_delete" && state ? { item: item.id, review: item.args.p_id, state } : null;
 };
+
+/** What the backend tells, with the user's own as she wrote or deleted it last. */
+export function reviewsNow(
+  outbox: ReviewActionsHost["outbox"],
+  placeId: string,
+  told: readonly PlaceReview[],
+): readonly ShownReview[] {
+  const deletion = reviewDeletion(outbox, placeId);
+  const isDeleted = ({ id }: PlaceReview) => deletion?.review === id && deletion.state.state !== "failed";
+  const reviews = told.filter((review) => !isDeleted(review));
+  const pending = pendingReviewWrite({ outbox }, placeId);
+  if (!pending) return reviews;
+  const { draft, state } = pending;
+  const { id, rating, body, month: visited, topics } = draft;
+  const why = state.state === "failed" ? outboxFailureWords(state, "review_put") : null;
+  const note = why === null ? t("places.notSentYet") : t("places.notSentWhy", { why });
+  const before = reviews.find((review) => review.id === id) ?? NEW_REVIEW;
+  const own = { ...before, id, rating, body, visited, topics, note };
+  return [own, ...reviews.filter((review) => review !== before)];
+}
+
+const NEW_REVIEW = { authorId: null, name: null, mine: true, edited: false, photos: [], at: 0 } as const;
 
 export function reviewActions(
   host: ReviewActionsHost,

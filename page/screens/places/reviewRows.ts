@@ -16,6 +16,11 @@ export function stars(rating: number): unknown {
   return html`<span role="img" aria-label=${t("places.stars", { n })}>${"★".repeat(n)}${"☆".repeat(MOST_STARS - n)}</span>`;
 }
 
+export interface ShownReview extends PlaceReview {
+  /** That the backend does not have it, or why. */
+  readonly note?: string;
+}
+
 interface RowParts {
   /** Opens the reviewer's page, where there is one. */
   readonly openPerson?: ((id: string) => void) | null;
@@ -23,8 +28,8 @@ interface RowParts {
   readonly report?: (() => void) | undefined;
 }
 
-export function reviewRow(review: PlaceReview, { openPerson, photos, report }: RowParts = {}): unknown {
-  const { mine, name, authorId, rating, visited, edited, topics, body } = review;
+export function reviewRow(review: ShownReview, { openPerson, photos, report }: RowParts = {}): unknown {
+  const { mine, name, authorId, rating, visited, edited, topics, body, note } = review;
   const who = mine ? t("places.you") : (name ?? t("places.aSailor"));
   const isLink = openPerson && authorId !== null && name !== null && !mine;
   const head = isLink
@@ -38,6 +43,7 @@ export function reviewRow(review: PlaceReview, { openPerson, photos, report }: R
     </p>
     ${said ? html`<p class="qm-hint">${t("places.page.goodFor", { topics: said })}</p>` : nothing}
     ${body ? html`<p class="qm-places-words">${body}</p>` : nothing} ${photos ?? nothing}
+    ${note ? html`<p class="qm-places-notice">${note}</p>` : nothing}
     ${report ? html`<button type="button" class="qm-link" @click=${report}>${t("places.report")}</button>` : nothing}
   </article>`;
 }
