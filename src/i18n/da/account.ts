@@ -15,8 +15,8 @@ export const daAccount: Translation<"da", typeof account> = {
   "account.login.email": "E-mail",
   "account.login.password": "Adgangskode",
   "account.login.choosePassword": {
-    one: "Vælg en adgangskode (mindst {n} tegn)",
-    other: "Vælg en adgangskode (mindst {n} tegn)",
+    one: "Mindst {n} tegn",
+    other: "Mindst {n} tegn",
   },
   "account.login.inviteKey": "Invitationskode",
   "account.login.noKey": "Ingen kode? {link}.",

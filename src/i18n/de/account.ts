@@ -15,8 +15,8 @@ export const deAccount: Translation<"de", typeof account> = {
   "account.login.email": "E-Mail",
   "account.login.password": "Passwort",
   "account.login.choosePassword": {
-    one: "Wähle ein Passwort (mind. {n} Zeichen)",
-    other: "Wähle ein Passwort (mind. {n} Zeichen)",
+    one: "Mindestens {n} Zeichen",
+    other: "Mindestens {n} Zeichen",
   },
   "account.login.inviteKey": "Einladungsschlüssel",
   "account.login.noKey": "Keinen Schlüssel? {link}.",

@@ -15,8 +15,8 @@ export const elAccount: Translation<"el", typeof account> = {
   "account.login.email": "Email",
   "account.login.password": "Κωδικός",
   "account.login.choosePassword": {
-    one: "Διαλέξτε κωδικό (από {n} χαρακτήρα)",
-    other: "Διαλέξτε κωδικό (από {n} χαρακτήρες)",
+    one: "Τουλάχιστον {n} χαρακτήρα",
+    other: "Τουλάχιστον {n} χαρακτήρες",
   },
   "account.login.inviteKey": "Κλειδί πρόσκλησης",
   "account.login.noKey": "Δεν έχετε κλειδί; {link}.",

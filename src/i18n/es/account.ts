@@ -15,9 +15,9 @@ export const esAccount: Translation<"es", typeof account> = {
   "account.login.email": "Correo",
   "account.login.password": "Contraseña",
   "account.login.choosePassword": {
-    one: "Elige una contraseña ({n}+ carácter)",
-    many: "Elige una contraseña ({n}+ caracteres)",
-    other: "Elige una contraseña ({n}+ caracteres)",
+    one: "Al menos {n} carácter",
+    many: "Al menos {n} caracteres",
+    other: "Al menos {n} caracteres",
   },
   "account.login.inviteKey": "Clave de invitación",
   "account.login.noKey": "¿No tienes clave? {link}.",

@@ -15,8 +15,8 @@ export const fiAccount: Translation<"fi", typeof account> = {
   "account.login.email": "Sähköposti",
   "account.login.password": "Salasana",
   "account.login.choosePassword": {
-    one: "Valitse salasana (vähintään {n} merkki)",
-    other: "Valitse salasana (vähintään {n} merkkiä)",
+    one: "Vähintään {n} merkki",
+    other: "Vähintään {n} merkkiä",
   },
   "account.login.inviteKey": "Kutsuavain",
   "account.login.noKey": "Ei avainta? {link}.",

@@ -15,9 +15,9 @@ export const frAccount: Translation<"fr", typeof account> = {
   "account.login.email": "E-mail",
   "account.login.password": "Mot de passe",
   "account.login.choosePassword": {
-    one: "Choisissez un mot de passe ({n}+ caractère)",
-    many: "Choisissez un mot de passe ({n}+ caractères)",
-    other: "Choisissez un mot de passe ({n}+ caractères)",
+    one: "Au moins {n} caractère",
+    many: "Au moins {n} caractères",
+    other: "Au moins {n} caractères",
   },
   "account.login.inviteKey": "Clé d’invitation",
   "account.login.noKey": "Pas de clé ? {link}.",

@@ -15,9 +15,9 @@ export const hrAccount: Translation<"hr", typeof account> = {
   "account.login.email": "E-pošta",
   "account.login.password": "Lozinka",
   "account.login.choosePassword": {
-    one: "Odaberite lozinku (najmanje {n} znak)",
-    few: "Odaberite lozinku (najmanje {n} znaka)",
-    other: "Odaberite lozinku (najmanje {n} znakova)",
+    one: "Najmanje {n} znak",
+    few: "Najmanje {n} znaka",
+    other: "Najmanje {n} znakova",
   },
   "account.login.inviteKey": "Pozivni ključ",
   "account.login.noKey": "Nemate ključ? {link}.",

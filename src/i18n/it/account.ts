@@ -15,9 +15,9 @@ export const itAccount: Translation<"it", typeof account> = {
   "account.login.email": "E-mail",
   "account.login.password": "Password",
   "account.login.choosePassword": {
-    one: "Scegli una password (almeno {n} carattere)",
-    many: "Scegli una password (almeno {n} caratteri)",
-    other: "Scegli una password (almeno {n} caratteri)",
+    one: "Almeno {n} carattere",
+    many: "Almeno {n} caratteri",
+    other: "Almeno {n} caratteri",
   },
   "account.login.inviteKey": "Chiave d’invito",
   "account.login.noKey": "Non hai una chiave? {link}.",

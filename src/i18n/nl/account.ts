@@ -15,8 +15,8 @@ export const nlAccount: Translation<"nl", typeof account> = {
   "account.login.email": "E-mail",
   "account.login.password": "Wachtwoord",
   "account.login.choosePassword": {
-    one: "Kies een wachtwoord (minstens {n} teken)",
-    other: "Kies een wachtwoord (minstens {n} tekens)",
+    one: "Minstens {n} teken",
+    other: "Minstens {n} tekens",
   },
   "account.login.inviteKey": "Uitnodigingscode",
   "account.login.noKey": "Geen code? {link}.",

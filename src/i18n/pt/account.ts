@@ -15,9 +15,9 @@ export const ptAccount: Translation<"pt", typeof account> = {
   "account.login.email": "E-mail",
   "account.login.password": "Palavra-passe",
   "account.login.choosePassword": {
-    one: "Escolha uma palavra-passe ({n}+ carácter)",
-    many: "Escolha uma palavra-passe ({n}+ caracteres)",
-    other: "Escolha uma palavra-passe ({n}+ caracteres)",
+    one: "Pelo menos {n} carácter",
+    many: "Pelo menos {n} caracteres",
+    other: "Pelo menos {n} caracteres",
   },
   "account.login.inviteKey": "Chave de convite",
   "account.login.noKey": "Não tem chave? {link}.",
