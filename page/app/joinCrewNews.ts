@@ -111,12 +111,12 @@ function alarmsOffer({ crew, settings, status, watch }: PageParts, captain: Capt
     },
     turnOn: (alarms) => {
       setOn([...on(), ...alarms]);
-      const states = [
-        `${t("crew.captain")}: ${t("anchorConsole.alarmOff")}`,
-        `${t("core.source.self")}: ${t("anchorConsole.alarmOn")}`,
-      ];
-      const words = [...alarms.map((alarm) => ALARM_WORDS[alarm]()), ...states].join(" · ");
-      const dismiss = { title: t("anchorConsole.noted"), run: () => status.show(LEFT_KEY, null) };
+      const words = () => {
+        const captains = `${t("crew.captain")}: ${t("anchorConsole.alarmOff")}`;
+        const own = `${t("core.source.self")}: ${t("anchorConsole.alarmOn")}`;
+        return [...alarms.map((alarm) => ALARM_WORDS[alarm]()), captains, own].join(" · ");
+      };
+      const dismiss = { title: () => t("anchorConsole.noted"), run: () => status.show(LEFT_KEY, null) };
       status.show(LEFT_KEY, words, "warn", dismiss);
     },
     isNeeded: (alarm) => alarm !== "weather" || watch.core.watchState?.armed?.anchor === true,

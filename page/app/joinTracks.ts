@@ -165,9 +165,11 @@ function joinLiveTrack({ vessel, positions, records, tracks, crew, status, watch
     draw: (track, tail) => vessel.setVesselTrack(track, tail),
     ended: (by, at) => {
       const name = by === null ? null : nameOf(by);
-      const words = name ? t("tracks.endedBy", { name }) : t("tracks.endedByOther");
-      const when = at === undefined ? "" : ` · ${dateTimeHere(at)}`;
-      status.show("track ended", by === null ? null : `${words}${when}`);
+      const words = () => {
+        const who = name ? t("tracks.endedBy", { name }) : t("tracks.endedByOther");
+        return at === undefined ? who : `${who} · ${dateTimeHere(at)}`;
+      };
+      status.show("track ended", by === null ? null : words);
     },
   });
   records.follow.showIn(live);

@@ -1,6 +1,7 @@
 // The status lines under the readouts: one for each thing that is wrong, the worst first.
 import { html } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
+import { type Worded, worded } from "../../src/i18n/index.ts";
 import { View } from "../elements/view.ts";
 import type { PageLayout } from "./pageLayout.ts";
 
@@ -9,12 +10,12 @@ export type StatusLevel = "error" | "warn" | "note";
 
 /** What pressing a line does, and how that is called. */
 export interface StatusPress {
-  readonly title: string;
+  readonly title: Worded;
   readonly run: () => void;
 }
 
 interface Line {
-  readonly text: string;
+  readonly text: Worded;
   readonly level: StatusLevel;
   readonly press: StatusPress | null;
 }
@@ -31,9 +32,9 @@ export class StatusStack {
   }
 
   /** One line for each `source`; no text takes it away. */
-  show(source: string, text: string | null, level: StatusLevel = "warn", press: StatusPress | null = null): void {
+  show(source: string, text: Worded | null, level: StatusLevel = "warn", press: StatusPress | null = null): void {
     const line = this.lines.get(source);
-    if (line?.text === text && line?.level === level) return;
+    if (line && text !== null && worded(line.text) === worded(text) && line.level === level) return;
     if (!text) {
       if (!this.lines.delete(source)) return;
     } else this.lines.set(source, { text, level, press });
@@ -42,7 +43,8 @@ export class StatusStack {
   }
 
   text(source: string): string | null {
-    return this.lines.get(source)?.text ?? null;
+    const line = this.lines.get(source);
+    return line ? worded(line.text) : null;
   }
 
   private template(): unknown {
@@ -60,11 +62,11 @@ export class StatusStack {
 function lineTemplate({ text, level, press }: Line): unknown {
   const words =
     press &&
-    html`<button type="button" class="qm-plain qm-sline-press" title=${press.title} @click=${press.run}>${text}</button>`;
+    html`<button type="button" class="qm-plain qm-sline-press" title=${worded(press.title)} @click=${press.run}>${worded(text)}</button>`;
   return html`<p
     class=${level === "error" ? "qm-sline qm-status-safety" : "qm-sline"}
     data-whole
     data-sev=${level}
     role="status"
-  >${words ?? text}</p>`;
+  >${words ?? worded(text)}</p>`;
 }

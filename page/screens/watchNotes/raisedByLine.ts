@@ -10,8 +10,8 @@ export function followRaises(watch: Pick<PageAnchorWatch, "onEvent">, status: Pi
   watch.onEvent(({ type, action, by }) => {
     if (type !== "anchor") return;
     if (action === "raise" && typeof by === "string") {
-      const press = { title: t("anchorConsole.noted"), run: clear };
-      status.show(LINE, `${t("anchorConsole.raised")} · ${by}`, "warn", press);
+      const press = { title: () => t("anchorConsole.noted"), run: clear };
+      status.show(LINE, () => `${t("anchorConsole.raised")} · ${by}`, "warn", press);
     } else if (action === "drop" || action === "restore") clear();
   });
 }

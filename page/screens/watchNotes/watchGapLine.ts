@@ -95,9 +95,9 @@ export class WatchGapLine {
   private render(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
-    const text = watchGapText(this.gaps, Date.now());
-    const press = { title: t("anchorConsole.dismissGap"), run: () => this.clear() };
-    this.options.status.show(LINE, text || null, "warn", press);
+    const { gaps } = this;
+    const press = { title: () => t("anchorConsole.dismissGap"), run: () => this.clear() };
+    this.options.status.show(LINE, gaps.length > 0 ? () => watchGapText(gaps, Date.now()) : null, "warn", press);
   }
 
   /** Somebody is there who can read it: a pause of the night is still told in the morning. */

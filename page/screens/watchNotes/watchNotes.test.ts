@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { deAnchorConsole } from "../../../src/i18n/de/anchorConsole.ts";
+import { setLang, type Worded, worded } from "../../../src/i18n/index.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
@@ -118,7 +120,8 @@ function madeTexts(kept = new Map<string, string>()): DeviceTexts {
 }
 
 describe("the line of pauses", () => {
-  let shown: string | null;
+  let line: Worded | null;
+  const shown = () => line && worded(line);
   let texts: DeviceTexts;
   const made = (host: Partial<PageHost>) =>
     new WatchGapLine({
@@ -127,12 +130,12 @@ describe("the line of pauses", () => {
       texts,
       status: {
         show: (_, text) => {
-          shown = text;
+          line = text;
         },
       },
     });
   beforeEach(() => {
-    shown = null;
+    line = null;
     texts = madeTexts();
     vi.useFakeTimers({ now: at(12) });
     vi.stubGlobal("document", { visibilityState: "visible" });
@@ -143,41 +146,48 @@ describe("the line of pauses", () => {
   });
 
   test("keeps the eight newest, each once, until somebody has been there for ten minutes", () => {
-    const line = made({});
-    for (let i = 0; i < 9; i += 1) line.add({ from: at(i), to: at(i, 1) });
-    line.add({ from: at(8), to: at(8, 1) });
-    line.add({ from: at(9), to: at(9) });
+    const gaps = made({});
+    for (let i = 0; i < 9; i += 1) gaps.add({ from: at(i), to: at(i, 1) });
+    gaps.add({ from: at(8), to: at(8, 1) });
+    gaps.add({ from: at(9), to: at(9) });
     const words = "Anchor watch paused 8 times, 8 min in all, since 01:00";
     vi.advanceTimersByTime(180 * MIN);
-    expect(shown).toBe(words);
-    line.touched();
+    expect(shown()).toBe(words);
+    gaps.touched();
     vi.advanceTimersByTime(9 * MIN);
-    line.touched();
-    expect(shown).toBe(words);
+    gaps.touched();
+    expect(shown()).toBe(words);
     vi.advanceTimersByTime(MIN);
-    expect(shown).toBeNull();
+    expect(shown()).toBeNull();
   });
 
   test("tells a pause again to who opens the page anew, until somebody was there to read it", () => {
     const words = "Anchor watch paused from 04:10 to 04:50 (40 min)";
     made({}).add({ from: at(4, 10), to: at(4, 50) });
-    shown = null;
+    line = null;
     const morning = made({});
-    expect(shown).toBe(words);
+    expect(shown()).toBe(words);
     morning.touched();
-    expect(shown).toBe(words);
-    shown = null;
+    expect(shown()).toBe(words);
+    line = null;
     made({});
-    expect(shown).toBeNull();
+    expect(shown()).toBeNull();
   });
 
   test.each([false, true])("hears the core's rows and events as one, whoever watches: the host %s", (owns) => {
     const line = made({ isBackgroundCapable: owns, ownsAnchorWatch: owns });
     line.noteNativeEvent({ kind: "native-liveness", reason: `anchor:NO_GPS beatAgeMs=${2 * MIN}`, time: at(10, 2) });
-    expect(shown).toBeNull();
+    expect(shown()).toBeNull();
     line.noteEvent({ type: "gap", action: "resume", from: at(10), to: at(10, 59) });
     line.noteNativeEvent({ kind: "native-liveness", reason: "ok", time: at(11) });
-    expect(shown).toBe("Anchor watch paused from 10:00 to 11:00 (1 h)");
+    expect(shown()).toBe("Anchor watch paused from 10:00 to 11:00 (1 h)");
+  });
+
+  test("reads in the language that is chosen while it stands", () => {
+    made({}).add({ from: at(4, 10), to: at(4, 50) });
+    setLang("de", deAnchorConsole);
+    expect(shown()).toContain("Ankerwache");
+    setLang("en");
   });
 });
 
