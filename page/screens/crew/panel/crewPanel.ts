@@ -121,7 +121,9 @@ export class CrewPanel implements PanelActions {
     if (!HOLDS_PAIRING.includes(step)) this.endPairing(step);
     if (pairedId !== undefined || step !== "manifest") this.pairedId = pairedId ?? null;
     this.step = step;
-    const { title, make } = STEPS[step];
+    const { make } = STEPS[step];
+    // Whoever invited joins nothing.
+    const { title } = STEPS[step === "ended" && this.pairing.isHost ? "invite" : step];
     this.stepView = make(this, this.left.signal);
     this.shown.open();
     this.shown.drawNow();
