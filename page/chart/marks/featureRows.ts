@@ -3,10 +3,10 @@ import { lightText } from "../../../src/chart/marks/lightText.ts";
 import { codesOf } from "../../../src/chart/marks/s57Attributes.ts";
 import { structureName } from "../../../src/compute/anchoring/structureKinds.ts";
 import type { ChartedHazard } from "../../../src/data/features/chartedHazards.ts";
-import type { Properties } from "../../../src/data/features/feature.ts";
+import { isMeasured, type Properties } from "../../../src/data/features/feature.ts";
 import { dateText, localTime } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
-import { isFiniteNumber, round } from "../../../src/numbers.ts";
+import { round } from "../../../src/numbers.ts";
 import { hazardNoticeLabel } from "../../../src/ops/hazardNotice/hazardLabel.ts";
 import { fmtLen, lengthUnit } from "../../../src/units.ts";
 
@@ -110,7 +110,7 @@ const hazardOf = ({ cls, cat, wl, q }: Properties, depth: unknown): ChartedHazar
   kind: typeof cls === "string" ? cls : "",
   src: "",
   ...(typeof cat === "string" && { cat }),
-  ...(isFiniteNumber(depth) && { depth }),
+  ...(isMeasured(depth) && { depth }),
   ...((typeof wl === "string" || typeof wl === "number") && { wl }),
   ...((typeof q === "string" || typeof q === "number") && { q }),
 });
@@ -152,7 +152,7 @@ export function encDescriptionRows(properties: Properties, nowMs = Date.now()): 
   const rows: string[] = [];
   for (const [name, key] of LENGTHS) {
     const metres = properties[name];
-    if (isFiniteNumber(metres)) rows.push(t(key, { len: fmtLen(metres) }));
+    if (isMeasured(metres)) rows.push(t(key, { len: fmtLen(metres) }));
   }
   if (range) rows.push(t("map.enc.rangeLight"));
   if (vais) rows.push(t("map.enc.virtualAid"));
@@ -193,7 +193,7 @@ const DEPTH_WORDS = [
 ] as const;
 
 function depthRow({ depth, q }: Properties): string | null {
-  if (!isFiniteNumber(depth)) return null;
+  if (!isMeasured(depth)) return null;
   const codes = codesOf(q);
   const key = DEPTH_WORDS.find(([code]) => codes.includes(code))?.[1] ?? "map.row.depth";
   return t(key, { depth: fmtLen(depth) });
@@ -211,10 +211,10 @@ export function descriptionRows(properties: Properties): string[] {
   return [
     depthRow(properties),
     ...encDescriptionRows(properties),
-    isFiniteNumber(clr) ? t("map.row.clearance", { len: fmtLen(clr) }) : null,
+    isMeasured(clr) ? t("map.row.clearance", { len: fmtLen(clr) }) : null,
     light ? t("map.row.light", { light }) : null,
     fog ? t("map.row.fog", { fog }) : null,
-    WITH_BEARING.has(cls) && isFiniteNumber(ori) ? t("map.row.bearing", { deg: round(ori, 1) }) : null,
+    WITH_BEARING.has(cls) && isMeasured(ori) ? t("map.row.bearing", { deg: round(ori, 1) }) : null,
     cls === "light" && light ? null : textOf(properties.desc),
     textOf(properties.restrn),
   ].filter((row): row is string => row !== null && row !== "");

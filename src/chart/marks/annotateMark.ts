@@ -1,7 +1,7 @@
 // Works out once what drawing a mark needs: its icon, its labels, its light and the zoom that it shows from.
 import { structureWidthM } from "../../compute/anchoring/structureKinds.ts";
 import { HAZARD_CLASSES } from "../../data/features/chartedHazards.ts";
-import type { ChartFeature, Properties } from "../../data/features/feature.ts";
+import { type ChartFeature, isMeasured, type Properties } from "../../data/features/feature.ts";
 import type { Geometry, Position } from "../../data/geojson.ts";
 import { DEG } from "../../geo.ts";
 import { isFiniteNumber, isPositiveNumber, round } from "../../numbers.ts";
@@ -98,7 +98,7 @@ function annotationsOf(feature: ChartFeature): MarkAnnotations {
     ...(labelFt !== label && { _lblf: labelFt }),
     ...(sectors && { _sect: sectors }),
     ...(sectors && isPositiveNumber(lr) && { _rpx0: lr * M_PER_NM * pxPerMetre0 }),
-    ...(LINES_WITH_BEARING.has(cls) && isFiniteNumber(ori) && { _brg: threeFigures(ori) }),
+    ...(LINES_WITH_BEARING.has(cls) && isMeasured(ori) && { _brg: threeFigures(ori) }),
   };
 }
 

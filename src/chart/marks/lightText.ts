@@ -1,12 +1,12 @@
 // What a chart writes beside a light: its characteristic, colours, period, height and range.
-import type { Properties } from "../../data/features/feature.ts";
-import { isFiniteNumber, round } from "../../numbers.ts";
+import { isMeasured, type Properties } from "../../data/features/feature.ts";
+import { round } from "../../numbers.ts";
 import { M_PER_FT } from "../../units.ts";
 import { oneOf } from "./buoyBeaconId.ts";
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 const number = (value: number): string => String(round(value, 1));
-const measure = (value: unknown, unit: string): string => (isFiniteNumber(value) ? `${number(value)}${unit}` : "");
+const measure = (value: unknown, unit: string): string => (isMeasured(value) ? `${number(value)}${unit}` : "");
 const joined = (separator: string, ...parts: readonly string[]): string =>
   parts.filter((part) => part !== "").join(separator);
 
@@ -31,13 +31,13 @@ export function lightText(light: Properties, unit: "m" | "ft"): string {
 }
 
 function heightText(height: unknown, unit: "m" | "ft"): string {
-  if (!isFiniteNumber(height)) return "";
+  if (!isMeasured(height)) return "";
   return unit === "m" ? measure(height, "m") : `${Math.round(height / M_PER_FT)}ft`;
 }
 
 function rangeText({ lr, lrm }: Properties): string {
-  if (!isFiniteNumber(lr)) return "";
-  return isFiniteNumber(lrm) && lrm < lr ? `${number(lr)}-${number(lrm)}M` : `${number(lr)}M`;
+  if (!isMeasured(lr)) return "";
+  return isMeasured(lrm) && lrm < lr ? `${number(lr)}-${number(lrm)}M` : `${number(lr)}M`;
 }
 
 const LIGHT_COLOURS = ["W", "R", "G", "Y", "Bu", "Or", "Vi", "Am"] as const;

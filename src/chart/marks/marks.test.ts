@@ -26,6 +26,7 @@ test.each([
   [{ lch: "Fl", lr: 9, lrm: 12 }, "Fl.9M", "Fl 9M"],
   [{ ldesc: "Fl R; Q G", lch: "Fl", lh: 3 }, "Fl R; Q G 3m", "Fl R; Q G 10ft"],
   [{ ldesc: "Occasional" }, "Occasional", "Occasional"],
+  [{ lch: "Fl", lcol: "R", lp: 1e308, lh: -1e307, lr: 1e300, lrm: 4 }, "Fl.R", "Fl R"],
 ])("a light with %o reads %s, and in feet %s", (light, metres, feet) => {
   expect([lightText(light, "m"), lightText(light, "ft")]).toEqual([metres, feet]);
 });

@@ -27,7 +27,15 @@ const found = (official: ChartFeature[], osm: ChartFeature[] = []) =>
   noticeHazardPoints({ official, osm }, BOX, () => "LAT");
 
 test("a hazard keeps what its feature says, as far as it has the right form", () => {
-  const rock = feature("rock", point(-29.5, 46.5), { cat: "awash", depth: "2", q: 4, sc: 9000, _ne: 1, name: null });
+  const rock = feature("rock", point(-29.5, 46.5), {
+    cat: "awash",
+    depth: "2",
+    elev: 1e9,
+    q: 4,
+    sc: 9000,
+    _ne: 1,
+    name: null,
+  });
   expect(found([rock])).toEqual([
     {
       id: "enc:7",

@@ -1,7 +1,7 @@
 // The charted hazards of a box, picked out of chart features.
 import { type Bbox, bboxIntersects, lonInBbox } from "../../geo.ts";
 import type { AreaGeometry, Geometry, LineGeometry, Position } from "../geojson.ts";
-import type { ChartFeature, GeoJsonFeature, Properties } from "./feature.ts";
+import { type ChartFeature, type GeoJsonFeature, isMeasured, type Properties } from "./feature.ts";
 
 /** One code or several, as the chart's source wrote them. */
 export type ChartCode = string | number;
@@ -139,7 +139,7 @@ function givenProperties(properties: Properties): Partial<ChartedHazard> {
   }
   for (const name of NUMBERS) {
     const value = properties[name];
-    if (typeof value === "number") given[name] = value;
+    if (isMeasured(value)) given[name] = value;
   }
   for (const name of CODES) {
     const value = properties[name];
