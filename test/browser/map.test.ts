@@ -34,7 +34,7 @@ const colourAt = (x: number, y: number) =>
 
 test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
   expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe(
-    "labels strips tiles eases overtaken outdated changed matrices",
+    "labels strips tiles eases overtaken outdated changed matrices washes",
   );
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);
@@ -295,8 +295,8 @@ test("the whole chart comes back after a lost context, the own ship too", async 
 });
 
 test("the heat map shows its newest picture and keeps no memory of the others", async () => {
-  const kept = await page.evaluate(async () => {
-    const { chart, map } = window.chartStage;
+  const { kept, underWhite } = await page.evaluate(async () => {
+    const { chart, map, colourAt } = window.chartStage;
     const canvas = new OffscreenCanvas(4, 4);
     const context = canvas.getContext("2d");
     chart.setLayerVisible("heat", true);
@@ -311,8 +311,9 @@ test("the heat map shows its newest picture and keeps no memory of the others", 
       textures -= 1;
       deleteTexture.call(gl, texture);
     };
-    const counts = [];
-    for (const colour of ["#ff0000", "#00ff00", "#0000ff", "#ff0000"]) {
+    const kept = [];
+    const seen = [];
+    for (const colour of ["#ffffff", "#00ff00", "#0000ff", "#ff0000"]) {
       if (!context) throw new Error("no canvas");
       context.fillStyle = colour;
       context.fillRect(0, 0, 4, 4);
@@ -321,11 +322,13 @@ test("the heat map shows its newest picture and keeps no memory of the others", 
       chart.heat.updateHeat([-30.1, 46.7, -29.9, 46.9], image);
       await idle;
       map.redraw();
-      counts.push(textures);
+      kept.push(textures);
+      seen.push(await colourAt(200, 100));
     }
     Object.assign(gl, { createTexture, deleteTexture });
-    return counts;
+    return { kept, underWhite: seen[0] };
   });
+  expect(underWhite, "a wash never lightens the ink under it").toEqual(WATER);
   expect(new Set(kept.slice(1)).size).toBe(1);
   const [red = 0, green = 0, blue = 0] = await colourAt(200, 100);
   expect(red - Math.max(green, blue)).toBeGreaterThan(60); // The last picture was red; the depths show through it.

@@ -2,10 +2,12 @@
 import type { ImageSource } from "maplibre-gl";
 import type { Bbox } from "../../../src/geo.ts";
 import { RASTER_PAINT } from "../renderer/baseStyle.ts";
-import type { ChartGroup, ChartHost } from "./chartHost.ts";
+import { paintAsWash } from "../renderer/washedLayers.ts";
+import type { ChartGroup, ChartHost, ChartLook } from "./chartHost.ts";
 import type { ImageTextures } from "./imageTextures.ts";
 
 const SOURCE = "heat-src";
+const LAYER = "heat";
 /** The depths under it stay readable. */
 const OPACITY = 0.42;
 /** One pixel that shows nothing. */
@@ -39,13 +41,17 @@ export class HeatRaster implements ChartGroup {
     host.map.addSource(SOURCE, { type: "image", url: BLANK, coordinates: cornersOf(NOWHERE) });
     this.textures.follow(SOURCE);
     host.addLayer({
-      id: "heat",
+      id: LAYER,
       type: "raster",
       source: SOURCE,
       layout: { visibility: "none" },
       // Each cell has a verdict of its own: between two there is none.
       paint: { ...RASTER_PAINT, "raster-opacity": OPACITY, "raster-resampling": "nearest" },
     });
+  }
+
+  recolour({ theme }: ChartLook): void {
+    if (this.host) paintAsWash(this.host.map, LAYER, theme);
   }
 
   /** `image`: a PNG. */

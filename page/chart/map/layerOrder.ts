@@ -11,8 +11,6 @@ export const LAYER_ORDER: readonly string[] = [
   "land",
   "imagery",
   "depth-chart",
-  // Lets the depths through.
-  "heat",
   // Official charts and soundings.
   "official-*",
   "charted-*",
@@ -34,15 +32,23 @@ export const LAYER_ORDER: readonly string[] = [
   "charted-sounding-*",
   "feat-osm-struct-*",
   "feat-struct-*",
-  "feat-osm-*",
-  "feat-*",
-  "aid-dot",
-  "hazard-*",
+  // Words, the more important above.
+  "feat-osm-navline-label",
+  "feat-navline-label",
+  "feat-osm-area-label",
+  "feat-area-label",
+  "feat-osm-mark-label",
   "names-r3",
   "names-r2",
   "names-r1",
   "names-r0",
   "lettering",
+  // A wash over lines and words, and under the colours of marks.
+  "heat",
+  "feat-osm-*",
+  "feat-*",
+  "aid-dot",
+  "hazard-*",
   // All above it changes with the boats, the hour or the user's finger.
   "kept-chart",
   "radar-img-*",

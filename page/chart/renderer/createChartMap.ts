@@ -16,6 +16,7 @@ import { forgetOvertakenTiles } from "./overtakenTiles.ts";
 import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
+import { blendWashes } from "./washedLayers.ts";
 
 const FIRST_VIEW: SavedView = { lon: -64.6177, lat: 18.3155, zoom: 14 };
 const MAX_ZOOM = 19;
@@ -30,6 +31,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   outdated: reloadOutdatedTiles,
   changed: tellChangedLayers,
   matrices: leaveOutLayerMatrices,
+  washes: blendWashes,
 };
 
 /** The renderer's own words for screen readers. */

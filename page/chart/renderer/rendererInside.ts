@@ -134,8 +134,11 @@ export interface InnerPainter {
     setDirty?(): void;
   };
   readonly transform: InnerCamera;
+  /** Of the frame. */
+  readonly style?: InnerStyle;
   readonly currentLayer: number;
   readonly renderPass: string;
+  colorModeForRenderPass(): { readonly blendFunction: readonly [number, number] };
   render(style: InnerStyle, options: object): void;
   renderLayer(
     painter: InnerPainter,
