@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { b64url } from "../../../src/bytes.ts";
-import { localDestination } from "../../../src/geo.ts";
+import { distanceM, localDestination } from "../../../src/geo.ts";
 import { packHexes } from "../../../src/watch/swing/hexGrid.ts";
-import { watchFeatures } from "./anchorOverlay.ts";
+import { draggedWay, watchFeatures } from "./anchorOverlay.ts";
 import { symbolZooms } from "./anchorSymbol.ts";
 import { guardMarkerDrag } from "./markerDrag.ts";
 import { labelCentre } from "./sourceMark.ts";
@@ -35,6 +35,18 @@ describe("the anchor's circle", () => {
     const [, line] = watchFeatures({ ...picture, centre: ANCHOR, track });
     const lons = line?.geometry.type === "LineString" ? line.geometry.coordinates.map(([lon]) => lon) : [];
     expect(lons).toEqual([179.999, expect.closeTo(180.001, 6), 179.998]);
+  });
+
+  it.each([
+    [false, 100, 0],
+    [true, 30, 0],
+    [true, 100, 3],
+    [true, 5000, 8],
+  ])("keeps names off the way of a boat that drags (%s) %d m away", (dragging, offM, count) => {
+    const boat = localDestination(ANCHOR.lat, ANCHOR.lon, offM, 92);
+    const signs = draggedWay({ ...picture, centre: ANCHOR, dragging, track: [[boat.lon, boat.lat]] });
+    expect(signs).toHaveLength(count);
+    if (count === 3) expect(distanceM(signs.at(-1) ?? ANCHOR, boat)).toBeLessThan(15);
   });
 
   it("spans 9 and 28 pixels at the zooms between which the anchor grows", () => {

@@ -1,6 +1,8 @@
 // Everything about the boat's anchor on the chart. Each call replaces what was shown for its part.
 import type { Feature } from "geojson";
-import { distanceM, type LatLon } from "../../../src/geo.ts";
+import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts";
+import { bearing, distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
+import { clamp } from "../../../src/numbers.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { AnchoringOverlay, MovePicture } from "../../model/anchor/placingPicture.ts";
@@ -141,7 +143,8 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
       this.drawn = drawn;
     });
     this.shown = picture;
-    host.stand(this.name, picture ? [{ ...picture.centre, radiusM: picture.radiusM, halfPx: pinDiameter() / 2 }] : []);
+    const circle = picture && { ...picture.centre, radiusM: picture.radiusM, halfPx: pinDiameter() / 2 };
+    host.stand(this.name, picture && circle ? [circle, ...draggedWay(picture)] : []);
     this.updateAnchorPin();
     this.syncFocus();
   }
@@ -247,6 +250,23 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
 
 function keyOf({ track, ...picture }: AnchorPicture): string {
   return JSON.stringify([picture, track.length, track.at(-1)]);
+}
+
+/** Names make room for her way in such steps: they would jump about if they did so each time she moves. */
+const DRAGGED = { ofRadius: 0.5, deg: 15, most: 8 } as const;
+
+/** From the circle to a boat that drags: the line to her runs there. */
+export function draggedWay({ centre, radiusM, track, dragging }: AnchorPicture): StandingSign[] {
+  const [lon, lat] = track.at(-1) ?? [centre.lon, centre.lat];
+  const stepM = DRAGGED.ofRadius * radiusM;
+  if (!dragging || stepM <= 0) return [];
+  const count = clamp(Math.ceil((distanceM(centre, { lon, lat }) - radiusM) / stepM), 0, DRAGGED.most);
+  const towards = Math.round(bearing(centre.lat, centre.lon, lat, lon) / DRAGGED.deg) * DRAGGED.deg;
+  return Array.from({ length: count }, (_, i) => ({
+    ...localDestination(centre.lat, centre.lon, radiusM + (i + 0.5) * stepM, towards),
+    radiusM: stepM / 2,
+    halfPx: 0,
+  }));
 }
 
 export function watchFeatures(picture: AnchorPicture): Feature[] {
