@@ -35,7 +35,8 @@ export class MessageNotifications {
   show(key: string, title: string, body: string, thread: string, quiet: boolean): void {
     if (!canNotify() || Notification.permission !== "granted") return;
     this.clear(key, false);
-    const options = { body, tag: key, silent: quiet, data: { thread } };
+    // One that is replaced while it still shows would make no sound otherwise.
+    const options = { body, tag: key, renotify: !quiet, silent: quiet, data: { thread } };
     try {
       const note = new Notification(title, options);
       this.shown.set(key, note);
