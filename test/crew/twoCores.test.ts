@@ -129,6 +129,17 @@ describe("the watch on a device", () => {
     expect(each(told)).toEqual([[], ["Anchored · alarm off"]]);
   });
 
+  it("ends without a word when its user takes it into a crew whose anchor is raised", () => {
+    ben.command("crew.leave");
+    clock.pass(10 * SECOND);
+    ben.command("anchor.drop", { ...ANCHOR, radius: 30 });
+    ada.command("anchor.raise");
+    ada.command("crew.invite");
+    ben.command("crew.join", { code: viewOf(ada).pairing.code });
+    clock.pass(2 * SECOND);
+    expect([viewOf(ben).members.length, drag(ben).anchor, ...each(told)]).toEqual([1, null, [], []]);
+  });
+
   it.each([
     ["leaves", () => ben.command("crew.leave"), []],
     ["is removed", () => ada.command("crew.remove", { id: viewOf(ben).self.id }), ["ANCHOR WATCH STOPPED"]],

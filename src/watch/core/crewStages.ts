@@ -33,11 +33,13 @@ export const crewStages = {
       const { link, record } = core.crew;
       const { hostPower, screenOn, demand } = core;
       const appOpen = hostPower.front !== false;
+      const { judgedSource } = parts.anchor;
+      const crewId = record.now.doc?.crewId;
       link.step(c, inputs, { appOpen, demand: { ...demand, live: screenOn }, power: hostPower });
-      const wasWatched = parts.anchor.judgedSource !== null;
       const agreed = agreeOnAnchor(record, parts, c);
-      const isEnded = wasWatched && parts.anchor.judgedSource === null;
-      if (isEnded && input.kind !== "command") tellEnd(c, agreed);
+      // Who goes into another crew knows it.
+      const isOwnDoing = input.kind === "command" || (agreed !== null && record.now.doc?.crewId !== crewId);
+      if (judgedSource && !parts.anchor.judgedSource && !isOwnDoing) tellEnd(c, agreed);
       step.crewView = link.view(c);
       parts.alarms.anchorAlarm(c, parts.anchor.alarmOn);
       step.crewWake = link.viewedDue;
