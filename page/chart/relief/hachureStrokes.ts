@@ -6,7 +6,8 @@ import { PLATE_PX } from "../../../src/chart/hachure/plate.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 
 export interface PlateStrokes {
-  readonly buffer: WebGLBuffer;
+  /** Two texels to a stroke. */
+  readonly texture: WebGLTexture;
   readonly cells: Uint32Array;
 }
 
@@ -32,9 +33,13 @@ export interface StrokePlacement {
   readonly thinnest: number;
 }
 
+/** How many strokes stand in a row of a plate's texture. */
+const ROW_STROKES = 1024;
+const STROKE_VERTICES = 6;
+
+/** Two triangles to a stroke. Instances of so few vertices would take many times as long without a graphics processor. */
 const VERTEX = `#version 300 es
-layout(location = 0) in vec4 aEnds;
-layout(location = 1) in vec4 aPencil;
+uniform highp sampler2D uStrokes;
 uniform float uScale, uSide, uThinnest;
 uniform vec2 uCorner, uWidths;
 flat out vec2 vFrom, vAlong, vHalf;
@@ -42,19 +47,25 @@ flat out float vInk, vLength;
 flat out uint vSeed;
 flat out int vGrains;
 out vec2 vPixel;
+const int CORNERS[${STROKE_VERTICES}] = int[](0, 1, 2, 2, 1, 3);
 void main() {
-  vFrom = aEnds.xy * uScale + uCorner;
-  vAlong = (aEnds.zw - aEnds.xy) * uScale;
-  vHalf = aPencil.x * uScale * uWidths;
-  vInk = aPencil.y;
-  vSeed = uint(aPencil.z);
+  int stroke = gl_VertexID / ${STROKE_VERTICES};
+  ivec2 at = ivec2(stroke % ${ROW_STROKES} * 2, stroke / ${ROW_STROKES});
+  vec4 ends = texelFetch(uStrokes, at, 0);
+  vec4 pencil = texelFetch(uStrokes, at + ivec2(1, 0), 0);
+  vFrom = ends.xy * uScale + uCorner;
+  vAlong = (ends.zw - ends.xy) * uScale;
+  vHalf = pencil.x * uScale * uWidths;
+  vInk = pencil.y;
+  vSeed = uint(pencil.z);
   float pixels = length(vAlong);
   vLength = pixels / uScale;
   // Grains smaller than a pixel cannot be told from each other.
-  vGrains = aPencil.w == 0.0 ? 0 : max(1, min(int(aPencil.w), int(pixels / 0.8 + 0.5)));
+  vGrains = pencil.w == 0.0 ? 0 : max(1, min(int(pencil.w), int(pixels / 0.8 + 0.5)));
   vec2 way = pixels > 0.0 ? vAlong / pixels : vec2(1.0, 0.0);
   float reach = max(max(vHalf.x, vHalf.y), uThinnest) + ${(2.5 * HACHURE.AA).toFixed(3)};
-  vec2 corner = vec2(float(gl_VertexID & 1), float(gl_VertexID >> 1)) * 2.0 - 1.0;
+  int place = CORNERS[gl_VertexID % ${STROKE_VERTICES}];
+  vec2 corner = vec2(float(place & 1), float(place >> 1)) * 2.0 - 1.0;
   vPixel = vFrom + vAlong * (corner.x * 0.5 + 0.5) + reach * (way * corner.x + vec2(-way.y, way.x) * corner.y);
   gl_Position = vec4(vPixel / uSide * 2.0 - 1.0, 0.0, 1.0);
 }`;
@@ -123,7 +134,6 @@ void main() {
   oCoverage = vec4(pow(clamp(found, 0.0, 1.0), vec2(${HACHURE.GAMMA.toFixed(3)})), 0.0, 1.0);
 }`;
 
-const FLOAT_BYTES = 4;
 /** Plate pixels that a stroke may reach beyond its beginning. */
 const REACH_PX = 4;
 
@@ -163,15 +173,33 @@ export class HachureStrokes {
 
   plate(segs: Float32Array, cells: Uint32Array): PlateStrokes {
     const { gl } = this;
-    const buffer = gl.createBuffer();
-    gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
-    gl.bufferData(gl.ARRAY_BUFFER, segs, gl.STATIC_DRAW);
-    gl.bindBuffer(gl.ARRAY_BUFFER, null);
-    return { buffer, cells };
+    const count = segs.length / PACKED_NUMBERS;
+    const rows = Math.ceil(count / ROW_STROKES);
+    const texture = gl.createTexture();
+    gl.activeTexture(gl.TEXTURE0);
+    gl.bindTexture(gl.TEXTURE_2D, texture);
+    const width = 2 * Math.max(1, Math.min(count, ROW_STROKES));
+    gl.texStorage2D(gl.TEXTURE_2D, 1, gl.RGBA32F, width, Math.max(1, rows));
+    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.NEAREST);
+    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MAG_FILTER, gl.NEAREST);
+    this.asTheyAre();
+    for (let row = 0; row < rows; row += 1) {
+      const first = row * ROW_STROKES;
+      const texels = 2 * Math.min(ROW_STROKES, count - first);
+      gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, row, texels, 1, gl.RGBA, gl.FLOAT, segs, first * PACKED_NUMBERS);
+    }
+    return { texture, cells };
   }
 
-  drop({ buffer }: PlateStrokes): void {
-    this.gl.deleteBuffer(buffer);
+  drop({ texture }: PlateStrokes): void {
+    this.gl.deleteTexture(texture);
+  }
+
+  /** Numbers go up as they stand, not as pictures of the page. */
+  private asTheyAre(): void {
+    const { gl } = this;
+    gl.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
+    gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
   }
 
   /** Coverage that was painted elsewhere, row by row from the north. */
@@ -179,8 +207,7 @@ export class HachureStrokes {
     const { gl } = this;
     const texture = this.emptyTexture(gl.R8, side);
     gl.pixelStorei(gl.UNPACK_ALIGNMENT, 1);
-    gl.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
-    gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
+    this.asTheyAre();
     gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, side, side, gl.RED, gl.UNSIGNED_BYTE, coverage);
     gl.pixelStorei(gl.UNPACK_ALIGNMENT, 4);
     gl.generateMipmap(gl.TEXTURE_2D);
@@ -218,27 +245,22 @@ export class HachureStrokes {
       gl.bindVertexArray(vao);
       gl.enable(gl.BLEND);
       gl.blendEquation(gl.MAX);
+      gl.activeTexture(gl.TEXTURE0);
+      gl.uniform1i(at("uStrokes"), 0);
       gl.uniform1f(at("uSide"), side);
       for (const { strokes, placement, ranges } of plates) {
         const { scale, x, y, widths, thinnest } = placement;
-        gl.bindBuffer(gl.ARRAY_BUFFER, strokes.buffer);
+        gl.bindTexture(gl.TEXTURE_2D, strokes.texture);
         gl.uniform1f(at("uScale"), scale);
         gl.uniform2f(at("uCorner"), x, y);
         gl.uniform2f(at("uWidths"), ...widths);
         gl.uniform1f(at("uThinnest"), thinnest);
         for (const [first, count] of ranges) {
-          for (const place of [0, 1]) {
-            const offset = (first * PACKED_NUMBERS + place * 4) * FLOAT_BYTES;
-            gl.enableVertexAttribArray(place);
-            gl.vertexAttribPointer(place, 4, gl.FLOAT, false, PACKED_NUMBERS * FLOAT_BYTES, offset);
-            gl.vertexAttribDivisor(place, 1);
-          }
-          gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, count);
+          gl.drawArrays(gl.TRIANGLES, first * STROKE_VERTICES, count * STROKE_VERTICES);
         }
       }
       gl.blendEquation(gl.FUNC_ADD);
       gl.bindVertexArray(null);
-      gl.bindBuffer(gl.ARRAY_BUFFER, null);
     });
   }
 

@@ -2,7 +2,8 @@
 
 /** A frame that is asked for meanwhile waits for about so long. */
 const TARGET_MS = { moving: 4, resting: 14 } as const;
-const FIRST_PER_MS = 2000;
+/** Without a graphics processor. One that draws more says so with the first strokes. */
+const FIRST_PER_MS = 300;
 const [LEAST, MOST] = [6000, 400_000];
 /** The measured time holds whatever else the processor did: the quicker ones tell more. */
 const SLOWER_PART = 0.1;
