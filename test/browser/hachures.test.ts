@@ -14,6 +14,8 @@ const { ardvale } = OBJECTS;
 /** On a slope of the mountains, and out at sea. */
 const HILL = [ardvale.lon + 0.045, ardvale.lat] as const;
 const TIMEOUT = 4 * SLOW_MS;
+/** Strokes that are drawn take less to fade in. */
+const FADE_MS = 300;
 
 beforeAll(async () => {
   server = await serveData();
@@ -34,6 +36,7 @@ async function inkOnTheHill(): Promise<number> {
   await page.waitForFunction(() => window.depths.hachures.isSettled && window.depths.layer.shownWhole(), undefined, {
     timeout: TIMEOUT,
   });
+  await page.waitForTimeout(FADE_MS);
   return page.evaluate((hill) => window.depths.inkAt(hill), HILL);
 }
 

@@ -13,6 +13,7 @@ import { leaveOutLayerMatrices } from "./layerMatrices.ts";
 import { hearFollowedSteps } from "./movingCamera.ts";
 import { reloadOutdatedTiles } from "./outdatedTiles.ts";
 import { forgetOvertakenTiles } from "./overtakenTiles.ts";
+import { paceFrames } from "./pacedFrames.ts";
 import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
@@ -32,6 +33,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   changed: tellChangedLayers,
   matrices: leaveOutLayerMatrices,
   washes: blendWashes,
+  paced: paceFrames,
 };
 
 /** The renderer's own words for screen readers. */
