@@ -384,6 +384,16 @@ describe("a restart", () => {
     expect(next.told()).toEqual(["gap resume", "judge inside", "gap close"]);
   });
 
+  test("without an alarm nothing was watched that could have been paused", () => {
+    boat.judge.setAlarm(boat.at(1000), false);
+    boat.fix(600_000, 10);
+    boat.judge.pause(boat.at(700_000));
+    boat.judge.resume(boat.at(1_200_000));
+    boat.judge.setAlarm(boat.at(1_800_000), true);
+    boat.fix(1_801_000, 10);
+    expect(boat.told()).not.toContain("gap resume");
+  });
+
   test("no time outside before a pause counts after it", () => {
     boat.fix(1000, 40);
     boat.judge.pause(boat.at(2000));

@@ -279,6 +279,8 @@ export class DragWatch {
     if (!this.armed || on === this.now.alarmOn) return false;
     const wasDragging = this.now.dragging;
     this.endEpisode();
+    // Until now nothing was watched here that could have had a gap.
+    if (on) this.heardM = c.m;
     this.set({ alarmOn: on });
     if (wasDragging) this.tellAlarm("stop", "alarm-off");
     this.keep(c);
@@ -360,7 +362,7 @@ export class DragWatch {
   private endSilence(c: StepClock): void {
     const silentMs = c.m - this.heardM;
     this.heardM = c.m;
-    if (silentMs > STALL_MS && this.pausedAt === null) {
+    if (silentMs > STALL_MS && this.pausedAt === null && this.now.alarmOn) {
       this.tell({ type: "gap", action: "resume", from: c.t - silentMs, to: c.t });
     }
   }
@@ -627,7 +629,7 @@ export class DragWatch {
     if (!this.armed) return null;
     this.gapSince = Math.min(from, this.gapSince ?? from);
     this.endRun();
-    this.tell({ type: "gap", action: "resume", from, to: c.t });
+    if (this.now.alarmOn) this.tell({ type: "gap", action: "resume", from, to: c.t });
     return { from, to: c.t };
   }
 
