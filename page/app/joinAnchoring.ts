@@ -171,7 +171,10 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
   dropAudio.recording.changed.add(showDrops);
 
   layout.mount("alert", console.banner, "drag");
-  const noAlarm = new NoAlarmLine(() => flow.toggleTask());
+  const noAlarm = new NoAlarmLine(() => {
+    flow.toggleTask();
+    console.focusAlarm();
+  });
   layout.mount("alert", noAlarm.root, "no-alarm");
   const syncNoAlarm = () => {
     const { at, members } = screen.crew.view;

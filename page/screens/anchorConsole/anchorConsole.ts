@@ -91,6 +91,10 @@ export class AnchorConsole {
     return this.controls.root;
   }
 
+  focusAlarm(): void {
+    this.controls.focusAlarm();
+  }
+
   /** Takes what has changed. */
   show(changes: Partial<AnchoringFacts>): void {
     const before = this.facts;

@@ -60,6 +60,11 @@ export class AnchorControls {
     this.view.draw();
   }
 
+  /** On a phone the switch lies below what the panel shows first. */
+  focusAlarm(): void {
+    requestAnimationFrame(() => this.root.querySelector<HTMLElement>(".qm-alarm-row button")?.focus());
+  }
+
   private showWatch({ watch, sources }: AnchoringFacts): void {
     if (!watch) return;
     const { anchor, radius, source } = watch;
