@@ -95,11 +95,12 @@ test("a change of a published place stays in sight until the published places te
 
 test("an answer that was asked for before a change is not kept", async () => {
   const answers: ((rev: number) => void)[] = [];
+  let reviews: unknown = [];
   const details = new PlaceDetails({
     isSignedIn: () => true,
     rpc: (name) =>
       new Promise((resolve) => {
-        if (name === "place_reviews") resolve({ data: [], error: null, status: 200 });
+        if (name === "place_reviews") resolve({ data: reviews, error: null, status: 200 });
         else answers.push((rev) => resolve({ data: { rev }, error: null, status: 200 }));
       }),
   });
@@ -117,5 +118,10 @@ test("an answer that was asked for before a change is not kept", async () => {
   const later = details.read("p");
   answers[2]?.(3);
   expect(await later).toMatchObject({ rev: 3 });
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 120_000);
+  reviews = { ok: "maybe" };
+  const nonsense = details.read("p");
+  answers[3]?.(4);
+  expect(await nonsense).toMatchObject({ rev: 3 });
   vi.restoreAllMocks();
 });

@@ -46,7 +46,7 @@ export class PlaceDetails {
     ]);
     if (detail.error || reviews.error) return "offline";
     if (detail.data === null) return "gone";
-    if (!isRecord(detail.data)) return "offline";
+    if (!isRecord(detail.data) || !Array.isArray(reviews.data ?? [])) return "offline";
     const answer = parsePlaceDetail(id, detail.data, reviews.data);
     if (asked === this.turnOf(id)) this.held.set(id, { detail: answer, readMs: performance.now() });
     return answer;

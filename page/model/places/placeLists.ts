@@ -1,6 +1,6 @@
 // The user's lists of places, with what she changed of them while there was no connection.
 import { t } from "../../../src/i18n/index.ts";
-import { asText, isRecord, isTextList, parseJson, recordOf, recordsOf } from "../../../src/json.ts";
+import { asText, isRecord, isTextList, type JsonRecord, parseJson, recordOf, recordsOf } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { labelledCall } from "../../backend/backendCall.ts";
@@ -100,9 +100,9 @@ export class PlaceLists {
     const { account } = this;
     if (account === null) return;
     const { data, error } = await this.parts.rpc("my_lists");
-    if (error || !Array.isArray(data) || account !== this.account) return;
-    this.read = recordsOf(data).map(({ id, name, role, owner_name, places }) => ({
-      id: String(id),
+    if (error || !isRows(data) || account !== this.account) return;
+    this.read = data.map(({ id, name, role, owner_name, places }) => ({
+      id,
       name: asText(name) ?? "",
       role: roleOf(role),
       owner: asText(owner_name),
@@ -140,6 +140,9 @@ export class PlaceLists {
   }
 }
 
+const isRows = (data: unknown): data is readonly (JsonRecord & { readonly id: string })[] =>
+  Array.isArray(data) && data.every((row) => isRecord(row) && typeof row.id === "string");
+
 function keptList({ id, name, role, owner, places }: Readonly<Record<string, unknown>>): PlaceList | null {
   if (typeof id !== "string" || typeof name !== "string" || !isTextList(places)) return null;
   return { id, name, role: roleOf(role), owner: asText(owner), places };
@@ -149,10 +152,12 @@ function keptList({ id, name, role, owner, places }: Readonly<Record<string, unk
 export async function readPlaceList(id: string): Promise<ReadList | null> {
   const { result, problem } = await labelledCall("list_read", (signal) => rpc("list_read", { p_id: id }, signal));
   if (problem) throw new Error(t("places.readListFailed"), { cause: problem });
-  if (!isRecord(result?.data)) return null;
-  const row = result.data;
+  const row: unknown = result?.data ?? null;
+  if (row === null) return null;
+  // Nonsense says nothing of the list.
+  if (!isRecord(row) || row.id !== id) throw new Error(t("places.readListFailed"));
   return {
-    id: String(row.id),
+    id,
     name: asText(row.name) ?? "",
     role: roleOf(row.role),
     owner: asText(recordOf(row.owner).name),
