@@ -11,6 +11,7 @@ test("while tiles arrive frames leave the page as much time as they take", () =>
   vi.useFakeTimers();
   const [FRAME_MS, NEWS_MS, SPAN_MS] = [100, 10, 1000];
   const state = { isMoving: false, isWhole: false };
+  const hearers = new Map<string, () => void>();
   let frames = 0;
   let isAsked = false;
   const base = performance.now.bind(performance);
@@ -26,6 +27,7 @@ test("while tiles arrive frames leave the page as much time as they take", () =>
     },
     isMoving: () => state.isMoving,
     areTilesLoaded: () => state.isWhole,
+    on: (name: string, hear: () => void) => hearers.set(name, hear),
   };
   paceFrames(map as unknown as MapRenderer);
   setInterval(() => map.triggerRepaint(), NEWS_MS);
@@ -38,6 +40,8 @@ test("while tiles arrive frames leave the page as much time as they take", () =>
   expect(framesWhile({})).toBeCloseTo(SPAN_MS / FRAME_MS, -1);
   expect(framesWhile({ isMoving: true })).toBeCloseTo(SPAN_MS / NEWS_MS, -1);
   expect(framesWhile({ isWhole: true })).toBeCloseTo(SPAN_MS / NEWS_MS, -1);
-  // The last one that was put off still comes.
-  expect(framesWhile({})).toBeGreaterThan(0);
+  const before = frames;
+  hearers.get("move")?.();
+  vi.advanceTimersByTime(1);
+  expect(frames).toBe(before + 1);
 });

@@ -35,5 +35,7 @@ export function paceFrames(map: MapRenderer): boolean {
     else if (!isPutOff && restMs < Number.POSITIVE_INFINITY) setTimeout(askAgain, restMs);
     isPutOff = isLater;
   };
+  // Only its next frame asks for what a new view needs.
+  map.on("move", () => triggerRepaint.call(map));
   return true;
 }
