@@ -400,14 +400,19 @@ class CrewWorld {
     const { clock } = this;
     const beganM = clock.m;
     this.dragM = beganM;
+    let quiet: readonly WorldDevice[] = [];
     const listen = () => {
       if (this.touchedM >= beganM - TOLD_MS || this.dragM !== beganM) return;
-      for (const device of this.devices) {
+      const wasQuiet = quiet;
+      quiet = this.devices.filter(({ sirens }) => !sirens);
+      for (const device of quiet) {
         const drag = device.state?.drag;
         if (!device.isRunning || device.troubleM > clock.m - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
         // Nobody else hears the Silence of who was removed, but it is quiet itself.
         if ((this.silencedM.get(device.id) ?? 0) >= beganM) continue;
-        if (!device.sirens) this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
+        // Where the circle has just moved, the siren begins anew with the next position.
+        if (!wasQuiet.includes(device)) continue;
+        this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
       }
       clock.set(listen, LISTENED_MS);
     };
