@@ -54,7 +54,7 @@ function inTouchT(link: WritingLink, c: CrewStepContext): number {
     const { quietMs } = link.transport.link(c, id);
     return quietMs === null ? (seen.get(id)?.at.wall ?? 0) : c.t - quietMs;
   });
-  return Math.min(c.t, Math.max(...heardT));
+  return heardT.length > 0 ? Math.min(c.t, Math.max(...heardT)) : c.t;
 }
 
 export function writeOwn(link: OwnLink, c: CrewStepContext, watches?: OwnWatches): void {
