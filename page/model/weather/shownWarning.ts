@@ -2,6 +2,9 @@
 import { WATCH_WEATHER_THRESHOLDS } from "../../../src/watch/weather/thresholds.ts";
 import type { HostEvent } from "../../core/coreHandle.ts";
 
+/** The status line that says them. */
+export const WEATHER_LINE = "weather warning";
+
 /** A warning whose end never arrives goes after its sounding and this. */
 const LATE_MS = 10_000;
 

@@ -19,6 +19,7 @@ import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import { gpsToWatchBy, heardGps } from "../../model/anchor/heardGps.ts";
 import type { PositionSources } from "../../model/position/sourcePositions.ts";
+import { WEATHER_LINE } from "../../model/weather/shownWarning.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import { AlarmSwitch } from "../anchorConsole/alarmSwitch.ts";
 import { ConfirmPress } from "../anchorConsole/confirmPress.ts";
@@ -177,7 +178,8 @@ export class PlainScreen {
     this.status.show("position", unsaid(presentation?.sourceStatus?.line), "error");
     // Without a chart the watch line itself stands there.
     const notes = this.hasConsole ? (presentation?.notes ?? []) : [];
-    const isSaid = (note: string) => isLostByReload && note === t("core.storageFailureLine");
+    const isSaid = (note: string) =>
+      note === this.status.text(WEATHER_LINE) || (isLostByReload && note === t("core.storageFailureLine"));
     this.status.show("notes", notes.filter((note) => !isSaid(note)).join(" · ") || null);
     this.status.show("battery", lowBattery?.lines.join(" ") || null);
   }
