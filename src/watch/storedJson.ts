@@ -1,3 +1,4 @@
+// Reads what a host stored as JSON.
 import { parseJson } from "../json.ts";
 import type { CoreHost } from "./context.ts";
 

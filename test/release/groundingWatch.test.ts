@@ -21,6 +21,10 @@ it.each([
   expect(boat.device.alarms).toEqual(["grounding-stall: ANCHOR AND GROUNDING WATCH STOPPED"]);
   expect(boat.device.out.watchLine).toMatch(line);
   expect(boat.device.state?.drag).toMatchObject({ distanceStale: true });
+  Object.assign(boat, kind === "boat" ? { clockAheadMs: 0 } : { hasGps: true });
+  boat.pass(60);
+  expect(boat.device.alarms).toHaveLength(1);
+  expect(boat.device.out.alarm).toBeNull();
 });
 
 it("water without depths on the chart is told as that, once, and the watch has not stopped", () => {

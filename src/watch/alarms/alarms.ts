@@ -1,3 +1,4 @@
+// The alarms of the watch: what is armed, what each input means to them, and what they keep for a restart.
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { asText, isRecord, type JsonRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";

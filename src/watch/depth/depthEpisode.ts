@@ -19,8 +19,8 @@ const TOUCH_FREE_MS = 60_000;
 
 const ARMS = ["pending", "armed", "episode", "locked"] as const;
 /**
- * Pending: a clear judgement, or a minute without a touch, must come first. Armed: the next touch alarms. Episode: it alarms. Locked: the skipper
- * silenced it.
+ * Pending: a clear judgement, or a minute without a touch, must come first. Armed: the next touch alarms. Episode: it
+ * alarms. Locked: the skipper silenced it.
  */
 export type DepthArm = (typeof ARMS)[number];
 
