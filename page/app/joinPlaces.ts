@@ -68,7 +68,10 @@ function placesOf({ chart, boat, compute }: ChartScreen): PlacesModel {
     texts: deviceTexts,
   });
   const standings = new PlaceStandings({ rpc: askInTime, texts: deviceTexts });
-  const details = new PlaceDetails({ rpc: askInTime, isSignedIn: () => account() !== null });
+  const details = new PlaceDetails({
+    ...{ rpc: askInTime, isSignedIn: () => account() !== null },
+    readingPhotos: (id) => photoStore.reading((target) => target.kind === "place" && target.place === id),
+  });
   const lists = new PlaceLists({ rpc: askInTime, texts: deviceTexts, outbox });
   let cover: { readonly of: object; readonly at: (place: PlaceRecord) => boolean } | null = null;
   const isCharted = (place: PlaceRecord) => {

@@ -69,7 +69,7 @@ export class ProfileCards {
     const { account } = this;
     if (account === null) return "failed";
     const { client, kv } = this.parts;
-    const photosRead = person === account ? photoStore.reading({ kind: "person" }) : null;
+    const photosRead = person === account ? photoStore.reading(({ kind }) => kind === "person") : null;
     const { result, problem } = await labelledCall("profiles.card", (signal) =>
       client.rpc("profile_card", { p_user: person }, signal),
     );

@@ -66,7 +66,7 @@ export class BoatProfiles {
   }
 
   private async ask(vessel: string, counts: () => boolean): Promise<BoatProfile | null> {
-    const photosRead = photoStore.reading({ kind: "boat", vessel });
+    const photosRead = photoStore.reading((target) => target.kind === "boat" && target.vessel === vessel);
     const { data, problem } = await this.parts.call("boat_profile", { p_vessel: vessel });
     if (!counts()) return null;
     this.reads.delete(vessel);

@@ -225,7 +225,7 @@ test("a new crop takes the old photo's place; others see it, and nobody after a 
   expect(page.photos.merged(own, [first, second])).toEqual([cropped, second]);
 
   // Another device removed it: a list that was read later lacks it.
-  page.photos.reading(own)();
+  page.photos.reading(({ kind }) => kind === "person")();
   expect(page.photos.merged(own, [second])).toEqual([second]);
 
   const other = await openPage(madeDevice(), ben.email);

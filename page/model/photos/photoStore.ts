@@ -18,7 +18,6 @@ import { PhotoDownload } from "./photoDownload.ts";
 import type { EncodedPhoto } from "./photoEncoder.ts";
 import { PHOTO_BUCKET, photoPath, sendPhoto, type UploadOutcome } from "./photoUpload.ts";
 import {
-  isSameTarget,
   type ListedPhoto,
   type LogEntryPhotos,
   mergeQueuedPhotos,
@@ -160,9 +159,9 @@ export class PhotoStore {
     return mergeQueuedPhotos(newer, target, ids).filter((id) => !this.removed.has(id));
   }
 
-  /** Before a target's photos are read. The answer is called after that: what had arrived by now stands in their list. */
-  reading(target: PhotoTarget): () => void {
-    const known = [...this.arrived.values()].filter((photo) => isSameTarget(photo.target, target));
+  /** Before photos are read. The answer is called after that: what had arrived by now stands in their lists. */
+  reading(isRead: (target: PhotoTarget) => boolean): () => void {
+    const known = [...this.arrived.values()].filter(({ target }) => isRead(target));
     return () => {
       for (const { id } of known) this.arrived.delete(id);
     };

@@ -148,7 +148,7 @@ export function mergeQueuedPhotos(
   return merged;
 }
 
-export function isSameTarget(a: PhotoTarget, b: PhotoTarget): boolean {
+function isSameTarget(a: PhotoTarget, b: PhotoTarget): boolean {
   if (a.kind === "boat") return b.kind === "boat" && a.vessel === b.vessel;
   if (a.kind === "ais") return b.kind === "ais" && a.mmsi === b.mmsi;
   if (a.kind === "place") return b.kind === "place" && a.place === b.place && a.review === b.review;

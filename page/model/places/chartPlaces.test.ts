@@ -98,6 +98,7 @@ test("an answer that was asked for before a change is not kept", async () => {
   let reviews: unknown = [];
   const details = new PlaceDetails({
     isSignedIn: () => true,
+    readingPhotos: () => () => {},
     rpc: (name) =>
       new Promise((resolve) => {
         if (name === "place_reviews") resolve({ data: reviews, error: null, status: 200 });

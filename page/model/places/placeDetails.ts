@@ -12,6 +12,8 @@ const FRESH_MS = 60_000;
 interface DetailsParts {
   readonly rpc: (name: string, args?: object) => Promise<BackendAnswer>;
   readonly isSignedIn: () => boolean;
+  /** Told before its photos are read; the answer is called once they were. */
+  readonly readingPhotos: (place: string) => () => void;
 }
 
 export class PlaceDetails {
@@ -40,6 +42,7 @@ export class PlaceDetails {
 
   private async ask(id: string): Promise<DetailAnswer> {
     const asked = this.turnOf(id);
+    const photosRead = this.parts.readingPhotos(id);
     const [detail, reviews] = await Promise.all([
       this.parts.rpc("place_detail", { p_id: id }),
       this.parts.rpc("place_reviews", { p_id: id }),
@@ -48,6 +51,7 @@ export class PlaceDetails {
     if (detail.data === null) return "gone";
     if (!isRecord(detail.data) || !Array.isArray(reviews.data ?? [])) return "offline";
     const answer = parsePlaceDetail(id, detail.data, reviews.data);
+    photosRead();
     if (asked === this.turnOf(id)) this.held.set(id, { detail: answer, readMs: performance.now() });
     return answer;
   }
