@@ -96,6 +96,10 @@ function isAlone({ crew }: WorldDevice): boolean {
   return crew !== null && activeMembers(crew.doc).length === 1 && Object.keys(crew.doc.members).length > 1;
 }
 
+/** On one network, or both with internet. */
+const canHear = ({ end: a }: WorldDevice, { end: b }: WorldDevice): boolean =>
+  a.place === b.place || (a.online && b.online);
+
 /** Where two records differ, and how. */
 function differences(one: unknown, two: unknown, path = ""): string[] {
   if (stableStringify(one) === stableStringify(two)) return [];
@@ -250,7 +254,8 @@ class CrewWorld {
     this.clock.set(() => {
       const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < askedM - CALM_MS;
       if (this.networks.isBad || this.partedM > askedM - CALM_MS || !isCalm(joiner) || !isCalm(by)) return;
-      if (by.crew?.doc.crewId === crewId && !joiner.crew) this.fail(`${joiner.name} does not get into the crew`);
+      if (!canHear(joiner, by) || by.crew?.doc.crewId !== crewId || joiner.crew) return;
+      this.fail(`${joiner.name} does not get into the crew`);
     }, JOINED_MS);
   }
 
@@ -382,8 +387,9 @@ class CrewWorld {
     clock.set(() => {
       const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < leftM - CALM_MS;
       if (this.networks.isBad || this.partedM > leftM - CALM_MS || !isCalm(device)) return;
-      const isHeard = ({ end }: WorldDevice) => end.place === device.end.place || (end.online && device.end.online);
-      const stays = together.find((other) => isCalm(other) && isHeard(other) && other.crew?.doc.crewId === crewId);
+      const stays = together.find(
+        (other) => isCalm(other) && canHear(device, other) && other.crew?.doc.crewId === crewId,
+      );
       if (stays) this.fail(`${stays.name} stays aboard when ${device.name} leaves, of the same account`);
     }, REACHED_MS);
   }
