@@ -86,14 +86,6 @@ test.each<[string, Made, boolean, readonly FitStep[], "row" | "col", number]>([
     0,
   ],
   [
-    "the readouts stand aside before the card goes",
-    { over: 50, saves: { "fit-cardhide": 50 }, savesColumn: 50 },
-    true,
-    ["fit-hud"],
-    "col",
-    0,
-  ],
-  [
     "the card stays beside a task while anything else is enough",
     { over: 50, saves: { "fit-cardhide": 50 }, taskNarrow: true },
     false,

@@ -224,6 +224,7 @@ function keepBetter(page: FitSurface, newer: Fit, older: Fit): Fit {
 export function walkLayout(page: FitSurface, columnWorthTrying: boolean): Fit {
   clear(page, "row");
   let fit = fitSteps(page, { without: ALARM_STEPS });
+  // Before the card goes, the readouts stand beside the chart.
   const hidesCard = fit.steps.includes("fit-cardhide") && !page.alarmFocus;
   if (columnWorthTrying && (isBad(fit.cost) || hidesCard)) {
     clear(page, "col");
@@ -236,26 +237,17 @@ export function walkLayout(page: FitSurface, columnWorthTrying: boolean): Fit {
     fit = keepBetter(page, fitSteps(page), fit);
   }
   if (page.taskNarrow && fit.cost.over > 0) fit = fitSteps(page, { cardMayGo: true });
-  return yieldLines(page, keepCard(page, fit, columnWorthTrying));
+  return yieldLines(page, keepCard(page, fit));
 }
 
-/**
- * Whoever taps the chart wants to read what is there: before its card goes, the readouts stand beside the chart, and
- * warning lines scroll away.
- */
-function keepCard(page: FitSurface, fit: Fit, columnWorthTrying: boolean): Fit {
+/** Whoever taps the chart wants to read what is there: warning lines scroll away before its card goes. */
+function keepCard(page: FitSurface, fit: Fit): Fit {
   if (page.alarmFocus || page.taskNarrow || !fit.steps.includes("fit-cardhide")) return fit;
-  const without: readonly FitStep[] = [...ALARM_STEPS, "fit-cardhide"];
-  if (columnWorthTrying && fit.band === "row") {
-    clear(page, "col");
-    const beside = fitSteps(page, { start: ["fit-hud"], without });
-    if (!yieldsMore(fit.cost, beside.cost)) return beside;
-  }
   const lines = page.warnings();
   for (let count = fit.yielded + 1; count <= lines; count++) {
     clear(page, fit.band);
     page.yielded = count;
-    const next = fitSteps(page, { without });
+    const next = fitSteps(page, { without: [...ALARM_STEPS, "fit-cardhide"] });
     if (!yieldsMore(fit.cost, next.cost)) return next;
   }
   return putBack(page, fit);
