@@ -1,11 +1,11 @@
 // Says at the end of a step what sounds, what the watch's notification reads, and when that changes by itself.
-import { t as words } from "../../i18n/index.ts";
+import { lang, t as words } from "../../i18n/index.ts";
 import { earliest } from "../../numbers.ts";
 import type { DepthTouch } from "../../ops/depthTouch.ts";
 import type { DragFacts } from "../anchor/anchorAlarm.ts";
 import type { StepClock } from "../context.ts";
 import { DEPTH_JUDGES, type DepthFeed, type DepthJudge } from "../depth/depthFeed.ts";
-import type { PresentedAlarm } from "../present/alarmKinds.ts";
+import { made, type PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import {
   type AlarmDecision,
@@ -19,6 +19,7 @@ import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { type AlarmState, anchorOn, groundWatched, sourceHeard } from "./alarmState.ts";
 import { dataLossKey, dataLossLine, lacksData } from "./dataLoss.ts";
 import type { LivenessVerdict, StallKind, StoppedWatch } from "./liveness.ts";
+import type { WarningCause } from "./standingWarnings.ts";
 import {
   DragLine,
   gpsLiveness,
@@ -78,6 +79,7 @@ export class AlarmEvaluation {
   private readonly dragLine = new DragLine();
   private isSourceQuiet = false;
   private isSounderQuiet = false;
+  private lang = lang();
   private readonly seen: { readonly [Judge in DepthJudge]: SeenDepthAlarm } = {
     grounding: { touch: null, isDown: false, stoodDown: null },
     sounder: { touch: null, isDown: false, stoodDown: null },
@@ -105,6 +107,7 @@ export class AlarmEvaluation {
 
     const facts = this.facts(c.m, drag, stall, quiet, owed);
     const decision = arbitrate(facts);
+    if (this.lang !== lang()) this.reword(stall, quiet);
     const { sound, changed } = state.voice.voice(c.t, facts, decision);
     if (changed) state.dirty = true;
     if (decision.heard) this.hear(decision.heard, c.m, owed, logs);
@@ -356,6 +359,24 @@ export class AlarmEvaluation {
       sounder: quiet.sounder !== null,
       dataLoss: loss.key !== null,
       coreLag: lag.line() !== null,
+    });
+  }
+
+  /** A warning that stands reads in the language that was chosen meanwhile. */
+  private reword({ watch, statusLine }: Stall, { source, sounder }: QuietLines): void {
+    const { standing, loss, lag } = this.state;
+    this.lang = lang();
+    standing.reword((cause, { kind, body }) => {
+      const stopped = kind === "anchor-stall" ? "anchor" : watch === "both" ? "both" : "grounding";
+      const anew: Readonly<Record<WarningCause, readonly [title: string, line: string | null]>> = {
+        stall: [words(`core.${stopped}StoppedTitle`), statusLine],
+        position: [words("core.sourceSilentTitle"), source],
+        sounder: [words("core.sounderSilentTitle"), sounder],
+        dataLoss: [words("core.dataLossTitle"), loss.key && dataLossLine(loss.key)],
+        coreLag: [words("core.coreLagTitle"), lag.line()],
+      };
+      const [title, line] = anew[cause];
+      return made(kind, title, line ?? body);
     });
   }
 

@@ -27,6 +27,11 @@ export class StandingWarnings {
     return sounding ?? newest?.[1] ?? null;
   }
 
+  /** Anew in another language. */
+  reword(anew: (cause: WarningCause, alarm: PresentedAlarm) => PresentedAlarm): void {
+    for (const [cause, alarm] of this.warnings) this.warnings.set(cause, anew(cause, alarm));
+  }
+
   /** Somebody pressed Silence: that answers the warning that was shown, and none that stood behind an alarm. */
   answer(): void {
     if (this.shown) this.warnings.delete(this.shown);

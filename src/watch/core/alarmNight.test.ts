@@ -245,6 +245,9 @@ it("a warning stays on the screen, silent and behind the siren, until it is answ
   sound(20, 9);
   clock.pass(200_000);
   expect(shown()).toEqual(["ANCHOR WATCH: NO POSITION", undefined]);
+  device.command("i18n.lang", { lang: "de" });
+  expect(shown()).toEqual(["ANKERWACHE: KEINE POSITION", undefined]);
+  device.command("i18n.lang", { lang: "en" });
   sound(1, 9);
   expect(shown()).toEqual([undefined, undefined]);
 });
