@@ -6,7 +6,12 @@ import type { AgreedAnchor } from "../../../core/crewContracts.ts";
 import { memberName } from "../../document/crewRoles.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
-type AnchorLink = Pick<Link, "replica" | "leaving" | "write" | "docChanged" | "announce">;
+export interface AnchorFields {
+  /** A Raise that the store refuses, with the time when its anchor was set; null there: the crew had none. */
+  refusedRaise: { readonly setAt: number | null } | null;
+}
+
+type AnchorLink = Pick<Link, "replica" | "leaving" | "write" | "docChanged" | "announce"> & AnchorFields;
 
 /** `local`: the anchor of this device's watch. `changed`: it was edited here, and the crew has not heard of it. */
 export function syncAnchor(
@@ -18,7 +23,12 @@ export function syncAnchor(
 ): AgreedAnchor | null {
   const replica = crewOf(link);
   if (!replica) return null;
-  const accepted = !changed || link.write(c, { t: "anchor", anchor: local });
+  const setAt = replica.doc.anchor?.v?.setAt ?? null;
+  const isRaise = changed && local === null;
+  // The crew has dropped another one since.
+  const isOutdated = isRaise && link.refusedRaise !== null && link.refusedRaise.setAt !== setAt;
+  const accepted = !changed || isOutdated || link.write(c, { t: "anchor", anchor: local });
+  link.refusedRaise = isRaise && !accepted ? { setAt } : null;
   if (!changed && local && isSeed(local, alarmOn, replica.doc.anchor !== undefined) && replica.seedAnchor(c, local)) {
     link.docChanged(c);
     link.announce(c);

@@ -278,6 +278,18 @@ describe("the anchor", () => {
     expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
   });
 
+  it("that others dropped since is not ended by a Raise that a full store kept back", () => {
+    ann.link.write(ann.c, { t: "anchor", anchor });
+    carry();
+    ann.c.storing = false;
+    expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: false, anchor });
+    const next = { ...anchor, setAt: anchor.setAt + 60_000 };
+    ben.link.write(ben.c, { t: "anchor", anchor: next });
+    carry();
+    ann.c.storing = true;
+    expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: true, anchor: next });
+  });
+
   it("of a device's own watch becomes the crew's while she has none", () => {
     const agreed = { anchor: { ...anchor, migrated: true }, accepted: true, changedAt: anchor.setAt };
     expect(ben.link.syncAnchor(ben.c, anchor, false, true)).toMatchObject(agreed);

@@ -1,7 +1,7 @@
 // The link's folder for the crew's document: writes changes, tells them, and acts on those of others.
 import { crewCaptainId } from "../../document/crewRoles.ts";
 import { crewOf, type Link, type LinkFolder, type WriteOps } from "../linkState.ts";
-import { syncAnchor } from "./anchorSync.ts";
+import { type AnchorFields, syncAnchor } from "./anchorSync.ts";
 import { type BoatFields, keepBoat, keepBoatTrack } from "./boatTrackKeeping.ts";
 import { type KeyFields, newKeyFields, nextKeyStep } from "./crewKey.ts";
 import { type ChangeFields, docChanged, newChangeFields } from "./docChanged.ts";
@@ -18,7 +18,7 @@ import {
 } from "./docExchange.ts";
 import { newOwnFields, type OwnFields, write, writeOwn } from "./docWrites.ts";
 
-type WriteFields = ExchangeFields & ChangeFields & KeyFields & OwnFields & BoatFields;
+type WriteFields = ExchangeFields & ChangeFields & KeyFields & OwnFields & BoatFields & AnchorFields;
 
 const newWriteFields = (startM: number | null): WriteFields => ({
   ...newExchangeFields(startM),
@@ -26,6 +26,7 @@ const newWriteFields = (startM: number | null): WriteFields => ({
   ...newKeyFields(),
   ...newOwnFields(),
   lastBoatFix: Number.NEGATIVE_INFINITY,
+  refusedRaise: null,
 });
 
 export function writeFolder(link: Link): LinkFolder<WriteOps> {
