@@ -5,9 +5,10 @@ import type { Page } from "playwright-core";
 import { bench, describe } from "vitest";
 import type { ChartMap } from "../../page/chart/map/chartMap.ts";
 import type { HachureLayer } from "../../page/chart/relief/hachureLayer.ts";
+import type { WantedTile } from "../../page/chart/relief/reliefRequests.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
-import { RELIEF_DOC } from "../../src/chart/hachure/reliefGate.ts";
+import { LEVELS } from "../../src/chart/hachure/reliefGate.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
@@ -46,7 +47,7 @@ async function opened(): Promise<Page> {
 
 const arrival = (page: Page, view: typeof MOUNTAINS | typeof AWAY): Promise<Arrival> =>
   page.evaluate(
-    async ([to, most]) => {
+    async ([to, most, coarsest]) => {
       const { map, chart } = Reflect.get(window, "__quillomarn") as { map: MapRenderer; chart: ChartMap };
       const relief = (map.getLayer("relief") as unknown as { implementation: HachureLayer }).implementation;
       // What it is drawn from, for the view that it is drawn for.
@@ -67,7 +68,12 @@ const arrival = (page: Page, view: typeof MOUNTAINS | typeof AWAY): Promise<Arri
         depths: () => chart.depth?.shownPending() === 0,
         marks: () => sources.every((id) => map.isSourceLoaded(id)) && hasPictures(),
         hills: () => hasHills,
-        allHills: () => relief.isSettled,
+        allHills: () => {
+          // Where no archive is, the coarse tiles that stand in for strokes never come.
+          const wanted = Reflect.get(relief, "wanted") as readonly WantedTile[];
+          const strokes = wanted.filter(({ prio, spec }) => prio === 0 && spec.zr >= coarsest);
+          return strokes.length > 0 && strokes.every((tile) => Reflect.get(relief, "isWhole").call(relief, tile));
+        },
       };
       // So that the chart no longer follows the boat.
       map.fire("dragstart");
@@ -81,7 +87,7 @@ const arrival = (page: Page, view: typeof MOUNTAINS | typeof AWAY): Promise<Arri
       }
       return Object.fromEntries(found) as unknown as Arrival;
     },
-    [view, MOST_MS] as const,
+    [view, MOST_MS, LEVELS.top + 1] as const,
   );
 
 const rows: Record<string, Arrival> = {};
@@ -106,7 +112,7 @@ describe("a view of mountains", () => {
   bench(
     "traced by the page, and once more",
     async () => {
-      Object.assign(application.data.service, { fault: "missing", faulty: new RegExp(RELIEF_DOC) });
+      Object.assign(application.data.service, { fault: "missing", faulty: /relief-v1-archives/ });
       const page = await opened();
       await arrival(page, AWAY);
       rows["hills traced anew"] = await arrival(page, MOUNTAINS);
