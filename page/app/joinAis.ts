@@ -17,18 +17,20 @@ import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { AIS_SHARING_KEY, AisIngest } from "../model/ais/aisIngest.ts";
 import { AisMarkerPlacer } from "../model/ais/aisMarkerPlacer.ts";
-import { AisRelayPoller } from "../model/ais/aisRelayPoller.ts";
+import type { AisPicture } from "../model/ais/aisPicture.ts";
+import { type AisRelayOptions, AisRelayPoller } from "../model/ais/aisRelayPoller.ts";
 import { AisStaticsStore } from "../model/ais/aisStaticsStore.ts";
 import { closestText, passText } from "../model/ais/passWords.ts";
 import { VesselPhotos } from "../model/ais/vesselPhotos.ts";
 import { vesselsHeard, vesselsHeardAboard } from "../model/ais/vesselsHeard.ts";
+import { heardGps } from "../model/anchor/heardGps.ts";
 import { vesselSource } from "../model/search/vesselSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { aisSharingToggle } from "../screens/ais/aisSharingToggle.ts";
 import { AisTargetCard, type VesselCardFacts, vesselTitle } from "../screens/ais/aisTargetCard.ts";
 import { vesselPhotoRow } from "../screens/ais/vesselPhotoRow.ts";
 import { NoticeLines } from "../screens/watchNotes/noticeLines.ts";
-import type { ChartScreen } from "./pageParts.ts";
+import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 const EVERY_MS = 1000;
 const SEND_MS = 10_000;
@@ -44,16 +46,11 @@ export function joinAis(screen: ChartScreen): void {
   const { aisPicture, boat, chart, follow, layout, searchSources, settings, tasks, watch } = screen;
   const { core } = watch;
   const statics = staticsOfVessels();
-  const relay = new AisRelayPoller({
-    ...{ url: serviceUrl("ais"), token, fetch: nativeFetch, identities: statics },
+  const relay = relayOf(aisPicture, {
+    identities: statics,
     boat: () => boat.place,
     view: () => (chart.ready ? chart.viewBbox() : null),
-    isAwake: () => document.visibilityState === "visible" && navigator.onLine,
-    onData: () => {
-      // The core judges those around the boat.
-      aisPicture.setInternet(relay.boatSnapshot);
-      refresh();
-    },
+    heard: () => refresh(),
   });
 
   const targets = chart.add(new AisTargets(() => boat.place));
@@ -144,8 +141,7 @@ export function joinAis(screen: ChartScreen): void {
   };
 
   const showLayer = () => {
-    relay.setEnabled(aisPicture.isOn);
-    if (!aisPicture.isOn) aisPicture.setInternet(null);
+    followPicture(relay, aisPicture);
     if (chart.ready) chart.setLayerVisible("ais", aisPicture.isOn);
     refresh();
   };
@@ -170,18 +166,7 @@ export function joinAis(screen: ChartScreen): void {
     relay.viewChanged();
     refresh();
   });
-  for (const news of ["online", "visibilitychange"]) {
-    (news === "online" ? window : document).addEventListener(news, () => {
-      if (document.visibilityState !== "visible") return;
-      relay.askNow();
-      refresh();
-    });
-  }
-  let reader = account();
-  accountStore.subscribe(() => {
-    if (account() !== reader) relay.askNow();
-    reader = account();
-  });
+  document.addEventListener("visibilitychange", refresh);
   setInterval(refresh, EVERY_MS);
 
   searchSources.push(
@@ -203,6 +188,49 @@ export function joinAis(screen: ChartScreen): void {
   });
   layout.mount("alert", notices.root, "watch-notices");
   joinSharing(screen, statics);
+}
+
+/** Where no chart can be drawn, the core warns of ships that only others hear, too. */
+export function joinPlainAis({ aisPicture, positions, settings }: PageParts): void {
+  const relay = relayOf(aisPicture, {
+    boat: () => heardGps(positions, Date.now())?.at ?? null,
+    view: () => null,
+    heard: () => {},
+  });
+  const follow = () => followPicture(relay, aisPicture);
+  settings.onChange(follow);
+  follow();
+}
+
+interface RelayUse extends Pick<AisRelayOptions, "boat" | "view" | "identities"> {
+  readonly heard: () => void;
+}
+
+/** What the receivers of others hear. The core judges those around the boat. */
+function relayOf(aisPicture: AisPicture, { heard, ...options }: RelayUse): AisRelayPoller {
+  const relay = new AisRelayPoller({
+    ...options,
+    ...{ url: serviceUrl("ais"), token, fetch: nativeFetch },
+    isAwake: () => document.visibilityState === "visible" && navigator.onLine,
+    onData: () => {
+      aisPicture.setInternet(relay.boatSnapshot);
+      heard();
+    },
+  });
+  const wake = () => document.visibilityState === "visible" && relay.askNow();
+  addEventListener("online", wake);
+  document.addEventListener("visibilitychange", wake);
+  let reader = account();
+  accountStore.subscribe(() => {
+    if (account() !== reader) relay.askNow();
+    reader = account();
+  });
+  return relay;
+}
+
+function followPicture(relay: AisRelayPoller, aisPicture: AisPicture): void {
+  relay.setEnabled(aisPicture.isOn);
+  if (!aisPicture.isOn) aisPicture.setInternet(null);
 }
 
 function staticsOfVessels(): AisStaticsStore {

@@ -5,7 +5,7 @@ import { whatsNew } from "../notices/whatsNew.ts";
 import type { NamedStep } from "../run/namedSteps.ts";
 import { joinAboard } from "./joinAboard.ts";
 import { joinAccount } from "./joinAccount.ts";
-import { joinAis } from "./joinAis.ts";
+import { joinAis, joinPlainAis } from "./joinAis.ts";
 import { joinBoat } from "./joinBoat.ts";
 import { joinBoatSize } from "./joinBoatSize.ts";
 import { joinBoats } from "./joinBoats.ts";
@@ -103,6 +103,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
 export const PLAIN_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "positions", run: ({ plain, positions, settings }) => plain.follow(positions, () => settings.params) },
   { name: "notes about the watch", run: joinPlainNotes },
+  { name: "other vessels", run: joinPlainAis },
   { name: "notes at Set", run: joinSetNotes },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },
