@@ -23,6 +23,7 @@ import { WEATHER_LINE } from "../../model/weather/shownWarning.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import { AlarmSwitch } from "../anchorConsole/alarmSwitch.ts";
 import { ConfirmPress } from "../anchorConsole/confirmPress.ts";
+import { RadiusControl } from "../anchorConsole/radiusControl.ts";
 import "./plainScreen.css";
 
 const figure = (label: string, value: string, unit: string, source: string) => html`
@@ -53,6 +54,7 @@ export class PlainScreen {
     (on) => this.switchAlarm(on),
     () => this.draw(),
   );
+  private readonly radius = new RadiusControl((radius) => this.core.command({ type: "anchor.radius", radius }));
   /** This device's own GPS and the boat's settings are there later than her instruments. */
   private positions: Pick<PositionSources, "state" | "own">;
   private params: () => BoatParams = () => DEFAULT_PARAMS;
@@ -98,7 +100,11 @@ export class PlainScreen {
       layout.setAlarmFocus(output.alarm !== null);
       this.draw();
     });
-    this.core.onWatchState(({ instruments }) => {
+    this.core.onWatchState(({ drag, instruments }) => {
+      if (drag) {
+        this.radius.setCurrent(drag.anchor && drag.radius);
+        this.radius.apply(drag.radius);
+      }
       const position = instruments?.position;
       if (position) theme.setFix(position.lat, position.lon);
       this.draw();
@@ -193,7 +199,7 @@ export class PlainScreen {
       <p class="qm-plain-position">${at ? placeWords(at) : t("account.gate.acquiring")}</p>
       ${coarseM === null || isAnchored ? nothing : html`<p>${t("core.gpsCoarse", { distance: fmtLen0(coarseM) })}</p>`}
       ${isWatching(this.core) ? html`<p class="qm-plain-watch" role="status">${this.watchLine}</p>` : nothing}
-      ${isAnchored ? this.switched.row(this.core.watchState?.anchorAlarmOn !== false) : nothing}
+      ${isAnchored ? [this.switched.row(this.core.watchState?.anchorAlarmOn !== false), this.radius.root] : nothing}
     </div>`;
   }
 
