@@ -72,7 +72,7 @@ test("a tile that left the view is called off, and its plates are asked for by w
   ]);
 });
 
-test("a failed tile is asked for again, but not at once", async () => {
+test("a failed tile is asked for again, but not at once, and less and less often", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const { requests, asks } = made();
   requests.want([tile(10, 10)], [0, 0]);
@@ -82,6 +82,11 @@ test("a failed tile is asked for again, but not at once", async () => {
   expect(asks).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(asks).toHaveLength(2);
+  for (let second = 0; second < 600; second += 1) {
+    asks.at(-1)?.land(new Error("no network"));
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(asks.length).toBeLessThan(30);
 });
 
 test("plates fetched ahead that had to make room for others are not fetched again and again", async () => {

@@ -1,4 +1,5 @@
 // Asks for the relief's tiles, the most urgent first, and for each plate of strokes only once.
+import { backoffMs } from "../../../src/backoff.ts";
 import type { ReliefPlate } from "../../../src/chart/chartMessages.ts";
 import { plateKey } from "../../../src/chart/hachure/plate.ts";
 import { platesOf } from "../../../src/chart/hachure/plateGrid.ts";
@@ -60,7 +61,8 @@ export interface ReliefTiming {
 const keysOf = (spec: ReliefTileSpec): string[] => platesOf(spec).map(({ x, y }) => plateKey(x, y));
 
 const FLIGHTS = 4;
-const RETRY_MS = 4000;
+/** A chart that rests where no hills can be had is not to wake the device every few seconds. */
+const RETRY_MS = { first: 4000, cap: 30_000 } as const;
 const TIMINGS = 300;
 
 export class ReliefRequests {
@@ -72,7 +74,7 @@ export class ReliefRequests {
   private readonly flying = new Map<string, Flight>();
   /** By plate, how many flights have asked for it. */
   private readonly asked = new Map<string, number>();
-  private readonly failedAt = new Map<string, number>();
+  private readonly failed = new Map<string, { readonly times: number; readonly againAt: number }>();
   /** Plates that came since other tiles were wanted. Those that had to make room for others are not fetched ahead again. */
   private readonly came = new Set<string>();
   private cameFor = "";
@@ -101,7 +103,7 @@ export class ReliefRequests {
   /** Nothing that was asked for is wanted any more. */
   endAll(): void {
     for (const key of [...this.flying.keys()]) this.end(key);
-    this.failedAt.clear();
+    this.failed.clear();
     this.came.clear();
   }
 
@@ -130,14 +132,14 @@ export class ReliefRequests {
     if (!this.source) return;
     const stillWanted = new Set(this.wanted.map(({ key }) => key));
     for (const key of [...this.flying.keys()]) if (!stillWanted.has(key)) this.end(key);
-    for (const key of [...this.failedAt.keys()]) if (!stillWanted.has(key)) this.failedAt.delete(key);
+    for (const key of [...this.failed.keys()]) if (!stillWanted.has(key)) this.failed.delete(key);
     const isTurning = this.landing.isTurning();
     const now = performance.now();
     for (const tile of [...this.wanted].sort((a, b) => a.prio - b.prio)) {
       if (this.flying.size >= FLIGHTS) return;
       if (this.flying.has(tile.key) || this.landing.isDone(tile)) continue;
       if (tile.prio === NEIGHBOUR_PRIO && isTurning) continue;
-      if (now - (this.failedAt.get(tile.key) ?? Number.NEGATIVE_INFINITY) < RETRY_MS) continue;
+      if (now < (this.failed.get(tile.key)?.againAt ?? 0)) continue;
       const plates = this.missingPlates(tile);
       if (plates) void this.fly(this.source, tile, plates);
     }
@@ -192,7 +194,9 @@ export class ReliefRequests {
   }
 
   private noteFailure(key: string): void {
-    this.failedAt.set(key, performance.now());
-    setTimeout(() => this.pumpSoon(), RETRY_MS + 1);
+    const times = (this.failed.get(key)?.times ?? 0) + 1;
+    const waitMs = backoffMs(times, RETRY_MS.first, RETRY_MS.cap);
+    this.failed.set(key, { times, againAt: performance.now() + waitMs });
+    setTimeout(() => this.pumpSoon(), waitMs + 1);
   }
 }
