@@ -1,4 +1,3 @@
-import "../../test/made/pageGlobals.ts";
 import { expect, test, vi } from "vitest";
 import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
@@ -112,16 +111,6 @@ test("each core that starts is told whether its siren can be heard, and when tha
   setRunning(true);
   setRunning(true);
   expect(take()).toEqual([false, false, false, true].map((on) => ({ type: "anchor.audible", on })));
-});
-
-test("a frozen page is not heard, so that the siren sounds once it thaws", () => {
-  const page = new EventTarget();
-  vi.stubGlobal("document", page);
-  const { start, take } = made("page");
-  vi.unstubAllGlobals();
-  start();
-  for (const event of ["freeze", "resume"]) page.dispatchEvent(new Event(event));
-  expect(take()).toEqual([true, false, true].map((on) => ({ type: "anchor.audible", on })));
 });
 
 test("where a watch is set and no core runs that could say it, the page chimes once", () => {

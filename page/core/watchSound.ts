@@ -34,9 +34,6 @@ export class WatchSound {
     // On a desktop the main process sounds it.
     if (core.where !== "page") return;
     audio.onStateChange(() => this.tellAudible());
-    // The core judges on beside a frozen page, which can sound nothing.
-    document.addEventListener("freeze", () => this.tellAudible(false));
-    document.addEventListener("resume", () => this.tellAudible());
     core.onStanding(({ state }) => {
       this.tellLost(state);
       if (state !== "running") return;
@@ -82,7 +79,8 @@ export class WatchSound {
   }
 
   /** A siren that the browser holds back has not sounded yet. */
-  private tellAudible(on = this.audio.running): void {
+  private tellAudible(): void {
+    const on = this.audio.running;
     if (on === this.toldAudible) return;
     this.toldAudible = on;
     this.core.command({ type: "anchor.audible", on });
