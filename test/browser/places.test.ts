@@ -87,7 +87,20 @@ test(
     await other.getByRole("button", { name: /^Your places/ }).click();
     await other.getByRole("button", { name: /^Heron Cove/ }).waitFor();
     expect(application.backend.command("approve 4")).toBe("Approved: Heron Cove.");
-    await other.getByRole("button", { name: /^Egret Cove/ }).waitFor();
+    await other.getByRole("button", { name: /^Egret Cove/ }).click();
+
+    // What is wrong with a list is read on its page.
+    await other.getByRole("button", { name: "More for this place" }).click();
+    await other.getByRole("button", { name: "Save to a list" }).click();
+    await other.getByRole("textbox", { name: "New list" }).fill("Summer");
+    await other.getByRole("button", { name: "Make the list" }).click();
+    await other.getByRole("button", { name: "Done" }).click();
+    await other.getByRole("button", { name: "Menu" }).click();
+    await other.getByRole("button", { name: /^Your places/ }).click();
+    await other.getByRole("button", { name: /^Summer/ }).click();
+    await other.getByRole("textbox", { name: "List name" }).fill("");
+    await other.getByRole("textbox", { name: "List name" }).blur();
+    await other.getByText("Give the list a name.").waitFor();
     await ben.close();
   },
   10 * SLOW_MS,

@@ -17,7 +17,10 @@ vi.mock("../../elements/view.ts", () => ({
 }));
 vi.mock("../../model/places/placeLists.ts", () => ({ readPlaceList: async () => made.list }));
 vi.mock("../../model/places/placeCalls.ts", () => ({
-  changeList: async (_: string, change: unknown) => void made.changes.push(change),
+  changeList: async (_: string, change: unknown) => {
+    made.changes.push(change);
+    if (made.list === null) throw new Error("No such list");
+  },
 }));
 
 test("a list that was deleted on another device is gone here too", async () => {
@@ -43,4 +46,9 @@ test("a change made while the last one is on its way goes after it", async () =>
   removeFirst?.();
   removeSecond?.();
   await vi.waitFor(() => expect(made.changes).toEqual([{ p_remove: ["a"] }, { p_remove: ["b"] }]));
+
+  // Deleted on another device meanwhile.
+  made.list = null;
+  removeFirst?.();
+  await vi.waitFor(() => expect(said(made.page())).toContain("This list is gone."));
 });

@@ -105,6 +105,8 @@ export class PlaceListPage {
         return true;
       } catch (error) {
         status.fail(t("placeEdits.notSaved", { why: error instanceof Error ? error.message : "" }));
+        // Another device may have deleted it.
+        void this.read();
         return false;
       } finally {
         if (this.turn === turn) status.busy = false;
