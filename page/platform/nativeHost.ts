@@ -22,7 +22,11 @@ export const nativeHost: NativeHost | null = findNativeHost();
 export async function inTime<Answer>(answer: Promise<Answer>, limitMs: number): Promise<Answer> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error("the phone does not answer")), limitMs);
+    const end = () => reject(new Error("the phone does not answer"));
+    // A page that was busy until now has first to hear the answer that came meanwhile.
+    timer = setTimeout(() => {
+      timer = setTimeout(end);
+    }, limitMs);
   });
   return Promise.race([answer, late]).finally(() => clearTimeout(timer));
 }

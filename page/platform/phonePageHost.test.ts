@@ -1,6 +1,7 @@
 import "../../test/made/pageGlobals.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WatchState } from "../../src/watch/watchState.ts";
+import { inTime } from "./nativeHost.ts";
 import { PhonePageHost } from "./phonePageHost.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -35,7 +36,7 @@ test("a phone that refuses a watch is asked until it takes it, and the page says
   await tell(false);
   await tell(true);
   expect(said.at(-1)).toBeNull();
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(10_001);
   expect([host.ownsAnchorWatch, said.at(-1)]).toEqual([false, "The anchor watch did not start. Try again."]);
 
   call.mockRejectedValueOnce(new Error("busy")).mockResolvedValue(null);
@@ -44,4 +45,12 @@ test("a phone that refuses a watch is asked until it takes it, and the page says
   await vi.advanceTimersByTimeAsync(15_000);
   expect(call.mock.calls.slice(-2).map(([method]) => method)).toEqual(["watch.disarm", "watch.disarm"]);
   expect([call.mock.lastCall?.[0], host.ownsAnchorWatch]).toEqual(["watch.disarm", false]);
+});
+
+test("a phone's answer that came while the page was busy is in time", async () => {
+  vi.useRealTimers();
+  const answer = new Promise((resolve) => setTimeout(() => resolve("taken"), 10));
+  const taken = inTime(answer, 5);
+  for (const end = performance.now() + 30; performance.now() < end; );
+  expect(await taken).toBe("taken");
 });
