@@ -194,16 +194,16 @@ it("gives up a ring after a minute, and an answered call once its member is sile
   expect([device(ANN).shown?.[1], device(BEN).shown?.[1]]).toEqual(["unreachable", "unreachable"]);
 });
 
-it("ends for those who talk with somebody that was removed from the crew", () => {
+it("ends for those who talk with somebody that left the crew or was removed", () => {
   call(BEN, CY);
   for (const id of [BEN, CY]) answer(id);
-  for (const removed of [BEN, CY]) {
-    doc = wrote(doc, removed, { status: "removed" }, 20);
+  for (const gone of [BEN, CY]) {
+    doc = wrote(doc, gone, { status: gone === BEN ? "removed" : "left" }, 20);
     const { link } = device(ANN);
     Object.assign(link.replica ?? {}, { doc });
     device(ANN).quietMs = null;
     pass(100);
-    expect(device(ANN).shown?.[0]).toBe(removed === BEN ? "answered" : "ended");
+    expect(device(ANN).shown?.[0]).toBe(gone === BEN ? "answered" : "ended");
   }
 });
 

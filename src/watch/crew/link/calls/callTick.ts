@@ -1,6 +1,6 @@
 // When a ring, a message or a silent member of a call is given up.
 import type { CrewStepContext } from "../../../context.ts";
-import { wasRemoved } from "../../document/crewRoles.ts";
+import { memberOf } from "../../document/crewRoles.ts";
 import { QUIET_FRESH_MS } from "../../transport/hearing.ts";
 import { crewOf } from "../linkState.ts";
 import { CALL_RETRY_MS, type PendingMessage } from "./callDelivery.ts";
@@ -30,7 +30,7 @@ export function callTick(link: CallLink, c: CrewStepContext): void {
   if (link.ring && c.m >= link.ring.untilM) stopRing(link, c);
   for (const message of link.delivery.waiting) tickMessage(link, c, message);
   tickRinging(link, c);
-  tickRemoved(link, c);
+  tickGone(link, c);
   tickAnswered(link, c);
   if (link.call?.keepUntilM != null && c.m >= link.call.keepUntilM) clearEnded(link, c);
 }
@@ -86,14 +86,15 @@ function tickRinging(link: CallLink, c: CrewStepContext): void {
   else callEndHere(link, c, "no-answer");
 }
 
-/** Nothing comes from who was removed from the crew, not even that they fell silent: the microphone would stay open. */
-function tickRemoved(link: CallLink, c: CrewStepContext): void {
+/** Nothing comes from who left the crew or was removed, not even that they fell silent: the microphone would stay open. */
+function tickGone(link: CallLink, c: CrewStepContext): void {
   const call = callOn(link);
   const doc = crewOf(link)?.doc;
-  const removed = call && doc ? call.peers.filter((peer) => !isGone(peer) && wasRemoved(doc, peer.id)) : [];
-  if (!call || removed.length === 0) return;
-  const left = withPeers(call, "left", (peer) => removed.includes(peer));
-  const isCaller = removed.some(({ id }) => id === call.from);
+  const isAboard = (id: string) => !doc || (memberOf(doc, id)?.status.v ?? "active") === "active";
+  const gone = call ? call.peers.filter((peer) => !isGone(peer) && !isAboard(peer.id)) : [];
+  if (!call || gone.length === 0) return;
+  const left = withPeers(call, "left", (peer) => gone.includes(peer));
+  const isCaller = gone.some(({ id }) => id === call.from);
   leftBy(link, c, change(link, call, left), "hangup", isCaller);
 }
 
