@@ -80,6 +80,19 @@ it("watches with its page closed, and sounds through sick engines", { timeout: 1
   expect(phone.isWatching).toBe(false);
 });
 
+it("tells a page that opens of a GPS that was lost meanwhile, until the page has taken it", {
+  timeout: 120_000,
+}, () => {
+  const gaps = () => phone.lastOutput?.state.drag?.events?.filter(({ event }) => event.type === "gap").length;
+  phone.command("gps lost");
+  seconds(150);
+  phone.command("gps on");
+  seconds(10);
+  expect(gaps()).toBe(1);
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.events-seen", seen: [] } });
+  expect(gaps()).toBe(0);
+});
+
 it("says the depth without its page, and not under an alarm", { timeout: 120_000 }, () => {
   phone.instruments({ transport: "usb" });
   phone.pageInput({ kind: "command", cmd: { type: "speech.configure", source: "depth" } });

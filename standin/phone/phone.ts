@@ -6,6 +6,7 @@ import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
 import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
 import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
 import { CORE_EVENT, LOCATION_EVENT, PHONE_EVENT, type PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import type { DragEventRow } from "../../src/watch/anchor/dragEvents.ts";
 import { locationFix } from "../../src/watch/host/gps/locationFix.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { RUNNING_KEY, type RunningWatch } from "../../src/watch/host/log/runningRecord.ts";
@@ -46,6 +47,7 @@ export interface PhoneOptions {
 }
 
 const FIX_NS = 1_000_000;
+const UNSEEN_MAX = 8;
 /** Rows that tell nothing to somebody who looks on. */
 const QUIET_ROWS = /^(?:internet|network|parts-missing|watch-core-start)/;
 
@@ -99,6 +101,8 @@ export class Phone implements HandledPhone {
   /** The core asks anew with each of them for its track. */
   private trackAttempt = 0;
   private last: CoreOutput | undefined;
+  /** The newest events of the anchor watch that no page has taken: each stands in one output alone. */
+  private unseen: readonly DragEventRow[] = [];
   private isClosed = false;
 
   constructor(options: PhoneOptions) {
@@ -179,11 +183,15 @@ export class Phone implements HandledPhone {
 
   /** The last output, for a page that opens. */
   get lastOutput(): CoreOutput | undefined {
-    return this.last && { ...this.last, state: this.state as unknown as CoreOutput["state"] };
+    if (this.last === undefined) return undefined;
+    const state = this.state as unknown as CoreOutput["state"];
+    const { drag } = state;
+    return { ...this.last, state: drag ? { ...state, drag: { ...drag, events: this.unseen } } : state };
   }
 
   /** What the page tells the core. */
   pageInput(input: unknown): void {
+    if (recordOf(recordOf(input).cmd).type === "anchor.events-seen") this.unseen = [];
     this.host.receive({ kind: "page", input });
   }
 
@@ -540,6 +548,7 @@ export class Phone implements HandledPhone {
     const before = [this.isTracking, this.isInCrew, this.coreAnchor];
     const isFirst = this.last === undefined;
     this.last = { ...output, state: { ...this.last?.state, ...output.state } };
+    this.unseen = [...this.unseen, ...(output.state.drag?.events ?? [])].slice(-UNSEEN_MAX);
     const { anchorAlarmOn = true } = this.last.state;
     const end = this.alarm.output(output, this.last.state);
     if (end !== null) {
