@@ -17,14 +17,6 @@ async function open(account: { readonly email: string }): Promise<Page> {
   const context = await served.browser.newContext({ permissions: ["geolocation", "microphone"], geolocation });
   context.setDefaultTimeout(3 * SLOW_MS);
   await hearCore(context);
-  await context.addInitScript(() => {
-    const { wakeLock } = navigator;
-    const request = wakeLock.request.bind(wakeLock);
-    wakeLock.request = (type) => {
-      Reflect.set(window, "isKeptAwake", true);
-      return request(type);
-    };
-  });
   const page = await context.newPage();
   const { accounts } = served.application.backend;
   const mail = accounts.writeMail("sign-in", account.email, served.application.address);

@@ -1,0 +1,104 @@
+// A crew of two in browsers that can draw no chart: the watch, and what it needs of the crew, is all there.
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { SLOW_MS } from "./builtPage.ts";
+import { command, hearCore, signedIn } from "./coreOfPage.ts";
+import { servedApplication } from "./servedApplication.ts";
+
+const served = servedApplication(["--disable-3d-apis"]);
+let ada: Page;
+let ben: Page;
+
+async function open(account: { readonly email: string }): Promise<Page> {
+  // Far outside the boat's circle.
+  const geolocation = { latitude: 46.83, longitude: -29.99, accuracy: 5 };
+  const context = await served.browser.newContext({ permissions: ["geolocation"], geolocation });
+  context.setDefaultTimeout(3 * SLOW_MS);
+  await hearCore(context);
+  await context.addInitScript(() => {
+    const { wakeLock } = navigator;
+    const request = wakeLock.request.bind(wakeLock);
+    wakeLock.request = (type) => {
+      Reflect.set(window, "isKeptAwake", true);
+      return request(type);
+    };
+  });
+  const page = await context.newPage();
+  const { accounts } = served.application.backend;
+  const mail = accounts.writeMail("sign-in", account.email, served.application.address);
+  await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
+  await signedIn(page);
+  return page;
+}
+
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first().click();
+
+beforeAll(async () => {
+  [ada, ben] = [await open(served.application.account), await open(served.application.second)];
+  await command(ada, "crew.start", { vesselId: null, name: "" });
+  await command(ada, "crew.invite");
+  const code = await ada.waitForFunction(() => Reflect.get(window, "crewView")?.pairing.code);
+  await command(ben, "crew.join", { code: await code.jsonValue() });
+  for (const page of [ada, ben]) {
+    await page.waitForFunction(() => Reflect.get(window, "crewView")?.members[0]?.live);
+  }
+}, 12 * SLOW_MS);
+
+test(
+  "a tab that does not watch sets no anchor, though it knows where it is",
+  async () => {
+    const tab = await ada.context().newPage();
+    await tab.goto(served.application.address);
+    await tab.getByText("The anchor alarm runs in your other Quillomarn tab.").waitFor();
+    const isPlaced = async () => {
+      await tab.locator(".qm-plain-tools button").click();
+      return tab.getByText("46° 49").count();
+    };
+    await expect.poll(isPlaced, { timeout: 3 * SLOW_MS }).toBe(1);
+    expect(await tab.getByRole("button", { name: "Anchor", exact: true }).first().isDisabled()).toBe(true);
+    await tab.close();
+  },
+  5 * SLOW_MS,
+);
+
+test(
+  "a device turns on its alarm for the boat's anchor, hears who raised it, and the captain disbands the crew",
+  async () => {
+    await press(ada, "Anchor");
+    await press(ben, "On");
+    await press(ada, "Crew");
+    await ada.getByText("Anchor alarm on", { exact: true }).waitFor();
+    for (const page of [ada, ben]) {
+      expect(await page.getByText("DRAGGING ANCHOR").count()).toBe(0);
+      await page.waitForFunction(() => Reflect.get(window, "isKeptAwake"));
+    }
+    // Where the wind turns, she lies outside the circle in which she was when it was set.
+    await press(ben, "Larger circle");
+    // The button takes its question back after four seconds, which a busy machine may need for a press.
+    await command(ben, "anchor.raise");
+    await ada.getByText("Anchor raised · Ben Bower").waitFor();
+    await ada.getByText("Anchor alarm on", { exact: true }).waitFor({ state: "hidden" });
+    await press(ada, "Anchor");
+    await press(ben, "On");
+    await ada.getByText("Anchor alarm on", { exact: true }).waitFor();
+    await ada.locator(".qm-bar-aboard").click();
+    await ada.getByRole("menuitem", { name: /^Disband/ }).click();
+    await ada.getByRole("dialog").getByText("Ben Bower’s anchor alarm is on: it stops.").waitFor();
+    await ada.getByRole("dialog").getByRole("button", { name: "Disband" }).click();
+    await press(ben, "Crew");
+    await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
+  },
+  12 * SLOW_MS,
+);
+
+test(
+  "ships that come too close are named, also those that only others hear",
+  async () => {
+    await ben.waitForResponse(/\/ais\/\?bbox=/);
+    // Only a boat that makes way can keep clear.
+    served.application.boat.command("sail 70 1.2");
+    served.application.boat.command("ship 24");
+    await ben.getByText(/^BOLD AURORA \(cargo ship\) (comes|passes)/).waitFor();
+  },
+  5 * SLOW_MS,
+);
