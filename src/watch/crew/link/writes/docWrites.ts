@@ -24,7 +24,7 @@ export const newOwnFields = (): OwnFields => ({ equal: new Map(), swingWritten: 
 
 type WritingLink = Pick<
   Link,
-  "replica" | "leaving" | "vault" | "othersMemo" | "transport" | "send" | "announce" | "docChanged"
+  "replica" | "leaving" | "vault" | "othersMemo" | "transport" | "clock" | "send" | "announce" | "docChanged"
 >;
 type OwnLink = Pick<Link, "replica" | "leaving" | "vault" | "transport" | "camera" | "write"> & OwnFields;
 
@@ -49,12 +49,14 @@ export function write(link: WritingLink, c: CrewStepContext, patch: PatchOrMake,
 
 /** When this device last heard anyone of the crew: since then, they may have dropped another anchor. Wall ms. */
 function inTouchT(link: WritingLink, c: CrewStepContext): number {
+  // This device's clock may run ahead.
+  const t = Math.min(c.t, link.clock.now(c.m)?.gpsTime ?? c.t);
   const seen = new Map(Object.entries(link.replica?.doc.seen ?? {}));
   const heardT = others(link).map((id) => {
     const { quietMs } = link.transport.link(c, id);
-    return quietMs === null ? (seen.get(id)?.at.wall ?? 0) : c.t - quietMs;
+    return quietMs === null ? (seen.get(id)?.at.wall ?? 0) : t - quietMs;
   });
-  return heardT.length > 0 ? Math.min(c.t, Math.max(...heardT)) : c.t;
+  return heardT.length > 0 ? Math.min(t, Math.max(...heardT)) : t;
 }
 
 export function writeOwn(link: OwnLink, c: CrewStepContext, watches?: OwnWatches): void {
