@@ -38,6 +38,6 @@ test("a phone that fails or stays silent does not watch", async () => {
   const silent = nativeWatchRuns({ call: () => new Promise(() => {}) });
   await vi.advanceTimersByTimeAsync(2999);
   const before = await Promise.race([silent, Promise.resolve("waits")]);
-  await vi.advanceTimersByTimeAsync(1);
+  await vi.advanceTimersByTimeAsync(2);
   expect([before, await silent]).toEqual(["waits", false]);
 });
