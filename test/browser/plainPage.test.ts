@@ -50,11 +50,7 @@ test(
     const tab = await ada.context().newPage();
     await tab.goto(served.application.address);
     await tab.getByText("The anchor alarm runs in your other Quillomarn tab.").waitFor();
-    const isPlaced = async () => {
-      await tab.locator(".qm-plain-tools button").click();
-      return tab.getByText("46° 49").count();
-    };
-    await expect.poll(isPlaced, { timeout: 3 * SLOW_MS }).toBe(1);
+    await tab.getByText("46° 49").waitFor();
     expect(await tab.getByRole("button", { name: "Anchor", exact: true }).first().isDisabled()).toBe(true);
     await tab.close();
   },

@@ -18,6 +18,7 @@ import { View } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import { gpsToWatchBy, heardGps } from "../../model/anchor/heardGps.ts";
+import type { PagePositions } from "../../model/position/pagePositions.ts";
 import type { PositionSources } from "../../model/position/sourcePositions.ts";
 import { WEATHER_LINE } from "../../model/weather/shownWarning.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
@@ -114,9 +115,11 @@ export class PlainScreen {
   }
 
   /** Where no chart takes over. */
-  follow(positions: PositionSources, params: () => BoatParams): void {
+  follow(positions: PagePositions, params: () => BoatParams): void {
     this.positions = positions;
     this.params = params;
+    // A tab that does not watch hears of them nowhere else.
+    positions.intake.steps.push({ name: "place", run: () => this.draw() });
     this.draw();
   }
 
