@@ -32,7 +32,7 @@ import {
   type DocPatch,
   makeCrewDocUpdate,
 } from "./docUpdate.ts";
-import { FLOOR_HLC, type Hlc, isCount, observeHlc, tickHlc } from "./hlc.ts";
+import { compareHlc, FLOOR_HLC, type Hlc, isCount, observeHlc, tickHlc } from "./hlc.ts";
 import { keepTrack } from "./keepTrack.ts";
 import { latestDocHlc, mergeCrewDocs, seedCrewAnchor } from "./mergeDocs.ts";
 import { parseCrewDoc } from "./readCrewDoc.ts";
@@ -68,6 +68,8 @@ export class Replica {
   private textOf: { readonly doc: CrewDoc; readonly text: string; digest: string | null } | null = null;
   /** When the record is to be written again, monotonic ms; null while the store has it. */
   private unsavedM: number | null = null;
+  /** The anchor that was last raised here, and the stamp that any other change would have had then. */
+  private raised: { readonly setAt: number; readonly at: Hlc } | null = null;
 
   private constructor(actor: string, record: CrewRecord) {
     this.actor = actor;
@@ -215,7 +217,8 @@ export class Replica {
     const clock = tickHlc(before.clock, c.t, this.actor);
     const seq = nextSeq(before);
     const made = typeof patch === "function" ? patch(clock) : patch;
-    const at = made.t === "anchor" && made.anchor === null ? this.raiseStamp(inTouchT) : clock;
+    const isRaise = made.t === "anchor" && made.anchor === null;
+    const at = isRaise ? this.raiseStamp(inTouchT) : clock;
     const update = makeCrewDocUpdate(this.actor, seq, at, made);
     let doc: CrewDoc;
     try {
@@ -225,9 +228,13 @@ export class Replica {
     }
     if (endReplacedTrack) doc = withReplacedTrack(before.doc, doc, clock, c.t);
     this.kept = { ...before, doc, clock, seq };
-    if (this.persist(c)) return update;
-    this.kept = before;
-    return null;
+    if (!this.persist(c)) {
+      this.kept = before;
+      return null;
+    }
+    const anchor = before.doc.anchor?.v;
+    if (isRaise && anchor) this.raised = { setAt: anchor.setAt, at: clock };
+    return update;
   }
 
   /**
@@ -236,6 +243,13 @@ export class Replica {
    */
   private raiseStamp(inTouchT: number): Hlc {
     return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, inTouchT, this.actor);
+  }
+
+  /** The anchor that was raised here stands again: before the Raise somebody out of reach had moved it, or let out chain. */
+  get isRaiseLost(): boolean {
+    const { anchor } = this.doc;
+    const { raised } = this;
+    return raised !== null && anchor?.v?.setAt === raised.setAt && compareHlc(anchor.at, raised.at) < 0;
   }
 
   /** `aboard`: this device's last fix aboard during the open track. */

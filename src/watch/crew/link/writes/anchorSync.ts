@@ -29,6 +29,7 @@ export function syncAnchor(
   const isOutdated = isRaise && link.refusedRaise !== null && link.refusedRaise.setAt !== setAt;
   const accepted = !changed || isOutdated || link.write(c, { t: "anchor", anchor: local });
   link.refusedRaise = isRaise && !accepted ? { setAt } : null;
+  if (!changed && replica.isRaiseLost) link.write(c, { t: "anchor", anchor: null });
   if (!changed && local && isSeed(local, alarmOn, replica.doc.anchor !== undefined) && replica.seedAnchor(c, local)) {
     link.docChanged(c);
     link.announce(c);

@@ -278,6 +278,27 @@ describe("the anchor", () => {
     expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
   });
 
+  it.each([
+    ["before", "is raised by it all the same", null],
+    ["after", "stands again", 35],
+  ])("that somebody out of reach changed %s the Raise %s", (when, _, radiusM) => {
+    const letOut = () => ben.link.write(ben.c, { t: "anchor", anchor: { ...anchor, radiusM: 35 } });
+    ann.link.write(ann.c, { t: "anchor", anchor });
+    carry();
+    ann.away = true;
+    pass(60);
+    if (when === "before") letOut();
+    pass(60);
+    ann.link.write(ann.c, { t: "anchor", anchor: null });
+    pass(1);
+    if (when === "after") letOut();
+    ann.away = false;
+    pass(61);
+    ann.link.syncAnchor(ann.c, null, false, false);
+    carry();
+    expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v?.radiusM ?? null)).toEqual([radiusM, radiusM, radiusM]);
+  });
+
   it("that others dropped since is not ended by a Raise that a full store kept back", () => {
     ann.link.write(ann.c, { t: "anchor", anchor });
     carry();
