@@ -82,6 +82,9 @@ it("a squall line that closes on the boat sounds once, for ten seconds", () => {
   });
   clock.pass(10_001);
   expect(device.out).toMatchObject({ alarm: null, sound: null, watchLine: expect.stringContaining("Squall line") });
+  device.command("i18n.lang", { lang: "nl" });
+  expect(device.out.watchLine).toContain("Windbuienlijn");
+  device.command("i18n.lang", { lang: "en" });
   lie(40);
   expect(device.alarms).toEqual([WARNING]);
   expect(device.state?.weather).toMatchObject({ status: null, blind: null, alarmText: null });

@@ -79,6 +79,10 @@ export class WeatherAlarm {
     return this.text;
   }
 
+  reword(text: string): void {
+    this.text &&= text;
+  }
+
   sounding(m: number): boolean {
     return this.burst.sounding(m);
   }

@@ -249,6 +249,7 @@ export class WeatherCore {
     if (type === "weather.settings") this.settings(c, command);
     else if (type === "weather.host") this.hostSaid(c, command.active === true, command.anchored === true);
     else if (type === "weather.action") this.action(c, command);
+    else if (type === "i18n.lang") this.reword(c);
     else if (type === "anchor.silence") this.alarm.silencedHere(c, command);
     else if (type === "anchor.raise") this.alarm.endByRaise(c, null, "raise");
   }
@@ -278,6 +279,7 @@ export class WeatherCore {
     }
     this.warning.unit = distanceOf(distance) ?? this.warning.unit;
     this.syncRunning(c);
+    this.reword(c);
     this.out.changed();
   }
 
@@ -385,6 +387,14 @@ export class WeatherCore {
     this.setStatus(warning.status(t));
     if (frameMs <= 0) this.setBlind(this.blindSince(c, "yet"));
     else this.setBlind(isStale ? `since:${frameMs}` : reason);
+  }
+
+  /** What stands reads in the language and the unit chosen meanwhile, not only once the weather is read again. */
+  private reword({ t }: StepClock): void {
+    const status = this.warning.status(t);
+    if (status === null) return;
+    this.alarm.reword(status);
+    this.setStatus(status);
   }
 
   private setStatus(status: string | null): void {
