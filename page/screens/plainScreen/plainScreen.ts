@@ -14,7 +14,7 @@ import { type CoreHandle, isWatching } from "../../core/coreHandle.ts";
 import type { PageWatch } from "../../core/openWatch.ts";
 import { standingWords } from "../../core/standingWords.ts";
 import { steadyPress } from "../../elements/steadyPress.ts";
-import { View } from "../../elements/view.ts";
+import { reworded, View } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import { gpsToWatchBy, heardGps } from "../../model/anchor/heardGps.ts";
@@ -112,6 +112,8 @@ export class PlainScreen {
     });
     this.core.onStanding(() => this.draw());
     theme.onChange(() => this.draw());
+    // A core that does not run tells of nothing.
+    reworded.add(() => this.draw());
   }
 
   /** Where no chart takes over. */

@@ -1,5 +1,5 @@
 // Warns when a device that an anchor alarm depends on runs low: once at each level, and not again after a restart.
-import { t } from "../../i18n/index.ts";
+import { lang, t } from "../../i18n/index.ts";
 import { isRecord, recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { IoContext } from "../context.ts";
@@ -56,11 +56,15 @@ export class LowBattery {
   private readonly told = new Map<string, Told>();
   private isLoaded = false;
   private view: LowBatteryView = { lines: [] };
+  /** Its notifications are worded in this one; null before the first step. */
+  private lang: string | null = null;
 
   /** The same view while its lines are the same. */
   step(context: IoContext, devices: readonly BatteryDevice[]): LowBatteryView {
     this.load(context);
-    const changes = devices.map((device) => this.judge(context, device));
+    const isReworded = this.lang !== null && this.lang !== lang();
+    this.lang = lang();
+    const changes = devices.map((device) => this.judge(context, device, isReworded));
     const here = new Set(devices.map(({ id }) => id));
     for (const id of this.told.keys()) if (!here.has(id)) changes.push(this.forget(context, id));
     if (changes.includes(true)) context.kvPut(TOLD_KEY, JSON.stringify(Object.fromEntries(this.told)));
@@ -83,17 +87,19 @@ export class LowBattery {
   }
 
   /** Answers whether what was told changed. */
-  private judge(context: IoContext, { id, need, name, battery }: BatteryDevice): boolean {
+  private judge(context: IoContext, { id, need, name, battery }: BatteryDevice, isReworded: boolean): boolean {
     const told = this.told.get(id);
     // Of a device whose battery nobody knows, what was told stays.
     if (battery === null) return false;
     const { pct, charging } = battery;
     const level = lowLevel(battery);
     if (level > 0) {
-      if (told && level >= told.at) return false;
+      const isTold = told !== undefined && level >= told.at;
+      if (isTold && !(isReworded && told.up)) return false;
       const title = t("crewCore.battery.title", { name, pct });
       const body = t(`crewCore.battery.body.${need}`);
       context.request({ kind: "notify", key: noticeKey(id), title, body, thread: "", quiet: true });
+      if (isTold) return false;
       this.told.set(id, { at: level, up: true });
       return true;
     }

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { useCoreLang } from "../../i18n/coreLangs.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { IoContext } from "../context.ts";
 import type { HostPower } from "../input.ts";
@@ -192,6 +193,15 @@ describe("a low battery", () => {
         quiet: true,
       },
     ]);
+  });
+
+  test("its notification that stands reads in the language chosen meanwhile", () => {
+    told(15);
+    useCoreLang("nl");
+    expect(told(15)).toEqual(["notify 1"]);
+    expect(requests).toMatchObject([{ key: "battery:a", title: "Phone: batterij 15%", quiet: true }]);
+    useCoreLang("en");
+    expect(told("charging", "charging")).toEqual(["notify-clear 0", "0"]);
   });
 
   test("is not told again after a restart, and forgotten with the device", () => {
