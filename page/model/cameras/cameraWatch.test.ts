@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setLang } from "../../../src/i18n/index.ts";
+import { nlCrew } from "../../../src/i18n/nl/crewCore.ts";
+import type { WatchState } from "../../../src/watch/watchState.ts";
 import { CameraWatch } from "./cameraWatch.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -32,4 +35,15 @@ test("a picture that stands still is not said to be live, and goes on when the w
     return cameras.status;
   });
   expect(states).toEqual(["playing", "connecting", "playing", "connecting", "failed"]);
+});
+
+test("the cameras of a French phone have Dutch names aboard a Dutch one", () => {
+  const back = { id: "c1", label: "Caméra arrière", facing: "back" };
+  const camera = { cameras: [back, { id: "c2", label: "Caméra 2" }], paused: false };
+  const crew = { members: [{ id: "bbbbbbbbbbbb", name: "Marie", camera }] };
+  const cameras = new CameraWatch({ command: () => {}, watchState: { crew } as unknown as WatchState });
+  setLang("nl", nlCrew);
+  const labels = cameras.cameraSources[0]?.cameras.map(({ label }) => label);
+  setLang("en");
+  expect(labels).toEqual(["Achtercamera", "Camera 2"]);
 });

@@ -1,4 +1,5 @@
 // Watches a camera that another device of the crew shares: one at a time.
+import { t } from "../../../src/i18n/index.ts";
 import type { CameraEnd, CameraSignal, CrewView } from "../../../src/watch/crew/crewView.ts";
 import type { OfferedCamera } from "../../../src/watch/crew/document/crewDoc.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
@@ -46,7 +47,9 @@ export class CameraWatch {
 
   get cameraSources(): readonly CameraSource[] {
     return (this.core.watchState?.crew?.members ?? []).flatMap(({ id, name, camera }) =>
-      camera && camera.cameras.length > 0 ? [{ peerId: id, name, ...camera }] : [],
+      camera && camera.cameras.length > 0
+        ? [{ peerId: id, name, ...camera, cameras: camera.cameras.map(namedHere) }]
+        : [],
     );
   }
 
@@ -139,4 +142,10 @@ export class CameraWatch {
     this.now = status;
     this.changes.tell();
   }
+}
+
+/** The device that shares it names it in its own language. */
+function namedHere({ id, facing }: OfferedCamera, i: number): OfferedCamera {
+  if (facing === undefined) return { id, label: t("crewCore.camera.numbered", { n: i + 1 }) };
+  return { id, facing, label: t(`crewCore.camera.${facing}`) };
 }
