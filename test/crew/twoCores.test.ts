@@ -122,6 +122,17 @@ describe("the watch on a device", () => {
     expect(each(isSounding)).toEqual([true, true]);
   });
 
+  it("is recorded until the Raise, also where it was pressed out of reach", () => {
+    lan.isDown = true;
+    clock.pass(60 * SECOND);
+    ada.command("anchor.raise");
+    const raisedAt = Math.floor(clock.now());
+    clock.pass(SECOND);
+    lan.isDown = false;
+    clock.pass(60 * SECOND);
+    expect(drag(ben).marks).toMatchObject([{ raisedAt }]);
+  });
+
   it("is off at an anchor that another one drops anew, and says so", () => {
     ada.command("anchor.drop", { ...ANCHOR, radius: 40 });
     clock.pass(SECOND);

@@ -3,7 +3,8 @@ import { t } from "../../../../i18n/index.ts";
 import type { SharedAnchor } from "../../../anchor/sharedAnchor.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { AgreedAnchor } from "../../../core/crewContracts.ts";
-import { memberName } from "../../document/crewRoles.ts";
+import type { CrewDoc } from "../../document/crewDoc.ts";
+import { memberName, memberOf } from "../../document/crewRoles.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
 export interface AnchorFields {
@@ -40,9 +41,15 @@ export function syncAnchor(
   return {
     anchor: anchor?.v ?? null,
     accepted,
-    changedAt: anchor?.at.wall ?? c.t,
+    changedAt: changedAt(replica.doc) ?? c.t,
     by: (anchor && memberName(replica.doc, anchor.by)) || t("core.anotherCrewDevice"),
   };
+}
+
+/** A Raise counts from when its device last heard the crew. Its alarm went with the anchor, by its clock. */
+function changedAt({ anchor, ...doc }: Pick<CrewDoc, "anchor" | "members">): number | undefined {
+  const alarm = anchor?.v === null ? memberOf(doc, anchor.by)?.alarm : undefined;
+  return anchor && Math.max(anchor.at.wall, alarm?.v === null ? alarm.at.wall : 0);
 }
 
 /** The crew may take over this device's own anchor. */
