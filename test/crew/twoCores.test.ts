@@ -140,6 +140,22 @@ describe("the watch on a device", () => {
     expect(each(told)).toEqual([[], ["Anchored · alarm off"]]);
   });
 
+  it("is missed by one whose own alarm is off, when no other device that watches is heard", () => {
+    ada.command("anchor.alarm", { on: false });
+    clock.pass(60 * SECOND);
+    // Without a network of its own it could hear nobody.
+    ada.receive({ kind: "net", online: false });
+    lan.isDown = true;
+    clock.pass(300 * SECOND);
+    expect(told(ada)).toEqual([]);
+    ada.receive({ kind: "net", online: true });
+    clock.pass(240 * SECOND);
+    expect(told(ada)).toEqual(["Anchor watch not heard"]);
+    lan.isDown = false;
+    clock.pass(60 * SECOND);
+    expect(ada.requests.filter(({ kind }) => kind === "notify-clear")).toHaveLength(1);
+  });
+
   it("ends without a word when its user takes it into a crew whose anchor is raised", () => {
     ben.command("crew.leave");
     clock.pass(10 * SECOND);

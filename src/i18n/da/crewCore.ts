@@ -83,6 +83,8 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.battery.body.gps": "Ankeralarmen læser dens GPS. Sæt den til opladning.",
   "crewCore.battery.body.position": "Ankeralarmen læser dens position. Sæt den til opladning.",
   "crewCore.battery.body.runs": "Ankeralarmen kører på den. Sæt den til opladning.",
+  "crewCore.watchUnheard.title": "Ankervagten høres ikke",
+  "crewCore.watchUnheard.body": "{name}: ikke hørt i {min} min. Ingen anden enhed overvåger ankeret.",
   "crewCore.weather.points": "N NNØ NØ ØNØ Ø ØSØ SØ SSØ S SSV SV VSV V VNV NV NNV",
   "crewCore.weather.squall": {
     one: "Bygelinje {where}, nærmer sig. Ventes om ca. {n} minut.",

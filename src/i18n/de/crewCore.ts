@@ -84,6 +84,8 @@ export const deCrew: Translation<"de", typeof crewCore> = {
   "crewCore.battery.body.gps": "Der Ankeralarm nutzt sein GPS. Lade es auf.",
   "crewCore.battery.body.position": "Der Ankeralarm nutzt seine Position. Lade es auf.",
   "crewCore.battery.body.runs": "Sein Ankeralarm läuft darauf. Lade es auf.",
+  "crewCore.watchUnheard.title": "Ankerwache nicht zu hören",
+  "crewCore.watchUnheard.body": "{name}: seit {min} min nicht gehört. Kein anderes Gerät überwacht den Anker.",
   "crewCore.weather.points": "N NNO NO ONO O OSO SO SSO S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Squall-Linie {where}, nähert sich. Erwartet in ungefähr {n} Minute.",

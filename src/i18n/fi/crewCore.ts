@@ -83,6 +83,8 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.battery.body.gps": "Ankkurihälytys käyttää sen GPS:ää. Kytke se laturiin.",
   "crewCore.battery.body.position": "Ankkurihälytys käyttää sen sijaintia. Kytke se laturiin.",
   "crewCore.battery.body.runs": "Ankkurihälytys toimii siinä laitteessa. Kytke se laturiin.",
+  "crewCore.watchUnheard.title": "Ankkurivahtia ei kuulu",
+  "crewCore.watchUnheard.body": "{name}: ei kuultu {min} minuuttiin. Mikään muu laite ei valvo ankkuria.",
   "crewCore.weather.points": "P PKO KO IKO I IKA KA EKA E ELO LO LLO L LLU LU PLU",
   "crewCore.weather.squall": {
     one: "Kuurolinja {where}, lähestyy. Odotettavissa noin {n} minuutin kuluttua.",

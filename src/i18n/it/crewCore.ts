@@ -90,6 +90,8 @@ export const itCrew: Translation<"it", typeof crewCore> = {
   "crewCore.battery.body.gps": "L’allarme dell’ancora usa il suo GPS. Mettilo in carica.",
   "crewCore.battery.body.position": "L’allarme dell’ancora usa la sua posizione. Mettilo in carica.",
   "crewCore.battery.body.runs": "Il suo allarme dell’ancora funziona su di esso. Mettilo in carica.",
+  "crewCore.watchUnheard.title": "Sorveglianza dell’ancora senza segnale",
+  "crewCore.watchUnheard.body": "{name}: non si sente da {min} min. Nessun altro dispositivo sorveglia l’ancora.",
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Linea di groppo a {where}, in avvicinamento. Arrivo previsto tra circa {n} minuto.",

@@ -86,6 +86,8 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.battery.body.gps": "Het ankeralarm gebruikt zijn GPS. Laad het op.",
   "crewCore.battery.body.position": "Het ankeralarm gebruikt zijn positie. Laad het op.",
   "crewCore.battery.body.runs": "Zijn ankeralarm draait erop. Laad het op.",
+  "crewCore.watchUnheard.title": "Ankerwacht niet te horen",
+  "crewCore.watchUnheard.body": "{name}: al {min} min niet gehoord. Geen ander apparaat bewaakt het anker.",
   "crewCore.weather.points": "N NNO NO ONO O OZO ZO ZZO Z ZZW ZW WZW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Windbuienlijn {where}, komt dichterbij. Verwacht over ongeveer {n} minuut.",

@@ -97,6 +97,8 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.battery.body.gps": "Alarm kotwiczny korzysta z jego GPS. Podłącz do ładowarki.",
   "crewCore.battery.body.position": "Alarm kotwiczny korzysta z jego pozycji. Podłącz do ładowarki.",
   "crewCore.battery.body.runs": "Działa na nim alarm kotwiczny. Podłącz do ładowarki.",
+  "crewCore.watchUnheard.title": "Nadzór kotwicy: brak kontaktu",
+  "crewCore.watchUnheard.body": "{name}: bez kontaktu od {min} min. Żadne inne urządzenie nie nadzoruje kotwicy.",
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Linia szkwałów {where}, zbliża się. Spodziewana za około {n} minutę.",

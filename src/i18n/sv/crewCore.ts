@@ -83,6 +83,8 @@ export const svCrew: Translation<"sv", typeof crewCore> = {
   "crewCore.battery.body.gps": "Ankarlarmet läser enhetens GPS. Ladda enheten.",
   "crewCore.battery.body.position": "Ankarlarmet läser enhetens position. Ladda enheten.",
   "crewCore.battery.body.runs": "Ankarlarmet körs på enheten. Ladda enheten.",
+  "crewCore.watchUnheard.title": "Ankarvakten hörs inte",
+  "crewCore.watchUnheard.body": "{name}: inte hörd på {min} min. Ingen annan enhet bevakar ankaret.",
   "crewCore.weather.points": "N NNO NO ONO O OSO SO SSO S SSV SV VSV V VNV NV NNV",
   "crewCore.weather.squall": {
     one: "Kastbylinje {where}, närmar sig. Väntas om cirka {n} minut.",

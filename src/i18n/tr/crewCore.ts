@@ -81,6 +81,8 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.battery.body.gps": "Demir alarmı onun GPS’ini okuyor. Şarja takın.",
   "crewCore.battery.body.position": "Demir alarmı onun konumunu okuyor. Şarja takın.",
   "crewCore.battery.body.runs": "Demir alarmı onun üzerinde çalışıyor. Şarja takın.",
+  "crewCore.watchUnheard.title": "Demir nöbeti duyulmuyor",
+  "crewCore.watchUnheard.body": "{name}: {min} dk duyulmadı. Demiri başka hiçbir cihaz izlemiyor.",
   "crewCore.weather.points": "K KKD KD DKD D DGD GD GGD G GGB GB BGB B BKB KB KKB",
   "crewCore.weather.squall": {
     one: "Bora hattı: {where}, yaklaşıyor. Yaklaşık {n} dakika içinde bekleniyor.",

@@ -2,6 +2,7 @@
 import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
 import { sourceKey } from "../anchor/anchorSource.ts";
+import type { CrewMemberView, InternetView } from "../crew/crewView.ts";
 import { activeMembers } from "../crew/document/crewRoles.ts";
 import type { HazardsAbout } from "../hazardRead/coreHazards.ts";
 import type { CoreInput } from "../input.ts";
@@ -146,6 +147,21 @@ export const judgeStages = {
     { kind: "low-battery-error" },
   ),
 
+  /** Where this device's own anchor alarm is off, its people rely on those of the others. */
+  crewWatch: clocked([], ({ crewWatch, anchor, position }, { crew, crewView }, _, c) => {
+    if (!crewView) return;
+    const { members, internet } = crewView;
+    const isRelying = anchor.circle !== null && anchor.judgedSource === null;
+    const watchers = isRelying ? members.filter(({ alarmSources }) => alarmSources?.anchor.length) : [];
+    const heard = watchers.find(({ live }) => live) ?? null;
+    const { ashore } = position.aboard.view;
+    // Who has left the boat's network hears nobody there.
+    if (!heard && !watchers.every(({ path }) => mayHear(internet, path, ashore))) return;
+    crewWatch.step(c, heard?.id ?? null, watchers.length > 0, (id) => {
+      return crewDeviceNames(members, crew.selfId).get(id) || t("core.source.crew");
+    });
+  }),
+
   weatherView: always([], ({ weather }, step, { lastWallMs, lastMonotonicMs }) => {
     step.sections.weather = weather.view({ t: lastWallMs, m: lastMonotonicMs });
   }),
@@ -154,6 +170,13 @@ export const judgeStages = {
 function bringsAis(input: CoreInput): boolean {
   if (input.kind === "instruments") return Array.isArray(input.ais) && input.ais.length > 0;
   return input.kind === "ais" || commandOf(input, "ais.picture") !== null;
+}
+
+/** `path`: the way on which a member was last heard. */
+function mayHear(internet: InternetView, path: CrewMemberView["path"], ashore: boolean): boolean {
+  if (path === "relay") return internet.relaying;
+  const isOnline = internet.internetPath !== "none" && internet.internetPath !== "cellular";
+  return !ashore && (isOnline || internet.localWifiOffline);
 }
 
 /** The other members' anchor alarms, each with its device's battery as the crew's document holds it. */

@@ -3,6 +3,7 @@ import type { JsonRecord } from "../../json.ts";
 import { ObservationClock } from "../../time/observationClock.ts";
 import { Alarms } from "../alarms/alarms.ts";
 import { AlarmTest } from "../alarms/alarmTest.ts";
+import { CrewWatch } from "../alarms/crewWatch.ts";
 import { Speech } from "../alarms/speech.ts";
 import { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import { Barometer } from "../barometer.ts";
@@ -62,6 +63,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost) {
     followNotices: new FollowNotices() as MayLack<FollowNoticesPart>,
     postsNearby: new PostsNearby() as MayLack<PostsNearbyPart>,
     lowBattery: new LowBattery(),
+    crewWatch: new CrewWatch(),
     boatPublisher: new BoatPublisher() as MayLack<BoatPublisherPart>,
     logUpload: new BackgroundLogUpload() as MayLack<LogUploadPart>,
     instruments: new InstrumentSource<CrewView>(clock, saved.instruments),

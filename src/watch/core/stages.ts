@@ -82,6 +82,7 @@ export const STAGES: readonly Stage[] = [
   judge.alarmSources,
   crew.publish,
   judge.lowBattery,
+  judge.crewWatch,
 
   // What sounds, and what is shown.
   alarm.trackLine,
