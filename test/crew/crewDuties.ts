@@ -73,6 +73,9 @@ export class CrewDuties {
   private published(device: WorldDevice): void {
     const { clock, devices, fail } = this.parts;
     this.publishedM.set(device, clock.m);
+    // Where the computer is told another GPS time by each, its positions look old to some, and all may publish at once
+    // when they hear one again.
+    if (devices.some(({ isComputer }) => isComputer) && devices.some(({ tellsWrongTime }) => tellsWrongTime)) return;
     const quietM = Math.max(
       this.changedM,
       ...devices.map(({ troubleM, end }) => Math.max(troubleM, end.stalledUntilM)),

@@ -111,6 +111,10 @@ function differences(one: unknown, two: unknown, path = ""): string[] {
 /** What a device watches, as its user sees it. */
 interface Watch {
   readonly radiusM: number;
+  /** In which run of its core it was set. */
+  readonly start: number;
+  /** It was written, and only then shown as on. */
+  isKept: boolean;
 }
 
 interface Anchoring {
@@ -157,9 +161,10 @@ class CrewWorld {
     this.networks = new CrewNetworks(this.clock, new SeededRandom(seed + 1));
     this.devices = Array.from({ length: this.plan.devices }, (_, number) => {
       const random = new SeededRandom(seed * 31 + number);
-      const stepped = (device: WorldDevice, step: SimulatedStep) => this.stepped(device, step);
       return new WorldDevice({
-        ...{ number, clock: this.clock, random, networks: this.networks, stepped },
+        ...{ number, clock: this.clock, random, networks: this.networks },
+        stepped: (device, step) => this.stepped(device, step),
+        shown: (device, { state }, isKept) => this.shown(device, state.drag, isKept),
         account: this.plan.accounts?.[number] ?? null,
         isComputer: this.plan.computer === number,
       });
@@ -491,6 +496,11 @@ class CrewWorld {
     this.fail(`GPS time of ${device.name} is ${Math.round(wrongMs)} ms wrong`);
   }
 
+  private shown(device: WorldDevice, drag: SimulatedStep["state"]["drag"], isKept: boolean): void {
+    const watch = this.watches.get(device);
+    if (isKept && watch && drag?.anchor && !drag.alarmOff && drag.swingRadius === watch.radiusM) watch.isKept = true;
+  }
+
   /** An armed watch ends by what people do, and by nothing else. */
   private checkWatch(device: WorldDevice, drag: SimulatedStep["state"]["drag"]): void {
     if (!drag) return;
@@ -498,11 +508,14 @@ class CrewWorld {
     if (drag.anchor && !drag.alarmOff) {
       // What its user did before ended another watch, or none.
       if (!before) this.ownEnds.delete(device);
-      if (before?.radiusM !== drag.swingRadius) this.watches.set(device, { radiusM: drag.swingRadius });
+      if (before?.radiusM !== drag.swingRadius) {
+        this.watches.set(device, { radiusM: drag.swingRadius, start: device.restarts, isKept: false });
+      }
       return;
     }
     if (!before) return;
     this.watches.delete(device);
+    if (!before.isKept && before.start !== device.restarts) return;
     const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
     const isReplaced = this.anchorings.some(
       (other) =>

@@ -15,6 +15,7 @@ import type { SimulatedStep } from "../simulation/world.ts";
 import type { CrewNetworks, NetworkEnd } from "./crewNetworks.ts";
 
 const RESTART_MS = { least: 100, most: 20_000 } as const;
+const TIME_WRONG_MS = 1000;
 const SESSION_MS = 24 * 3_600_000;
 
 export interface DeviceOptions {
@@ -27,6 +28,8 @@ export interface DeviceOptions {
   /** It hears the boat's GPS and has none of its own. */
   readonly isComputer: boolean;
   readonly stepped: (device: WorldDevice, step: SimulatedStep) => void;
+  /** Its user sees what came of the step. `isKept`: a restart changes nothing of it. */
+  readonly shown: (device: WorldDevice, step: SimulatedStep, isKept: boolean) => void;
 }
 
 export class WorldDevice {
@@ -98,6 +101,11 @@ export class WorldDevice {
     return this.options.isComputer;
   }
 
+  /** It takes its own clock for GPS time, tells it to the crew, and is wrong. */
+  get tellsWrongTime(): boolean {
+    return !this.isComputer && !this.knowsGpsTime && Math.abs(this.aheadMs) > TIME_WRONG_MS;
+  }
+
   /** Which one it shares with other devices; null: none. */
   get account(): number | null {
     return this.hasAccount ? this.options.account : null;
@@ -108,7 +116,7 @@ export class WorldDevice {
   }
 
   start(): void {
-    const { clock, random, stepped } = this.options;
+    const { clock, random, stepped, shown } = this.options;
     this.state = undefined;
     this.sirens = false;
     this.silences = new Set();
@@ -128,7 +136,7 @@ export class WorldDevice {
         return false;
       },
       snapshot: () => {},
-      released: () => {},
+      released: (step, isKept) => shown(this, step, isKept),
       perform: (request) => this.end.perform(request),
     });
     this.process.start();
