@@ -72,7 +72,8 @@ test("a refused name is taken back with its reason; a backend in trouble loses n
   expect(await edits.edit({ profile: { display_name: "www.boats.example" } })).toEqual({
     ...{ ok: false, message: "A name cannot hold a web address." },
   });
-  expect([store.snapshot.profile?.display_name, held.size]).toEqual(["Ann", 0]);
+  // Told where it was typed, and nowhere else afterwards.
+  expect([store.snapshot.profile?.display_name, held.size, edits.problem]).toEqual(["Ann", 0, null]);
 
   const contacts = { methods: [phone], emergency: null };
   for (const kind of ["nonsense", "refuse"] as const) {

@@ -60,8 +60,7 @@ export class ProfileEdits {
   private retry: ReturnType<typeof setTimeout> | undefined;
   /** An edit goes to the account once there is a connection. */
   isWaiting = false;
-  /** Why the last edit was refused. */
-  problem: string | null = null;
+  private refusal: BackendError | null = null;
 
   constructor(options: ProfileEditsOptions) {
     this.options = options;
@@ -71,6 +70,11 @@ export class ProfileEdits {
     account.afterAccountExit(() => this.drop());
     account.subscribe(() => this.accountChanged());
     this.accountChanged();
+  }
+
+  /** Why an edit that went to the account later was refused. */
+  get problem(): string | null {
+    return this.refusal && refusalWords(this.refusal);
   }
 
   onChange(hear: () => void): Release {
@@ -98,10 +102,13 @@ export class ProfileEdits {
       ...(contacts && { contacts }),
     };
     this.keep({ account, edit });
-    this.problem = null;
+    this.refusal = null;
     this.show();
     await this.push();
-    if (this.problem !== null) return { ok: false, message: this.problem };
+    const { problem } = this;
+    // Whoever edits tells it.
+    this.tell(this.isWaiting, null);
+    if (problem !== null) return { ok: false, message: problem };
     // What waits is told for as long as it does.
     return { ok: true, ...(!this.isWaiting && { message: t("account.profile.saved") }) };
   }
@@ -116,17 +123,17 @@ export class ProfileEdits {
     const { account, online } = this.options;
     const stash = this.stash;
     if (!stash || stash.account !== account.snapshot.user?.id) return;
-    if (!online()) return this.tell(true, this.problem);
+    if (!online()) return this.tell(true, this.refusal);
     const error = await this.send(stash);
     if (stash.account !== account.snapshot.user?.id) return;
     if (error && (PASSING.has(error.status) || error.status >= 500)) {
       this.pushLater();
-      return this.tell(true, this.problem);
+      return this.tell(true, this.refusal);
     }
     this.fails = 0;
     const isSame = JSON.stringify(this.stash) === JSON.stringify(stash);
     if (isSame) this.drop();
-    this.tell(false, error && refusalWords(error));
+    this.tell(false, error);
     // What was refused is taken back.
     if (error) await account.refreshProfile();
     else if (!isSame) await this.pushNow();
@@ -177,9 +184,9 @@ export class ProfileEdits {
     if (edit.contacts && JSON.stringify(edit.contacts) !== JSON.stringify(contacts)) account.setContacts(edit.contacts);
   }
 
-  private tell(isWaiting: boolean, problem: string | null): void {
+  private tell(isWaiting: boolean, refusal: BackendError | null): void {
     this.isWaiting = isWaiting;
-    this.problem = problem;
+    this.refusal = refusal;
     this.listeners.tell();
   }
 
