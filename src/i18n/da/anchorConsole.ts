@@ -14,7 +14,7 @@ export const daAnchorConsole: Translation<"da", typeof anchorConsole> = {
   "anchorConsole.back": "Tilbage",
   "anchorConsole.alreadyDown": "Ankeret ligger allerede",
   "anchorConsole.moveCircle": "Flyt cirklen",
-  "anchorConsole.anchorButton": "Ankr",
+  "anchorConsole.anchorButton": "Anker",
   "anchorConsole.taskMenu": "Opgavemenu",
   "anchorConsole.aboard": "Om bord",
   "anchorConsole.social": "Socialt",

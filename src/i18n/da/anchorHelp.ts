@@ -4,7 +4,7 @@ import type { anchorHelp } from "../en/anchorHelp.ts";
 export const daAnchorHelp: Translation<"da", typeof anchorHelp> = {
   "anchorHelp.set-start": "Vælg din plads",
   "anchorHelp.set-startText":
-    "Sejl langsomt hen til den med stævnen mod vinden, og tryk på Ankr. Kortet siger, om der er plads til at svaje.",
+    "Sejl langsomt hen til den med stævnen mod vinden, og tryk på Anker. Kortet siger, om der er plads til at svaje.",
   "anchorHelp.set-drop": "Kast",
   "anchorHelp.set-dropText": "Tryk på Kast, når ankeret går ned: det gemmer stedet. Intet overvåges endnu.",
   "anchorHelp.set-set": "Bak fast, så Sidder",

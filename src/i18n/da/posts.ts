@@ -119,7 +119,7 @@ export const daPosts: Translation<"da", typeof posts> = {
   "posts.ais.lead": "Alle, der trykker på fartøjet, ser det.",
   "posts.person.photos": "Billeder af {name}",
   "posts.person.aboard": "Om bord på {boat}",
-  "posts.person.crewChat": "Skriv til besætning",
+  "posts.person.crewChat": "Skriv til besætningen",
   "posts.person.message": "Besked",
   "posts.person.call": "Ring op",
   "posts.person.readFailed": "Kunne ikke læse profilen for {name}.",

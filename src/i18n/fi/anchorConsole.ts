@@ -14,7 +14,7 @@ export const fiAnchorConsole: Translation<"fi", typeof anchorConsole> = {
   "anchorConsole.back": "Takaisin",
   "anchorConsole.alreadyDown": "Ankkuri on jo alhaalla",
   "anchorConsole.moveCircle": "Siirrä ympyrä",
-  "anchorConsole.anchorButton": "Ankkuroi",
+  "anchorConsole.anchorButton": "Ankkuri",
   "anchorConsole.taskMenu": "Toimintovalikko",
   "anchorConsole.aboard": "Veneessä",
   "anchorConsole.social": "Yhteisö",

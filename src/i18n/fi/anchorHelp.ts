@@ -4,7 +4,7 @@ import type { anchorHelp } from "../en/anchorHelp.ts";
 export const fiAnchorHelp: Translation<"fi", typeof anchorHelp> = {
   "anchorHelp.set-start": "Valitse paikka",
   "anchorHelp.set-startText":
-    "Lähesty hitaasti keula tuuleen ja paina ”Ankkuroi”. Kartta kertoo, onko veneellä tilaa kääntyä.",
+    "Lähesty hitaasti keula tuuleen ja paina ”Ankkuri”. Kartta kertoo, onko veneellä tilaa kääntyä.",
   "anchorHelp.set-drop": "Laske",
   "anchorHelp.set-dropText":
     "Paina ”Laske”, kun ankkuri lähtee alas: siitä tiedetään sen paikka. Mitään ei vielä valvota.",

@@ -14,7 +14,7 @@ export const nbAnchorConsole: Translation<"nb", typeof anchorConsole> = {
   "anchorConsole.back": "Tilbake",
   "anchorConsole.alreadyDown": "Ankeret ligger allerede",
   "anchorConsole.moveCircle": "Flytt sirkelen",
-  "anchorConsole.anchorButton": "Ankre",
+  "anchorConsole.anchorButton": "Anker",
   "anchorConsole.taskMenu": "Oppgavemeny",
   "anchorConsole.aboard": "Om bord",
   "anchorConsole.social": "Sosialt",

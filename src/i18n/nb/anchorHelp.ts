@@ -4,7 +4,7 @@ import type { anchorHelp } from "../en/anchorHelp.ts";
 export const nbAnchorHelp: Translation<"nb", typeof anchorHelp> = {
   "anchorHelp.set-start": "Velg plassen din",
   "anchorHelp.set-startText":
-    "Gå sakte frem til den med baugen mot vinden, og trykk på Ankre. Kartet sier om det er plass til å svaie.",
+    "Gå sakte frem til den med baugen mot vinden, og trykk på Anker. Kartet sier om det er plass til å svaie.",
   "anchorHelp.set-drop": "Kast",
   "anchorHelp.set-dropText": "Trykk på Kast når ankeret går ned: det lagrer stedet. Ingenting overvåkes ennå.",
   "anchorHelp.set-set": "Bakk fast, så Sitter",

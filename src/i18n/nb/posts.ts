@@ -119,7 +119,7 @@ export const nbPosts: Translation<"nb", typeof posts> = {
   "posts.ais.lead": "Alle som trykker på fartøyet, ser det.",
   "posts.person.photos": "Bilder av {name}",
   "posts.person.aboard": "Om bord i {boat}",
-  "posts.person.crewChat": "Skriv til mannskap",
+  "posts.person.crewChat": "Skriv til mannskapet",
   "posts.person.message": "Melding",
   "posts.person.call": "Ring",
   "posts.person.readFailed": "Kunne ikke lese profilen til {name}.",

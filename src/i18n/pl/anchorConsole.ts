@@ -14,7 +14,7 @@ export const plAnchorConsole: Translation<"pl", typeof anchorConsole> = {
   "anchorConsole.back": "Wróć",
   "anchorConsole.alreadyDown": "Kotwica już na dnie",
   "anchorConsole.moveCircle": "Przesuń krąg",
-  "anchorConsole.anchorButton": "Kotwicz",
+  "anchorConsole.anchorButton": "Kotwica",
   "anchorConsole.taskMenu": "Menu zadań",
   "anchorConsole.aboard": "Na pokładzie",
   "anchorConsole.social": "Ludzie",

@@ -4,7 +4,7 @@ import type { anchorHelp } from "../en/anchorHelp.ts";
 export const plAnchorHelp: Translation<"pl", typeof anchorHelp> = {
   "anchorHelp.set-start": "Wybierz miejsce",
   "anchorHelp.set-startText":
-    "Podejdź powoli, dziobem pod wiatr, i naciśnij „Kotwicz”. Mapa powie, czy jacht ma miejsce, by się obracać.",
+    "Podejdź powoli, dziobem pod wiatr, i naciśnij „Kotwica”. Mapa powie, czy jacht ma miejsce, by się obracać.",
   "anchorHelp.set-drop": "Rzuć",
   "anchorHelp.set-dropText":
     "Naciśnij „Rzuć”, gdy kotwica idzie w dół: stąd znane jest jej miejsce. Nic jeszcze nie jest nadzorowane.",

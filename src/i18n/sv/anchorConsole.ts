@@ -14,7 +14,7 @@ export const svAnchorConsole: Translation<"sv", typeof anchorConsole> = {
   "anchorConsole.back": "Tillbaka",
   "anchorConsole.alreadyDown": "Ankaret ligger redan",
   "anchorConsole.moveCircle": "Flytta cirkeln",
-  "anchorConsole.anchorButton": "Ankra",
+  "anchorConsole.anchorButton": "Ankare",
   "anchorConsole.taskMenu": "Uppgiftsmeny",
   "anchorConsole.aboard": "Ombord",
   "anchorConsole.social": "Socialt",

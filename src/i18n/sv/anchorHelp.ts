@@ -4,7 +4,7 @@ import type { anchorHelp } from "../en/anchorHelp.ts";
 export const svAnchorHelp: Translation<"sv", typeof anchorHelp> = {
   "anchorHelp.set-start": "Välj din plats",
   "anchorHelp.set-startText":
-    "Gå sakta fram till den, fören mot vinden, och tryck på Ankra. Sjökortet säger om det finns plats att svaja.",
+    "Gå sakta fram till den, fören mot vinden, och tryck på Ankare. Sjökortet säger om det finns plats att svaja.",
   "anchorHelp.set-drop": "Fäll",
   "anchorHelp.set-dropText": "Tryck på Fäll när ankaret går ner: det sparar platsen. Inget vaktas än.",
   "anchorHelp.set-set": "Backa fast, sedan Sitter",

@@ -119,7 +119,7 @@ export const svPosts: Translation<"sv", typeof posts> = {
   "posts.ais.lead": "Alla som trycker på fartyget ser det.",
   "posts.person.photos": "Foton av {name}",
   "posts.person.aboard": "Ombord på {boat}",
-  "posts.person.crewChat": "Skriv till besättning",
+  "posts.person.crewChat": "Skriv till besättningen",
   "posts.person.message": "Meddelande",
   "posts.person.call": "Ring",
   "posts.person.readFailed": "Kunde inte läsa profilen för {name}.",

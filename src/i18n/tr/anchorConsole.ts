@@ -14,7 +14,7 @@ export const trAnchorConsole: Translation<"tr", typeof anchorConsole> = {
   "anchorConsole.back": "Geri",
   "anchorConsole.alreadyDown": "Demir zaten dipte",
   "anchorConsole.moveCircle": "Çemberi taşı",
-  "anchorConsole.anchorButton": "Demirle",
+  "anchorConsole.anchorButton": "Demir",
   "anchorConsole.taskMenu": "Görev menüsü",
   "anchorConsole.aboard": "Teknede",
   "anchorConsole.social": "Topluluk",

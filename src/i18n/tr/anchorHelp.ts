@@ -4,7 +4,7 @@ import type { anchorHelp } from "../en/anchorHelp.ts";
 export const trAnchorHelp: Translation<"tr", typeof anchorHelp> = {
   "anchorHelp.set-start": "Yerinizi seçin",
   "anchorHelp.set-startText":
-    "Pruva rüzgâra, yavaşça yaklaşın ve “Demirle” düğmesine basın. Harita, salınacak yer olup olmadığını söyler.",
+    "Pruva rüzgâra, yavaşça yaklaşın ve “Demir” düğmesine basın. Harita, salınacak yer olup olmadığını söyler.",
   "anchorHelp.set-drop": "Funda",
   "anchorHelp.set-dropText": "Demir inerken “Funda” düğmesine basın: yeri böyle bilinir. Henüz nöbet yok.",
   "anchorHelp.set-set": "Tornistan, sonra “Tuttu”",
