@@ -8,8 +8,8 @@ import { memberName, memberOf } from "../../document/crewRoles.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
 export interface AnchorFields {
-  /** A Raise that the store refuses, with the time when its anchor was set; null there: the crew had none. */
-  refusedRaise: { readonly setAt: number | null } | null;
+  /** An edit that the store refuses, with the time when the crew's anchor was set; null there: she had none. */
+  refusedEdit: { readonly setAt: number | null } | null;
 }
 
 type AnchorLink = Pick<Link, "replica" | "leaving" | "write" | "docChanged" | "announce"> & AnchorFields;
@@ -25,11 +25,12 @@ export function syncAnchor(
   const replica = crewOf(link);
   if (!replica) return null;
   const setAt = replica.doc.anchor?.v?.setAt ?? null;
-  const isRaise = changed && local === null;
-  // The crew has dropped another one since.
-  const isOutdated = isRaise && link.refusedRaise !== null && link.refusedRaise.setAt !== setAt;
+  const { refusedEdit } = link;
+  // The crew has raised the anchor that the edit was for, or dropped another one since.
+  const isOutdated =
+    refusedEdit !== null && refusedEdit.setAt !== setAt && (local === null || local.setAt === refusedEdit.setAt);
   const accepted = !changed || isOutdated || link.write(c, { t: "anchor", anchor: local });
-  link.refusedRaise = isRaise && !accepted ? { setAt } : null;
+  link.refusedEdit = accepted ? null : { setAt };
   if (!changed && replica.isRaiseLost) link.write(c, { t: "anchor", anchor: null });
   if (!changed && local && isSeed(local, alarmOn, replica.doc.anchor !== undefined) && replica.seedAnchor(c, local)) {
     link.docChanged(c);

@@ -299,16 +299,18 @@ describe("the anchor", () => {
     expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v?.radiusM ?? null)).toEqual([radiusM, radiusM, radiusM]);
   });
 
-  it("that others dropped since is not ended by a Raise that a full store kept back", () => {
+  it.each([
+    ["dropped since is not ended by a Raise", null, { ...anchor, setAt: anchor.setAt + 60_000 }],
+    ["raised since does not stand again by an edit", { ...anchor, radiusM: 35 }, null],
+  ])("that others %s that a full store kept back", (_, edited, next) => {
     ann.link.write(ann.c, { t: "anchor", anchor });
     carry();
     ann.c.storing = false;
-    expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: false, anchor });
-    const next = { ...anchor, setAt: anchor.setAt + 60_000 };
+    expect(ann.link.syncAnchor(ann.c, edited, true, true)).toMatchObject({ accepted: false, anchor });
     ben.link.write(ben.c, { t: "anchor", anchor: next });
     carry();
     ann.c.storing = true;
-    expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: true, anchor: next });
+    expect(ann.link.syncAnchor(ann.c, edited, true, true)).toMatchObject({ accepted: true, anchor: next });
   });
 
   it("of a device's own watch becomes the crew's while she has none", () => {

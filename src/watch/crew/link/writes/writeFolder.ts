@@ -26,7 +26,7 @@ const newWriteFields = (startM: number | null): WriteFields => ({
   ...newKeyFields(),
   ...newOwnFields(),
   lastBoatFix: Number.NEGATIVE_INFINITY,
-  refusedRaise: null,
+  refusedEdit: null,
 });
 
 export function writeFolder(link: Link): LinkFolder<WriteOps> {
