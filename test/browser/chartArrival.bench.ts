@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { bench, describe } from "vitest";
 import type { ChartMap } from "../../page/chart/map/chartMap.ts";
 import type { HachureLayer } from "../../page/chart/relief/hachureLayer.ts";
+import type { DrawnTexture } from "../../page/chart/relief/reliefComposite.ts";
 import type { WantedTile } from "../../page/chart/relief/reliefRequests.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
@@ -55,7 +56,7 @@ const arrival = (page: Page, view: typeof MOUNTAINS | typeof AWAY): Promise<Arri
       const composite = Reflect.get(Reflect.get(relief, "drawing"), "composite");
       const { draw } = Object.getPrototypeOf(composite);
       composite.draw = (...args: unknown[]) => {
-        hasHills = (args[3] as unknown[]).length > 0;
+        hasHills = (args[3] as readonly DrawnTexture[]).some(({ visibility }) => visibility > 0);
         draw.apply(composite, args);
       };
       const sources = ["feat-src", "feat-osm-src", "hazard-dot-src", "place-lettering", "mark-labels"];
@@ -90,6 +91,25 @@ const arrival = (page: Page, view: typeof MOUNTAINS | typeof AWAY): Promise<Arri
     [view, MOST_MS, LEVELS.top + 1] as const,
   );
 
+async function openAgain(page: Page): Promise<void> {
+  await page.reload();
+  await page.waitForFunction(() => Reflect.get(window, "__quillomarn")?.map.getLayer("relief"));
+  await arrival(page, AWAY);
+}
+
+/** As if the view's archives were on the disk, and it had never been shown. */
+const forgetCoverage = (page: Page): Promise<void> =>
+  page.evaluate(async () => {
+    const names = (await indexedDB.databases()).map(({ name = "" }) => name);
+    const kept = names.filter((name) => name.startsWith("quillomarn-relief-levels"));
+    if (kept.length === 0) throw new Error("no coverage was kept");
+    for (const name of kept) {
+      await new Promise((resolve, reject) => {
+        Object.assign(indexedDB.deleteDatabase(name), { onsuccess: resolve, onerror: reject });
+      });
+    }
+  });
+
 const rows: Record<string, Arrival> = {};
 
 describe("a view of mountains", () => {
@@ -99,10 +119,11 @@ describe("a view of mountains", () => {
     async () => {
       const page = await opened();
       rows["first visit, hills out of archives"] = await arrival(page, MOUNTAINS);
-      await page.reload();
-      await page.waitForFunction(() => Reflect.get(window, "__quillomarn")?.map.getLayer("relief"));
-      await arrival(page, AWAY);
-      rows["data on the disk"] = await arrival(page, MOUNTAINS);
+      await forgetCoverage(page);
+      await openAgain(page);
+      rows["data on the disk, never shown"] = await arrival(page, MOUNTAINS);
+      await openAgain(page);
+      rows["shown on an earlier visit"] = await arrival(page, MOUNTAINS);
       await arrival(page, AWAY);
       rows["seen a moment ago"] = await arrival(page, MOUNTAINS);
       await page.context().close();
@@ -116,9 +137,7 @@ describe("a view of mountains", () => {
       const page = await opened();
       await arrival(page, AWAY);
       rows["hills traced anew"] = await arrival(page, MOUNTAINS);
-      await page.reload();
-      await page.waitForFunction(() => Reflect.get(window, "__quillomarn")?.map.getLayer("relief"));
-      await arrival(page, AWAY);
+      await openAgain(page);
       rows["hills kept from an earlier visit"] = await arrival(page, MOUNTAINS);
     },
     {

@@ -10,6 +10,7 @@ import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
 import type { DecodedImage } from "../chartData/decodeImage.ts";
 import { parseReliefArchives, type ReliefArchives } from "./reliefArchives.ts";
+import type { ReliefTileCache } from "./reliefTileCache.ts";
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -23,6 +24,8 @@ export interface ReleaseReads {
 interface ArchiveReliefOptions {
   readonly reads: ReleaseReads;
   readonly decode: (bytes: Bytes) => Promise<DecodedImage>;
+  /** Coverage as it was shown before. */
+  readonly cache?: Pick<ReliefTileCache<Bytes>, "get" | "put"> | undefined;
   readonly onRead?: (read: ArchivesRead) => void;
   readonly now?: () => number;
 }
@@ -118,6 +121,11 @@ export class ArchiveRelief {
     const archive = archives.levelArchive(tile);
     if (archive === undefined) return undefined;
     const { zr, tx, ty, dpr } = tile;
+    const side = levelSide(dpr);
+    const { cache } = this.options;
+    const key = `${archives.id}|${zr}/${tx}/${ty}@${side}`;
+    const kept = (await cache?.get([key]))?.get(key);
+    if (kept) return kept;
     const bytes = await this.read(archive, [zr, tx, ty], signal);
     if (!bytes) return undefined;
     const { gain, image } = splitLevelFile(bytes);
@@ -126,7 +134,10 @@ export class ArchiveRelief {
     if (width !== size || height !== size) {
       throw new Error(`hachure level ${zr}/${tx}/${ty}: ${width} × ${height} px, not ${size}`);
     }
-    return reduceLevel(redOf(rgba), gain, levelSide(dpr));
+    const level = reduceLevel(redOf(rgba), gain, side);
+    // The answer's own bytes go to the page.
+    void cache?.put(key, level.slice());
+    return level;
   }
 
   private async compose(

@@ -59,26 +59,27 @@ test("one level missing among four: the tile above has none", () => {
   expect(archives?.levelArchive({ zr: 9, tx: 5, ty: 7 })).toBe("relief/v1/a");
 });
 
+const levelsOf = (reads: TileKey[], doc: () => unknown) => ({
+  reads: {
+    version: async () => "1",
+    doc: async () => doc(),
+    tile: async (key: TileKey) => {
+      reads.push(key);
+      return Uint8Array.from([LEVEL_FILE, ...new Uint8Array(GAIN_SIDE ** 2), 1]);
+    },
+  },
+  decode: async () => ({
+    width: LEVELS.size,
+    height: LEVELS.size,
+    rgba: new Uint8Array(4 * LEVELS.size ** 2).fill(200),
+  }),
+});
+
 test("the coarsest levels are composed once, and a release without archives is asked again later", async () => {
   const reads: TileKey[] = [];
   let doc: unknown;
   let now = 0;
-  const relief = new ArchiveRelief({
-    reads: {
-      version: async () => "1",
-      doc: async () => doc,
-      tile: async (key) => {
-        reads.push(key);
-        return Uint8Array.from([LEVEL_FILE, ...new Uint8Array(GAIN_SIDE ** 2), 1]);
-      },
-    },
-    decode: async () => ({
-      width: LEVELS.size,
-      height: LEVELS.size,
-      rgba: new Uint8Array(4 * LEVELS.size ** 2).fill(200),
-    }),
-    now: () => now,
-  });
+  const relief = new ArchiveRelief({ ...levelsOf(reads, () => doc), now: () => now });
   const { signal } = new AbortController();
   const tile = { zr: 7, tx: 1, ty: 1, dpr: 0.125 };
   expect(await relief.level(tile, signal)).toBeUndefined();
@@ -94,4 +95,21 @@ test("the coarsest levels are composed once, and a release without archives is a
   expect(reads).toHaveLength(1);
   const [plate] = await relief.plates([{ x: 0, y: 0 }], signal);
   expect(plate).toBeUndefined();
+});
+
+test("coverage that was shown before is not decoded again, though its bytes went to the page", async () => {
+  const kept = new Map<string, Uint8Array<ArrayBuffer>>();
+  const cache = {
+    get: async () => kept,
+    put: async (key: string, level: Uint8Array<ArrayBuffer>) => void kept.set(key, level),
+  };
+  const reads: TileKey[] = [];
+  const visit = async (dpr: number, built = "now") => {
+    const doc = { ...gate(archive("a-0123456789ab.pmtiles", FOUR)), built };
+    const relief = new ArchiveRelief({ ...levelsOf(reads, () => doc), cache });
+    const level = await relief.level({ zr: 8, tx: 2, ty: 3, dpr }, new AbortController().signal);
+    return structuredClone(level, { transfer: level ? [level.buffer] : [] })?.length;
+  };
+  expect([await visit(0.125), await visit(0.125), reads.length]).toEqual([64 * 64, 64 * 64, 1]);
+  expect([await visit(0.25), await visit(0.125, "later"), reads.length]).toEqual([128 * 128, 64 * 64, 3]);
 });

@@ -8,7 +8,7 @@ import type { ReliefTileCache } from "./reliefTileCache.ts";
 interface PlateStores {
   readonly plates: ReliefPlates;
   readonly archives: Pick<ArchiveRelief, "plates">;
-  readonly cache: Pick<ReliefTileCache, "get"> | undefined;
+  readonly cache: Pick<ReliefTileCache<Plate>, "get"> | undefined;
 }
 
 export const cacheKey = (version: string, plate: string): string => `${version}|${plate}`;

@@ -1,6 +1,6 @@
 // The page's relief host: a worker beside the chart worker, which makes the hachures of the land.
 import type { ChartWorkerMessage, ReliefHostAnswer } from "../../src/chart/chartMessages.ts";
-import { plateKey } from "../../src/chart/hachure/plate.ts";
+import { plateBytes, plateKey } from "../../src/chart/hachure/plate.ts";
 import { blocksName } from "../../src/data/blocks/blockChannel.ts";
 import { FEATURES_PRODUCT } from "../../src/data/features/featuresProduct.ts";
 import { RELIEF_ROOT } from "../../src/data/reliefRoot.ts";
@@ -29,6 +29,20 @@ const start = () => new Worker(new URL("./reliefWorker.ts", import.meta.url), { 
 
 const post = (answer: ReliefHostAnswer, transfer: Transferable[] = []) => postMessage(answer, transfer);
 
+const MIB = 2 ** 20;
+const plateCache = ReliefTileCache.create({
+  name: blocksName("quillomarn-relief", self.name),
+  bytesOf: plateBytes,
+  highBytes: 64 * MIB,
+  lowBytes: 48 * MIB,
+});
+const levelCache = ReliefTileCache.create<Uint8Array<ArrayBuffer>>({
+  name: blocksName("quillomarn-relief-levels", self.name),
+  bytesOf: ({ length }) => length,
+  highBytes: 24 * MIB,
+  lowBytes: 16 * MIB,
+});
+
 const blocks = blockClient();
 const archives = new ArchiveRelief({
   reads: {
@@ -40,10 +54,10 @@ const archives = new ArchiveRelief({
     },
   },
   decode: decodeImage,
+  cache: levelCache,
   onRead: (read) => post({ type: "relief-archive-read", read }),
 });
 const land = new ReliefLand(new TiledProductReader({ ...FEATURES_PRODUCT, label: "land-detail" }, blocks));
-const cache = ReliefTileCache.create({ name: blocksName("quillomarn-relief", self.name) });
 
 const service = new ReliefService({
   post,
@@ -55,8 +69,8 @@ const service = new ReliefService({
       reliefRoot: RELIEF_ROOT,
       busy,
       level: (tile, signal) => archives.level(tile, signal),
-      held: (version, wanted, signal) => heldPlates({ plates, archives, cache }, version, wanted, signal),
-      made: (version, plate) => void cache?.put(cacheKey(version, plateKey(plate.tx, plate.ty)), plate),
+      held: (version, wanted, signal) => heldPlates({ plates, archives, cache: plateCache }, version, wanted, signal),
+      made: (version, plate) => void plateCache?.put(cacheKey(version, plateKey(plate.tx, plate.ty)), plate),
       land: (wanted, signal) => land.over(wanted, signal),
     };
   },

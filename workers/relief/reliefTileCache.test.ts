@@ -1,13 +1,13 @@
 import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
-import { emptyPlate, type Plate } from "../../src/chart/hachure/plate.ts";
+import { emptyPlate, type Plate, plateBytes } from "../../src/chart/hachure/plate.ts";
 import { ReliefTileCache } from "./reliefTileCache.ts";
 
 /** Of a thousand bytes and a little. */
 const plateOf = (tx: number): Plate => ({ ...emptyPlate(tx, 0), pts: new Float32Array(250) });
 
 test("plates are there again after a reload, and the oldest go when it is full", async () => {
-  const options = { name: "relief-test", highBytes: 4500, lowBytes: 2500 };
+  const options = { name: "relief-test", bytesOf: plateBytes, highBytes: 4500, lowBytes: 2500 };
   const cache = ReliefTileCache.create(options);
   const keys = [1, 2, 3, 4, 5].map(String);
   expect((await cache?.get(keys))?.size).toBe(0);

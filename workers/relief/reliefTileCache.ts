@@ -1,52 +1,51 @@
-// Plates that were traced once, kept in the browser's database for the next visit.
+// What took long to make of the hills, kept in the browser's database for the next visit.
 import type { DBSchema } from "idb";
-import { type Plate, plateBytes } from "../../src/chart/hachure/plate.ts";
 import { type Opener, openVersionedDb } from "../../storage/database.ts";
 
-interface KeptPlate {
-  readonly tile: Plate;
+interface Kept<Tile> {
+  readonly tile: Tile;
   /** Wall-clock milliseconds of writing. */
   readonly at: number;
-  readonly bytes?: number;
+  readonly bytes: number;
 }
 
-interface Schema extends DBSchema {
-  plates: { key: string; value: KeptPlate; indexes: { at: number } };
+interface Schema<Tile> extends DBSchema {
+  tiles: { key: string; value: Kept<Tile>; indexes: { at: number; bytes: number } };
 }
 
-interface CacheOptions {
-  readonly name?: string;
+interface CacheOptions<Tile> {
+  readonly name: string;
+  readonly bytesOf: (tile: Tile) => number;
   /** Above the first, the oldest go until the second is reached. */
-  readonly highBytes?: number;
-  readonly lowBytes?: number;
+  readonly highBytes: number;
+  readonly lowBytes: number;
 }
 
-const MIB = 2 ** 20;
-const VERSION = 1;
+const VERSION = 2;
 
-export class ReliefTileCache {
-  private readonly open: Opener<Schema>;
-  private readonly highBytes: number;
-  private readonly lowBytes: number;
+export class ReliefTileCache<Tile> {
+  private readonly options: CacheOptions<Tile>;
+  private readonly open: Opener<Schema<Tile>>;
   private readonly keys: Promise<Set<string>>;
   /** Undefined until it was counted. */
   private total: number | undefined;
   private isEvicting = false;
 
   /** Nothing where the platform has no database. */
-  static create(options: CacheOptions = {}): ReliefTileCache | undefined {
+  static create<Tile>(options: CacheOptions<Tile>): ReliefTileCache<Tile> | undefined {
     return typeof indexedDB === "undefined" ? undefined : new ReliefTileCache(options);
   }
 
-  private constructor({ name = "quillomarn-relief", highBytes = 64 * MIB, lowBytes = 48 * MIB }: CacheOptions) {
-    this.highBytes = highBytes;
-    this.lowBytes = lowBytes;
-    this.open = openVersionedDb<Schema>(name, VERSION, (database) => {
-      if (database.objectStoreNames.contains("plates")) database.deleteObjectStore("plates");
-      database.createObjectStore("plates").createIndex("at", "at");
+  private constructor(options: CacheOptions<Tile>) {
+    this.options = options;
+    this.open = openVersionedDb<Schema<Tile>>(options.name, VERSION, (database) => {
+      for (const store of database.objectStoreNames) database.deleteObjectStore(store);
+      const tiles = database.createObjectStore("tiles");
+      tiles.createIndex("at", "at");
+      tiles.createIndex("bytes", "bytes");
     });
     this.keys = this.open()
-      .then((database) => database.getAllKeys("plates"))
+      .then((database) => database.getAllKeys("tiles"))
       .then(
         (keys) => new Set(keys),
         (error: unknown) => {
@@ -57,14 +56,14 @@ export class ReliefTileCache {
     void this.keys.then(() => this.evict());
   }
 
-  /** Those of the plates that are kept. Whatever fails counts as not kept. */
-  async get(keys: readonly string[]): Promise<Map<string, Plate>> {
-    const found = new Map<string, Plate>();
+  /** Those of them that are kept. Whatever fails counts as not kept. */
+  async get(keys: readonly string[]): Promise<Map<string, Tile>> {
+    const found = new Map<string, Tile>();
     const known = await this.keys;
     const asked = keys.filter((key) => known.has(key));
     if (asked.length === 0) return found;
     try {
-      const store = (await this.open()).transaction("plates").store;
+      const store = (await this.open()).transaction("tiles").store;
       await Promise.all(
         asked.map(async (key) => {
           const kept = await store.get(key);
@@ -72,22 +71,22 @@ export class ReliefTileCache {
         }),
       );
     } catch {
-      // They are traced again.
+      // They are made again.
     }
     return found;
   }
 
   /** Nobody waits for it. */
-  async put(key: string, tile: Plate): Promise<void> {
+  async put(key: string, tile: Tile): Promise<void> {
     try {
       (await this.keys).add(key);
-      const bytes = plateBytes(tile);
-      await (await this.open()).put("plates", { tile, at: Date.now(), bytes }, key);
+      const bytes = this.options.bytesOf(tile);
+      await (await this.open()).put("tiles", { tile, at: Date.now(), bytes }, key);
       if (this.total === undefined) return;
       this.total += bytes;
-      if (this.total > this.highBytes) await this.evict();
+      if (this.total > this.options.highBytes) await this.evict();
     } catch {
-      // It is traced again.
+      // It is made again.
     }
   }
 
@@ -97,13 +96,13 @@ export class ReliefTileCache {
     try {
       const database = await this.open();
       this.total ??= await this.count().catch(() => 0);
-      if (this.total <= this.highBytes) return;
-      const transaction = database.transaction("plates", "readwrite");
+      if (this.total <= this.options.highBytes) return;
+      const transaction = database.transaction("tiles", "readwrite");
       let left = this.total;
       const gone: string[] = [];
       let cursor = await transaction.store.index("at").openCursor();
-      while (cursor && left > this.lowBytes) {
-        left -= sizeOf(cursor.value);
+      while (cursor && left > this.options.lowBytes) {
+        left -= cursor.value.bytes;
         gone.push(cursor.primaryKey);
         await cursor.delete();
         cursor = await cursor.continue();
@@ -119,15 +118,14 @@ export class ReliefTileCache {
     }
   }
 
+  /** Without reading what is kept. */
   private async count(): Promise<number> {
     let total = 0;
-    let cursor = await (await this.open()).transaction("plates").store.openCursor();
+    let cursor = await (await this.open()).transaction("tiles").store.index("bytes").openKeyCursor();
     while (cursor) {
-      total += sizeOf(cursor.value);
+      total += cursor.key;
       cursor = await cursor.continue();
     }
     return total;
   }
 }
-
-const sizeOf = ({ bytes, tile }: KeptPlate): number => bytes ?? plateBytes(tile);

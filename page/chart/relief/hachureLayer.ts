@@ -81,9 +81,12 @@ export class HachureLayer extends GroundGlLayer {
       hasPlate: (key) => this.hasPlate(key),
       plate: (plate) => {
         if (plate.version === `${this.release}.${TRACER_VERSION}`) this.platesIn.push(plate);
+        this.drawSoon(0);
       },
-      level: (tile, coverage) => this.levelsIn.set(tile.key, { tile, coverage }),
-      repaint: () => this.repaint(),
+      level: (tile, coverage) => {
+        this.levelsIn.set(tile.key, { tile, coverage });
+        this.drawSoon(0);
+      },
       isTurning: () => this.map !== null && (this.map.isZooming() || this.map.isRotating()),
     });
   }
@@ -161,10 +164,8 @@ export class HachureLayer extends GroundGlLayer {
   prerender(): void {
     const { map, drawing, gl } = this;
     if (!map || !drawing || !gl || gl.isContextLost() || !this.isOn || this.release === "") return;
-    const now = performance.now();
     drawing.textures.frame += 1;
     this.planTiles(map);
-    this.takeLanded(drawing, now);
     this.drawSoon(0);
   }
 
@@ -176,8 +177,9 @@ export class HachureLayer extends GroundGlLayer {
       this.isDrawing = false;
       const { map, drawing, gl } = this;
       if (!map || !drawing || !gl || gl.isContextLost() || !this.isOn) return;
-      if (!this.drawStrokes(map, drawing)) return;
-      this.drawSoon(AGAIN_MS);
+      this.takeLanded(drawing);
+      if (this.drawStrokes(map, drawing)) this.drawSoon(AGAIN_MS);
+      insideOf(map).painter.context.setDirty?.();
     }, afterMs);
   }
 
@@ -213,7 +215,9 @@ export class HachureLayer extends GroundGlLayer {
     );
   }
 
-  private takeLanded({ textures }: Drawing, now: number): void {
+  private takeLanded({ textures }: Drawing): void {
+    const now = performance.now();
+    if (this.levelsIn.size > 0) this.repaint();
     for (const { tile, coverage } of this.levelsIn.values()) {
       const { spec } = tile;
       const side = coverage ? Math.round(Math.sqrt(coverage.length)) : 0;
@@ -270,7 +274,6 @@ export class HachureLayer extends GroundGlLayer {
       strokes.mips(tile.texture);
       for (const [key, at] of tile.drawn) if (at === Infinity) tile.drawn.set(key, performance.now());
     }
-    insideOf(map).painter.context.setDirty?.();
     if (count > 0) budget.drew(count);
     if (isWhole) textures.finish(base);
     if (isDue) this.repaint();

@@ -27,7 +27,6 @@ function made() {
     hasPlate: (key) => plates.has(key),
     plate: ({ tx, ty }) => plates.add(plateKey(tx, ty)),
     level: ({ key }) => levels.push(key),
-    repaint: () => undefined,
     isTurning: () => false,
   });
   requests.setSource((ask) => {

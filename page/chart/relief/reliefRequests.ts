@@ -38,8 +38,6 @@ interface Landing {
   hasPlate(key: string): boolean;
   plate(plate: ReliefPlate): void;
   level(tile: WantedTile, coverage: Uint8Array<ArrayBuffer> | null): void;
-  /** Something is there to be drawn. */
-  repaint(): void;
   isTurning(): boolean;
 }
 
@@ -172,7 +170,6 @@ export class ReliefRequests {
       landing.plate(plate);
       const plateName = plateKey(plate.tx, plate.ty);
       if (landing.hasPlate(plateName)) this.came.add(plateName);
-      landing.repaint();
     };
     try {
       const { level, stages } = await source({ spec, focus: this.focus, have, signal, onPlate });
@@ -182,7 +179,6 @@ export class ReliefRequests {
       if (spec.zr <= LEVELS.top) landing.level(tile, level ?? null);
       // Plates of another release were passed over: they are asked for again, but not at once.
       else if (plates.some((plate) => !landing.hasPlate(plate))) this.noteFailure(key);
-      landing.repaint();
     } catch (error) {
       if (signal.aborted) return;
       console.warn(`relief tile ${key}: ${errorMessage(error)}`);

@@ -61,6 +61,7 @@ export function reduceLevel(
   if (!Number.isInteger(side) || side < 1 || side > SIZE) {
     throw new Error(`a level tile is shown at 1 to ${SIZE} px, not ${side}`);
   }
+  if (side === SIZE && shown === SIZE) return Uint8Array.from(coverage);
   const shares = sharesOf(side);
   const { from, first, weights } = shares;
   const rows = new Int32Array(side * SIZE);
