@@ -1,10 +1,11 @@
 // Whether something may open by itself now: not over an alarm, and not over what the user is doing.
 import { isAnythingOpen } from "../run/backStack.ts";
-import type { ChartScreen } from "./pageParts.ts";
+import type { ChartScreen, PageParts } from "./pageParts.ts";
 
-type MomentParts = Pick<ChartScreen, "layout" | "occupied" | "tasks" | "watch">;
+/** Without a chart nothing on it goes on. */
+type MomentParts = Pick<PageParts, "layout" | "tasks" | "watch"> & Partial<Pick<ChartScreen, "occupied">>;
 
-export function freeMoment({ layout, occupied, tasks, watch }: MomentParts): () => boolean {
+export function freeMoment({ layout, occupied = [], tasks, watch }: MomentParts): () => boolean {
   let isAlarming = false;
   watch.core.onHost(({ alarm }) => {
     isAlarming = alarm !== null;

@@ -36,7 +36,7 @@ import {
 } from "../screens/social/boatCard/boatCardFacts.ts";
 import { joinMoveBoat } from "./moveBoat.ts";
 import type { ChartScreen } from "./pageParts.ts";
-import { joinJourney, joinPersonLinks, wayOnChart } from "./pastWays.ts";
+import { joinJourney, joinPastTrips, wayOnChart } from "./pastWays.ts";
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
@@ -83,7 +83,7 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
     if (friends.list.some(({ userId }) => userId === person)) return "friend";
     return follows.following(person) ? "following" : null;
   };
-  joinPersonLinks(screen, draw, markOf);
+  joinPastTrips(screen, draw, markOf);
   const card = new BoatCard({
     ...{ tasks, factsOf, markOf, message: (people, way) => message(screen, people, way) },
     follows: [

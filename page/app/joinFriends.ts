@@ -8,7 +8,7 @@ import { followingPage } from "../screens/friends/followingPage.ts";
 import { mayDoLater, openFriendLink } from "../screens/friends/friendLinkDialog.ts";
 import { FriendsPage } from "../screens/friends/friendsPage.ts";
 import { freeMoment } from "./freeMoment.ts";
-import type { ChartScreen, PageParts } from "./pageParts.ts";
+import type { PageParts } from "./pageParts.ts";
 
 /** As long as such a link is good. */
 const LINK_MS = 7 * 86_400_000;
@@ -89,18 +89,18 @@ export function joinFriends(parts: PageParts): void {
 }
 
 /** A link that could not be checked is kept, and tried again with the next connection, sign-in or start. */
-export function joinFriendLinks(screen: ChartScreen): void {
-  const { friends, linkOpeners } = screen;
+export function joinFriendLinks(parts: PageParts): void {
+  const { friends, linkOpeners } = parts;
   if (!featureOn("friends")) return;
-  linkOpeners.friend = (token) => void followLink(screen, token);
-  const isFree = freeMoment(screen);
+  linkOpeners.friend = (token) => void followLink(parts, token);
+  const isFree = freeMoment(parts);
   const tryAgain = async () => {
     const own = account();
     const token = own === null ? null : waitingLink.pending(own);
     if (token === null) return;
     const check = await friends.links.check(token);
     if (mayDoLater(check) || !isFree() || account() !== own) return;
-    await followLink(screen, token, check);
+    await followLink(parts, token, check);
   };
   let known: string | null = null;
   const take = () => {

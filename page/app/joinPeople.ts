@@ -1,4 +1,5 @@
 // Joins the pages of people: others', and the user's own profile.
+import { t } from "../../src/i18n/index.ts";
 import { crewThread, directThread } from "../../src/watch/chat/chatThreads.ts";
 import { callBackend } from "../backend/backendCall.ts";
 import { problemWords } from "../backend/backendProblem.ts";
@@ -88,6 +89,18 @@ export function joinPeople(parts: PageParts): void {
     const from = way ?? tasks.wayHere;
     if (id !== account()) return page.open(id, name, from);
     openFrom(from, "profile");
+  };
+  joinPersonLinks(parts);
+}
+
+export function joinPersonLinks({ follows, linkOpeners, openPerson, toaster }: PageParts): void {
+  linkOpeners.person = (id, { follow }) => {
+    openPerson(id, "");
+    // Nobody is asked or told.
+    if (!follow || !featureOn("follows") || id === account() || follows.following(id)) return;
+    void follows.set(id, true).then((outcome) => {
+      if (!outcome.ok) toaster.show(outcome.message ?? t("social.follow.failed"), { tone: "warn" });
+    });
   };
 }
 

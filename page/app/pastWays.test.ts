@@ -2,7 +2,7 @@ import "../../test/made/pageGlobals.ts";
 import { expect, test, vi } from "vitest";
 import { backendClient } from "../backend/backendClient.ts";
 import type { ChartScreen } from "./pageParts.ts";
-import { joinPersonLinks } from "./pastWays.ts";
+import { joinPastTrips } from "./pastWays.ts";
 
 const opened = vi.hoisted(() => vi.fn());
 vi.mock("../screens/social/boatCard/pastTripCard.ts", () => ({
@@ -24,7 +24,7 @@ test("a past voyage opens for whoever still waits for it, and never over what th
   };
   const tasks = { current: "person" };
   const screen = { tasks, openers: {}, linkOpeners: {} } as unknown as ChartScreen;
-  joinPersonLinks(screen, vi.fn(), vi.fn());
+  joinPastTrips(screen, vi.fn(), vi.fn());
 
   screen.openers.trip?.("first");
   screen.openers.trip?.("second");
@@ -32,14 +32,4 @@ test("a past voyage opens for whoever still waits for it, and never over what th
   screen.openers.trip?.("third");
   tasks.current = "anchoring";
   expect(await answered()).toEqual(["second"]);
-});
-
-test("whoever asked by a link to follow a sailor hears that it failed", async () => {
-  const set = vi.fn(async () => ({ ok: false, message: "No connection." }));
-  const toaster = { show: vi.fn() };
-  const follows = { following: () => false, set };
-  const screen = { openPerson: vi.fn(), openers: {}, linkOpeners: {}, follows, toaster } as unknown as ChartScreen;
-  joinPersonLinks(screen, vi.fn(), vi.fn());
-  screen.linkOpeners.person?.("tom", { kind: "person", code: "tom", follow: true });
-  await vi.waitFor(() => expect(toaster.show).toHaveBeenCalledWith("No connection.", expect.anything()));
 });

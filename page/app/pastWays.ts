@@ -52,13 +52,13 @@ export function joinJourney({ tasks }: ChartScreen, draw: ReturnType<typeof wayO
   });
 }
 
-/** Links to a person and to a past voyage. */
-export function joinPersonLinks(
+/** Also from links. */
+export function joinPastTrips(
   screen: ChartScreen,
   draw: ReturnType<typeof wayOnChart>,
   markOf: PastTripHost["markOf"],
 ): void {
-  const { follows, linkOpeners, openers, openPerson, tasks, toaster } = screen;
+  const { linkOpeners, openers, openPerson, tasks, toaster } = screen;
   const card = new PastTripCard({
     ...{ tasks, account, markOf },
     openPerson: ({ id, name }) => openPerson(id, name ?? ""),
@@ -81,12 +81,4 @@ export function joinPersonLinks(
     else toaster.show(problem ? problemWords(problem) : t("sharing.track.gone"), { tone: "warn" });
   };
   linkOpeners.trip = (id) => openers.trip?.(id);
-  linkOpeners.person = (id, { follow }) => {
-    openPerson(id, "");
-    // Nobody is asked or told.
-    if (!follow || !featureOn("follows") || id === account() || follows.following(id)) return;
-    void follows.set(id, true).then((outcome) => {
-      if (!outcome.ok) toaster.show(outcome.message ?? t("social.follow.failed"), { tone: "warn" });
-    });
-  };
 }

@@ -13,6 +13,7 @@ import { joinCalls } from "./joinCalls.ts";
 import { joinCameras } from "./joinCameras.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { joinChartLook } from "./joinChartLook.ts";
+import { joinChartless } from "./joinChartless.ts";
 import { joinChartMarks } from "./joinChartMarks.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCompose } from "./joinCompose.ts";
@@ -108,6 +109,8 @@ export const PLAIN_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },
   { name: "crew", run: joinCrewButton },
+  { name: "friend links", run: joinFriendLinks },
+  { name: "what a chart alone shows", run: joinChartless },
   { name: "links", run: joinLinks },
 ];
 

@@ -2,7 +2,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
-import { command, hearCore, signedIn } from "./coreOfPage.ts";
+import { command, crewOf, hearCore, signedIn } from "./coreOfPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication(["--disable-3d-apis"]);
@@ -95,6 +95,20 @@ test(
     served.application.boat.command("sail 70 1.2");
     served.application.boat.command("ship 24");
     await ben.getByText(/^BOLD AURORA \(cargo ship\) (comes|passes)/).waitFor();
+  },
+  5 * SLOW_MS,
+);
+
+test(
+  "links to people open, and one to a past voyage says that there is no chart to show it on",
+  async () => {
+    const link = (fragment: string) => ben.goto(`${served.application.address}join.html#${fragment}`);
+    await link(`person=${(await crewOf(ada))?.self.account}`);
+    await ben.getByRole("heading", { name: "Sam Sample" }).waitFor();
+    await link("friend=nobodys");
+    await ben.getByRole("dialog").getByText("This friend link isn’t valid.").waitFor();
+    await link("trip=nobodys");
+    await ben.locator(".qm-toast").getByText("This browser can’t draw the chart.").waitFor();
   },
   5 * SLOW_MS,
 );
