@@ -3,6 +3,7 @@ import { Map as MapRenderer, type StyleSpecification } from "maplibre-gl";
 import "maplibre-gl/dist/maplibre-gl.css";
 import { t } from "../../../src/i18n/index.ts";
 import { reworded } from "../../elements/view.ts";
+import { leaveOutCameraCopies } from "./cameraCopies.ts";
 import { tellChangedLayers } from "./changedLayers.ts";
 import { rememberCoveringTiles } from "./coveringTiles.ts";
 import { continueEases } from "./easeOnResize.ts";
@@ -14,8 +15,10 @@ import { hearFollowedSteps } from "./movingCamera.ts";
 import { reloadOutdatedTiles } from "./outdatedTiles.ts";
 import { forgetOvertakenTiles } from "./overtakenTiles.ts";
 import { paceFrames } from "./pacedFrames.ts";
+import { drawInParts } from "./partialFrames.ts";
 import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
+import { drawShownLayers } from "./shownLayers.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
 import { blendWashes } from "./washedLayers.ts";
 
@@ -26,12 +29,16 @@ const MAX_ZOOM = 19;
 const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   labels: deferLabelPlacement,
   strips: drawUnderStrips,
+  parts: drawInParts,
+  // After those two: they need not hear of the others.
+  shown: drawShownLayers,
   tiles: rememberCoveringTiles,
   eases: continueEases,
   overtaken: forgetOvertakenTiles,
   outdated: reloadOutdatedTiles,
   changed: tellChangedLayers,
   matrices: leaveOutLayerMatrices,
+  copies: leaveOutCameraCopies,
   washes: blendWashes,
   paced: paceFrames,
 };

@@ -33,10 +33,15 @@ const IN_TILES: ReadonlySet<string> = new Set(["fill", "line", "symbol"]);
 export const drawnStrip = (map: MapRenderer): Strip | null => byMap.get(map)?.strip ?? null;
 
 /** Answers false where the renderer is not as it is known. */
-export function drawMissing(map: MapRenderer, keeper: FrameKeeper): boolean {
+export function drawInParts(map: MapRenderer): boolean {
   const shared = classOf(insideOf(map).painter, "render", "renderLayer", "_renderTileClippingMasks");
   if (!shared) return false;
   if (wrapOnce(shared, "partial frames")) wrap(shared);
+  return true;
+}
+
+export function drawMissing(map: MapRenderer, keeper: FrameKeeper): boolean {
+  if (!drawInParts(map)) return false;
   byMap.set(map, { keeper, strip: null });
   return true;
 }

@@ -169,6 +169,10 @@ interface InnerMap {
   _contextLost: EventListener;
   _contextRestored: EventListener;
   _setupPainter(): void;
+  /** What may correct the camera, so that it keeps out of hills that stand up. */
+  readonly terrain?: object | null;
+  readonly transformCameraUpdate?: object | null;
+  _applyUpdatedTransform?(camera: InnerCamera): void;
   _render(time: number): unknown;
   _update(style?: boolean): unknown;
 }
