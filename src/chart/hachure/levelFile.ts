@@ -61,7 +61,38 @@ export function reduceLevel(
   if (!Number.isInteger(side) || side < 1 || side > SIZE) {
     throw new Error(`a level tile is shown at 1 to ${SIZE} px, not ${side}`);
   }
-  if (side === SIZE && shown === SIZE) return Uint8Array.from(coverage);
+  const reduced =
+    side === SIZE ? Uint8Array.from(coverage) : 2 * side === SIZE ? halved(coverage) : averaged(coverage, side);
+  if (shown === SIZE) return reduced;
+  const gainsOf = gains(gain, side, shown);
+  for (let j = 0; j < side; j += 1) giveBack(reduced, j * side, gainsOf(j));
+  return reduced;
+}
+
+function giveBack(reduced: Uint8Array, start: number, gains: Int32Array): void {
+  for (let i = 0; i < gains.length; i += 1) {
+    const given = Math.floor(((reduced[start + i] as number) * (gains[i] as number) + UNIT / 2) / UNIT);
+    reduced[start + i] = Math.min(255, given);
+  }
+}
+
+/** As most screens show it: the same as `averaged`, and much sooner. */
+function halved(coverage: Uint8Array): Uint8Array<ArrayBuffer> {
+  const reduced = new Uint8Array((SIZE / 2) ** 2);
+  for (let y = 0; y < SIZE; y += 2) halveRows(coverage, y * SIZE, reduced, (y * SIZE) / 4);
+  return reduced;
+}
+
+function halveRows(coverage: Uint8Array, from: number, reduced: Uint8Array, to: number): void {
+  for (let i = 0; i < SIZE / 2; i += 1) {
+    const at = from + 2 * i;
+    const above = (coverage[at] as number) + (coverage[at + 1] as number);
+    const below = (coverage[at + SIZE] as number) + (coverage[at + SIZE + 1] as number);
+    reduced[to + i] = (above + below + 2) >> 2;
+  }
+}
+
+function averaged(coverage: Uint8Array, side: number): Uint8Array<ArrayBuffer> {
   const shares = sharesOf(side);
   const { from, first, weights } = shares;
   const rows = new Int32Array(side * SIZE);
@@ -69,7 +100,6 @@ export function reduceLevel(
   const reduced = new Uint8Array(side * side);
   // No sum passes SIZE * SIZE * 255, which 32 bits hold.
   const sums = new Int32Array(side);
-  const gainsOf = shown === SIZE ? undefined : gains(gain, side, shown);
   for (let j = 0; j < side; j += 1) {
     sums.fill(0);
     for (let k = from[j] as number; k < (from[j + 1] as number); k += 1) {
@@ -77,11 +107,8 @@ export function reduceLevel(
       const row = ((first[j] as number) + k - (from[j] as number)) * side;
       addWeighed(rows, row, weight, sums);
     }
-    const rowGains = gainsOf?.(j);
     for (let i = 0; i < side; i += 1) {
-      const pixel = Math.floor((sums[i] as number) / (SIZE * SIZE) + 0.5);
-      const given = rowGains ? Math.floor((pixel * (rowGains[i] as number) + UNIT / 2) / UNIT) : pixel;
-      reduced[j * side + i] = Math.min(255, given);
+      reduced[j * side + i] = Math.floor((sums[i] as number) / (SIZE * SIZE) + 0.5);
     }
   }
   return reduced;

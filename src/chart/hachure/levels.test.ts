@@ -31,6 +31,9 @@ test("a level is shrunk by area, and ink lost by it is given back where the map 
   expect(reduceLevel(coverage, gain(0), size).every((value, i) => value === coverage[i])).toBe(true);
   expect(new Set(reduceLevel(coverage, gain(0), size / 2))).toEqual(new Set([40]));
   expect(new Set(reduceLevel(coverage, gain(GAIN_FULL), size / 2))).toEqual(new Set([80]));
+  coverage.set([10, 20, 255, 255], 0);
+  coverage.set([30, 41, 255, 254], size);
+  expect([...reduceLevel(coverage, gain(0), size / 2).subarray(0, 2)]).toEqual([25, 255]);
   const odd = reduceLevel(coverage, gain(0), 300);
   expect(odd.reduce((sum, value) => sum + value, 0) / odd.length).toBeCloseTo(40, 0);
   expect(() => reduceLevel(coverage, gain(0), size + 1)).toThrow(`a level tile is shown at 1 to ${size} px, not`);
