@@ -111,7 +111,9 @@ export function displaceLabels(
     const search = new PlaceSearch(candidate, x, y, manner, counters);
     const { ground } = candidate;
     const ruled = search.run(ground?.stands);
-    const found = ruled ?? (ground && ground.otherwise !== "none" ? search.run() : null);
+    const mayCross = ground !== undefined && ground.otherwise !== "none";
+    const astray = () => (ground?.offCoast && search.run(ground.offCoast, true)) ?? (mayCross ? search.run() : null);
+    const found = ruled ?? astray();
     if (!found) return [];
     const priority = [...candidate.priority];
     if (ground && ground.otherwise !== "keep") {
@@ -137,6 +139,7 @@ class PlaceSearch {
   private readonly counters: Readonly<Record<keyof LabelObstacles, CountBoxes>>;
   /** It makes room for signs. */
   private isYielding = false;
+  private isWide = false;
 
   constructor(candidate: LabelCandidate, x: number, y: number, manner: LabelManner, counters: PlaceSearch["counters"]) {
     this.width = candidate.width;
@@ -150,7 +153,8 @@ class PlaceSearch {
     this.counters = counters;
   }
 
-  run(stands?: (box: PixelBox) => boolean): Found | null {
+  run(stands?: (box: PixelBox) => boolean, isWide = false): Found | null {
+    this.isWide = isWide;
     const reach = { x: this.x, y: this.y, hw: this.width / 2 + WIDEST_PX, hh: this.height / 2 + WIDEST_PX };
     this.isYielding = this.counters.signs(reach, 1) > 0;
     const found = this.search(stands);
@@ -233,7 +237,8 @@ class PlaceSearch {
   private anywhere(stands?: (box: PixelBox) => boolean): Found | null {
     // A bay is larger than the circle of a boat at anchor in it.
     const isWide =
-      stands !== undefined && (this.isKept || (this.isAfloat && this.isOnSign(this.boxAt(this.x, this.y))));
+      stands !== undefined &&
+      (this.isWide || this.isKept || (this.isAfloat && this.isOnSign(this.boxAt(this.x, this.y))));
     const across = isWide ? WIDEST_PX : Math.min(WIDEST_PX, this.width, this.width / 2 + this.farthest - LABEL_AIR_PX);
     const down = isWide ? WIDEST_PX : Math.min(WIDEST_PX, stands ? this.height / 2 + this.farthest : 1.5 * this.height);
     let onLine: { readonly found: Found; readonly gap: number; readonly farthest: number } | null = null;

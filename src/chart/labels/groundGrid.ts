@@ -19,32 +19,26 @@ const LONG_WATER = 0.45;
  * An island's name stands on it, or beside it where it has no room. Other names of the shore stand near their place,
  * on land or on water: none runs over a coast.
  */
-export type LabelGround = "island" | "shore" | "water";
+export type LabelGround = "island" | "shore" | "water" | "harbour";
+
+/** A harbour is no larger than its name until one comes close, and the town beside it has a name, too. */
+const OTHERWISE = { island: "keep", shore: "none", water: "behind", harbour: "none" } as const;
 
 const GROUNDS: ReadonlyMap<string, LabelGround> = new Map([
   ["island", "island"] as const,
   ...["island_group", "peninsula", "cape", "beach", "town", "settlement", "marina"].map(
     (cls) => [cls, "shore"] as const,
   ),
-  ...[
-    "ocean",
-    "sea",
-    "gulf",
-    "strait",
-    "channel",
-    "sound",
-    "fjord",
-    "bay",
-    "harbour",
-    "anchorage",
-    "lagoon",
-    "reef",
-    "shoal",
-  ].map((cls) => [cls, "water"] as const),
+  ...["ocean", "sea", "gulf", "strait", "channel", "sound", "fjord", "bay", "anchorage", "lagoon", "reef", "shoal"].map(
+    (cls) => [cls, "water"] as const,
+  ),
+  ["harbour", "harbour"],
 ]);
 
+const isAshore = (ground: LabelGround): boolean => ground === "island" || ground === "shore";
+
 /** Classes of names that stand ashore. */
-export const LAND_NAMES: readonly string[] = [...GROUNDS].flatMap(([cls, ground]) => (ground === "water" ? [] : [cls]));
+export const LAND_NAMES: readonly string[] = [...GROUNDS].flatMap(([cls, ground]) => (isAshore(ground) ? [cls] : []));
 
 export const groundOf = (cls: string): LabelGround | undefined => GROUNDS.get(cls);
 
@@ -77,7 +71,7 @@ export class GroundGrid {
   rule(ground: LabelGround, label: PixelBox): GroundRule | undefined {
     const start = this.indexAt(label.x, label.y);
     if (this.classes[start] === 0) return undefined;
-    const isLand = ground !== "water";
+    const isLand = isAshore(ground);
     const cls = isLand ? LAND_GROUND : WATER_GROUND;
     const reachPx = isLand ? LAND_SEARCH_PX : MOST_MOVED_PX;
     const nearest = this.nearest(cls, start, Math.ceil(reachPx / GROUND_CELL_PX));
@@ -90,7 +84,9 @@ export class GroundGrid {
         test ??= make();
         return test(box);
       },
-      otherwise: ground === "island" ? "keep" : ground === "shore" ? "none" : "behind",
+      otherwise: OTHERWISE[ground],
+      // Names of the shore look on either side of it already.
+      ...(ground !== "shore" && { offCoast: (box) => this.under(box) !== null }),
     };
   }
 
@@ -112,7 +108,8 @@ export class GroundGrid {
   }
 
   /** How far a name is turned to follow a strait, in degrees clockwise: 0 on open water. */
-  axisDeg({ x, y, hw }: PixelBox): number {
+  axisDeg(label: PixelBox): number {
+    const { x, y, hw } = label;
     const start = this.nearest(WATER_GROUND, this.indexAt(x, y), Math.ceil(MOST_MOVED_PX / GROUND_CELL_PX));
     if (start === undefined) return 0;
     const { columns } = this.window;
@@ -127,8 +124,14 @@ export class GroundGrid {
       xy += dx * dy;
     }
     const spread = Math.hypot(xx - yy, 2 * xy) / (xx + yy || 1);
-    const angle = (Math.atan2(2 * xy, xx - yy) / 2) * (180 / Math.PI);
-    return spread < LONG_WATER ? 0 : Math.round(angle);
+    const angle = Math.round((Math.atan2(2 * xy, xx - yy) / 2) * (180 / Math.PI));
+    const fitsOnlyAlong = () => this.isWaterAlong(label, angle) && !this.hasLevelRoom(label);
+    return spread >= LONG_WATER || fitsOnlyAlong() ? angle : 0;
+  }
+
+  private hasLevelRoom(label: PixelBox): boolean {
+    const steps = [-4, -3, -2, -1, 0, 1, 2, 3, 4].map((step) => (step * WIDEST_PX) / 4);
+    return steps.some((dy) => steps.some((dx) => this.isWaterAlong({ ...label, x: label.x + dx, y: label.y + dy }, 0)));
   }
 
   /** Whether a turned label lies on water all along. */

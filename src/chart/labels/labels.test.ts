@@ -78,11 +78,22 @@ it("an island's name stands on it, and beside it where it has no room", () => {
   expect(Math.hypot(x - box.x, y - box.y)).toBeLessThan(80);
 });
 
+it("an island's name that marks keep off the island stands clear of its coast", () => {
+  const box = { x: 8000, y: 8000, hw: 40, hh: 8 };
+  const ground = groundAt(box, 200, 60).rule("island", box);
+  const candidate = { ...label(box.x, box.y, 80, 16, [1, 0, 0]), ...(ground && { ground }) };
+  const [placed] = displaceLabels([candidate], { fixed: [], soft: [{ ...box, hw: 100, hh: 22 }] }, ZOOM);
+  const y = toWorldPixels(placed?.point[0] ?? 0, placed?.point[1] ?? 0, ZOOM)[1];
+  expect(Math.abs(y - box.y)).toBeGreaterThan(30 + 4);
+});
+
 it.each([
-  [30, 30],
-  [-45, -45],
-  [80, 80],
-])("in a strait that runs at %i degrees a name stands at %i", (strait, turned) => {
+  [30, 24, 30],
+  [-45, 24, -45],
+  [80, 24, 80],
+  [80, 100, 80],
+  [80, 200, 0],
+])("in a strait that runs at %i degrees, %i pixels to either side, a name stands at %i", (strait, half, turned) => {
   const box = { x: 8000, y: 8000, hw: 140, hh: 8 };
   const window = groundWindow(roundAbout(box));
   const classes = new Uint8Array(window.columns * window.rows).fill(LAND_GROUND);
@@ -90,12 +101,12 @@ it.each([
   for (let i = 0; i < classes.length; i += 1) {
     const dx = (window.column + (i % window.columns) + 0.5) * 4 - box.x;
     const dy = (window.row + Math.floor(i / window.columns) + 0.5) * 4 - box.y;
-    if (Math.abs(dy * cos - dx * sin) < 24) classes[i] = WATER_GROUND;
+    if (Math.abs(dy * cos - dx * sin) < half) classes[i] = WATER_GROUND;
   }
   const grid = new GroundGrid(window, classes);
   expect(Math.abs(grid.axisDeg(box) - turned)).toBeLessThan(4);
   expect(grid.isWaterAlong(box, strait)).toBe(true);
-  expect(grid.isWaterAlong(box, 0)).toBe(false);
+  expect(grid.isWaterAlong(box, 0)).toBe(turned === 0);
 });
 
 it("a bay's name leaves the shore for the water, and is left out where there is none near", () => {
@@ -107,6 +118,16 @@ it("a bay's name leaves the shore for the water, and is left out where there is 
   };
   expect(at(1000, 12)).toHaveLength(1);
   expect(at(1000, 300)).toHaveLength(0);
+});
+
+it.each([
+  ["water", 1],
+  ["harbour", 0],
+] as const)("where a coast runs through each place for its name, a name of the %s stands %i times", (kind, count) => {
+  const box = { x: 8000, y: 8000, hw: 110, hh: 8 };
+  const ground = groundAt(box, 12, 1000).rule(kind, box);
+  const candidate = { ...label(box.x, box.y, 220, 16, [3, 1, 0]), ...(ground && { ground }) };
+  expect(displaceLabels([candidate], { fixed: [], soft: [] }, ZOOM)).toHaveLength(count);
 });
 
 it("a label stands where no pier runs through it, and where there are piers all about, it still stands", () => {

@@ -8,6 +8,8 @@ export interface GroundRule {
   readonly stands: (box: PixelBox) => boolean;
   /** Where no place satisfies it: search wider, place it anyway and rank it behind, or leave it out. */
   readonly otherwise: "keep" | "behind" | "none";
+  /** Tried before that: whole on land or whole on water, whichever it is. */
+  readonly offCoast?: (box: PixelBox) => boolean;
 }
 
 export interface LabelCandidate {
