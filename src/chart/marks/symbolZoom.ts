@@ -15,7 +15,7 @@ const PIXEL_M = 0.0005;
 const USUAL_ZOOM = 11;
 const USUAL_HAZARD_ZOOM = 12;
 /** Slipways and pumps lie side by side: they show once a harbour fills the screen. */
-const SMALL_CRAFT_ZOOM = 13;
+const SMALL_CRAFT_ZOOM = 14;
 /** A hazard that the keel may touch shows as early as the marks about it. */
 const DANGER_ZOOM = 11;
 /** So much deeper than the keel it is no danger, whatever the waves do. */

@@ -21,16 +21,25 @@ const bank = parseGlyphBank(
 );
 
 /** The labels of the tiles about a place, each with the name of its tile. */
-async function labelsAbout(labels: LabelTiles, layer: string, z: number, { lon, lat }: { lon: number; lat: number }) {
+async function labelsAbout(
+  labels: LabelTiles,
+  layer: string,
+  z: number,
+  { lon, lat }: { lon: number; lat: number },
+): Promise<(Record<string, unknown> & { readonly x: number; readonly y: number })[]> {
   const [column, row] = [Math.floor(mercX(lon) * 2 ** z), Math.floor(mercY(lat) * 2 ** z)];
   const places = [-1, 0, 1].flatMap((dy) => [-1, 0, 1].map((dx) => [column + dx, row + dy] as const));
   const tiles = await Promise.all(
     places.map(([x, y]) => labels.build(parseMarkTileUrl(`qmtile://names/${layer}/${z}/${x}/${y}.mvt?e=0&s=5`))),
   );
-  return tiles.flatMap(({ bytes, incomplete }) => {
+  return tiles.flatMap(({ bytes, incomplete }, tile) => {
     expect(incomplete).toBe(false);
     const found = new VectorTile(new PbfReader(bytes)).layers.names;
-    return Array.from({ length: found?.length ?? 0 }, (_, i) => found?.feature(i).properties ?? {});
+    return Array.from({ length: found?.length ?? 0 }, (_, i) => {
+      const [at] = found?.feature(i).loadGeometry()[0] ?? [];
+      const [x = 0, y = 0] = places[tile] ?? [];
+      return { ...found?.feature(i).properties, x: x * 512 + (at?.x ?? 0) / 8, y: y * 512 + (at?.y ?? 0) / 8 };
+    });
   });
 }
 
@@ -60,6 +69,25 @@ it("a light of the official chart tells its characteristic, once, beside its mar
   const port = labels.filter(({ name }) => name === "West Bay Port");
   expect(port).toEqual([expect.objectContaining({ id: "port-1", _lbl: "West Bay Port\nFl(2)R.10s3M" })]);
   expect(Math.hypot(Number(port[0]?._dx), Number(port[0]?._dy))).toBeGreaterThan(2);
+}, 120_000);
+
+it("names of a whole sea area make room for the arrow of a tidal current", async () => {
+  const made = await madeLabels();
+  const z = 9;
+  const [name] = (await labelsAbout(made, "lettering", z, OBJECTS.ardvale)).filter(({ cls }) => cls === "ocean");
+  const { x, y } = name ?? { x: 0, y: 0 };
+  const [lon, lat] = fromWorldPixels(x, y, z);
+  const half = 15;
+  made.makeRoomFor([{ lon, lat, halfPx: half, risePx: 0 }]);
+  const names = await labelsAbout(made, "lettering", z, OBJECTS.ardvale);
+  const isUnder = (label: (typeof names)[number]) =>
+    Math.abs(label.x - x) < half + Number(label.w) / 2 && Math.abs(label.y - y) < half + Number(label.h) / 2;
+  expect([name !== undefined, names.length > 5, names.filter(isUnder)]).toEqual([true, true, []]);
+}, 120_000);
+
+it("far enough out for pumps and slipways to be left out, a leading light's label stands off the quay", async () => {
+  const labels = await labelsAbout(await madeLabels(), "mark-labels", 13, OBJECTS.ardvaleHarbour);
+  expect(Number(labels.find(({ name }) => name === "Ardvale Leading Lights Front")?._dy)).toBeLessThan(0);
 }, 120_000);
 
 it("where a light's name would run over piers and the coast, its characteristic stands alone", async () => {

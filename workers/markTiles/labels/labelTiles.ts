@@ -46,7 +46,7 @@ const MARK_LABELS_PAD_PX = 384;
 /** Marks reach beyond their point. */
 const MARK_REACH_PX = 64;
 /** Further out there is no room to make. */
-const SIGNS_ZOOM = 11;
+const SIGNS_ZOOM = 9;
 const MOST_NAME_TILES = 600;
 const KEPT = 160;
 
