@@ -126,7 +126,7 @@ export class BearingForm {
       </div>
       <p class="qm-place-line" role="status" data-tone="bad" ?hidden=${ok}>${error}</p>
       ${source ?? nothing}
-      <div class="qm-place-actions">
+      <div class="qm-place-actions qm-in-sight">
         <button type="button" class="qm-button" @click=${callbacks.onCancel}>${t("anchorTools.back")}</button>
         <button type="button" class="qm-button primary" ?disabled=${!ok} @click=${() => this.place()}>
           ${t("anchorTools.placeAnchor")}

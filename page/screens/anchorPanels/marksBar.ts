@@ -62,7 +62,7 @@ export class MarksBar {
         <span role="status">${this.status}</span>
       </p>
       ${this.source ?? nothing}
-      <div class="qm-place-actions qm-marks-actions">
+      <div class="qm-place-actions qm-marks-actions qm-in-sight">
         ${button(callbacks.onMark, t("anchorTools.mark"), false, usable ? "qm-mark" : "primary qm-mark")}
         ${button(callbacks.onUndo, t("anchorTools.undo"), count === 0)}
         ${button(callbacks.onCancel, t("anchorTools.back"))}

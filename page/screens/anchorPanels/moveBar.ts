@@ -109,7 +109,7 @@ export class MoveBar {
       <p class="qm-place-chain" ?hidden=${chain === ""}>${chain}</p>
       <p class="qm-place-line" role="status" ?data-warn=${warn !== null}>${line}</p>
       ${this.source ?? nothing}
-      <div class="qm-place-actions">
+      <div class="qm-place-actions qm-in-sight">
         <button type="button" class="qm-button" @click=${callbacks.onCancel}>
           ${t(isFar ? "anchorTools.back" : "anchorTools.cancel")}
         </button>

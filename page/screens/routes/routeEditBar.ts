@@ -68,7 +68,7 @@ export class RouteEditBar {
           @keydown=${leaveAtEnter}
         />`,
       )}
-      <div class="qm-route-actions">
+      <div class="qm-route-actions qm-in-sight">
         <button type="button" class="qm-button" ?hidden=${!selected} @click=${() => editing.pick(null)}>
           ${t("plans.edit.route")}
         </button>

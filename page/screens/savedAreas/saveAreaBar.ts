@@ -8,7 +8,7 @@ export function saveAreaBar(save: () => void, cancel: () => void): HTMLElement {
   const { root } = new View(
     () => html`
       <p>${t("data.offline.choose")}</p>
-      <div class="qm-route-actions">
+      <div class="qm-route-actions qm-in-sight">
         <button type="button" class="qm-button" @click=${cancel}>${t("chrome.cancel")}</button>
         <button type="button" class="qm-button primary" @click=${save}>${t("data.offline.saveThis")}</button>
       </div>

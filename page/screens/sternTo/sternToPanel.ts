@@ -78,7 +78,7 @@ export class SternToPanel {
         <button type="button" class="qm-link" @click=${callbacks.onTest}>${t("anchorTools.testCall")}</button>
         <button type="button" class="qm-link" @click=${callbacks.onHelp}>${t("anchorTools.howItWorks")}</button>
       </div>
-      <div class="qm-place-actions">
+      <div class="qm-place-actions qm-in-sight">
         ${button(callbacks.onCancel, t("anchorTools.cancel"))}
         ${taps > 0 ? button(callbacks.onRedo, t("anchorTools.redoLine")) : nothing}
         ${isPlanned ? button(callbacks.onTied, t("anchorTools.tiedUp"), "primary") : nothing}

@@ -280,7 +280,7 @@ export class DropTimePicker {
     // The buttons come last: they stay in sight over whatever stands before them.
     return html`
       <button type="button" class="qm-link" ?hidden=${alt === null} @click=${callbacks.onAlt}>${alt}</button>
-      <div class="qm-place-actions">
+      <div class="qm-place-actions qm-in-sight">
         <button
           type="button"
           class="qm-button qm-droptime-back"
