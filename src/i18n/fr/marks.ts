@@ -23,7 +23,7 @@ export const frMarks: Translation<"fr", typeof marks> = {
   "marks.newPlan": "Nouveau plan",
   "marks.done": "Terminé",
   "marks.deleted": "Repère supprimé",
-  "marks.undo": "Annuler",
+  "marks.undo": "Défaire",
   "marks.iconChoice": "Icône",
   "marks.cancel": "Annuler",
   "marks.moveTap": "Touchez le nouvel endroit de {name}",

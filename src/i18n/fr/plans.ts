@@ -116,7 +116,7 @@ export const frPlans: Translation<"fr", typeof plans> = {
   "plans.auto.depthChanged": "La profondeur de la carte a changé ; relancez la route auto",
   "plans.auto.hazardsUnchecked":
     "les dangers de la carte sur ce tronçon n’ont pas tous été lus : il passe peut-être sur une roche ou une épave. Relancez la route auto en ligne",
-  "plans.edit.undo": "Annuler",
+  "plans.edit.undo": "Défaire",
   "plans.edit.delete": "Supprimer",
   "plans.edit.route": "Modifier la route",
   "plans.edit.done": "Terminé",

@@ -34,7 +34,7 @@ export const frTracks: Translation<"fr", typeof tracks> = {
   "tracks.delete": "Supprimer",
   "tracks.deleted": "{name} supprimée",
   "tracks.deleteFailed": "La trace n’a pas pu être supprimée.",
-  "tracks.undo": "Annuler",
+  "tracks.undo": "Défaire",
   "tracks.share": "Partager un lien",
   "tracks.sharing": "Envoi de la trace…",
   "tracks.shareNeedsNetwork": "Pas de connexion en ce moment. Un lien pourra être créé une fois la trace envoyée.",
