@@ -1,6 +1,7 @@
 // Every armed anchor watch of the boat with its source, on whichever device it ran.
 import type { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import type { BoatWatchSpan, WatchSpan } from "../anchor/watchSpans.ts";
+import { anchorRaisedT } from "../crew/document/crewRoles.ts";
 import type { CrewDocument } from "./crewContracts.ts";
 
 export function boatWatch(
@@ -9,7 +10,7 @@ export function boatWatch(
   selfId: string,
 ): BoatWatchSpan[] {
   const spans = watchSpans.map((span) => ({ ...span, by: selfId }));
-  const raisedAt = doc?.anchor?.v === null ? doc.anchor.at.wall : null;
+  const raisedAt = doc && anchorRaisedT(doc);
   for (const { id, status, watch } of Object.values(doc?.members ?? {})) {
     if (id === selfId || status.v !== "active") continue;
     for (const span of watch?.v ?? []) spans.push({ ...span, to: endOf(span, raisedAt, heardRaises), by: id });

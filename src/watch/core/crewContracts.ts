@@ -32,6 +32,7 @@ export interface CrewDocument extends TrackDocument {
 export interface CrewDocumentMember extends SwingDocumentMember {
   readonly status: DocCell<"active" | "left" | "removed">;
   readonly watch?: DocCell<readonly WatchSpan[]>;
+  readonly alarm?: DocCell<unknown>;
   readonly aboard?: DocCell<CrewAboard | null>;
   readonly alarmSources?: DocCell<AlarmSources>;
   readonly battery?: DocCell<BatteryFact>;

@@ -66,6 +66,21 @@ export function crewCaptainId(doc: Pick<CrewDoc, "members" | "captainId">): stri
   return active.some(({ id }) => id === named) ? named : (active[0]?.id ?? named);
 }
 
+/**
+ * When the anchor was raised, wall ms; null while one is set. The Raise counts from when its device had last heard all of
+ * the crew; the alarm that it gave up with the anchor has the time of its clock.
+ */
+export function anchorRaisedT({ anchor, members }: RaisedDocument): number | null {
+  if (anchor?.v !== null) return null;
+  const alarm = Object.hasOwn(members, anchor.by) ? members[anchor.by]?.alarm : undefined;
+  return Math.max(anchor.at.wall, alarm?.v === null ? alarm.at.wall : 0);
+}
+
+interface RaisedDocument {
+  readonly anchor?: DocCell<unknown>;
+  readonly members: Readonly<Record<string, { readonly alarm?: DocCell<unknown> }>>;
+}
+
 // ---- the vessel
 
 export interface CrewVessel {

@@ -204,7 +204,7 @@ export class Replica {
 
   /**
    * Writes a change. A function gets its stamp. `endReplacedTrack`: an open track that the change replaces is listed as
-   * ended. `inTouchT`: when this device last heard the crew, wall ms. Null when the change does not apply or could not be
+   * ended. `inTouchT`: when this device had last heard all of the crew, wall ms. Null when the change does not apply or could not be
    * stored: nothing changed.
    */
   update(

@@ -72,6 +72,7 @@ describe("a press made here", () => {
     link.pressRaise(c);
     link.pressStep(c);
     expect(calls).toMatchObject([
+      ["write", { t: "member", id: ME, alarm: null }],
       ["write", { t: "anchor", anchor: null }],
       ["send", "raise", { age: 0 }],
     ]);

@@ -9,8 +9,10 @@ export function pressFolder(link: Link): LinkFolder<PressOps> {
   return {
     ops: {
       pressRaise: (c) => {
-        // This device's own alarm is told to the crew at the end of the step.
-        if (press(own, c, null) !== null) own.write(c, { t: "anchor", anchor: null });
+        if (press(own, c, null) === null) return;
+        // First: by it the others know when the anchor was raised.
+        own.write(c, { t: "member", id: own.vault.selfId, alarm: null });
+        own.write(c, { t: "anchor", anchor: null });
       },
       pressSilence: (c, silence) => {
         const id = isAnySilence(silence) ? press(own, c, silence) : null;

@@ -3,8 +3,7 @@ import { t } from "../../../../i18n/index.ts";
 import type { SharedAnchor } from "../../../anchor/sharedAnchor.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { AgreedAnchor } from "../../../core/crewContracts.ts";
-import type { CrewDoc } from "../../document/crewDoc.ts";
-import { memberName, memberOf } from "../../document/crewRoles.ts";
+import { anchorRaisedT, memberName } from "../../document/crewRoles.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
 export interface AnchorFields {
@@ -42,15 +41,9 @@ export function syncAnchor(
   return {
     anchor: anchor?.v ?? null,
     accepted,
-    changedAt: changedAt(replica.doc) ?? c.t,
+    changedAt: anchorRaisedT(replica.doc) ?? anchor?.at.wall ?? c.t,
     by: (anchor && memberName(replica.doc, anchor.by)) || t("core.anotherCrewDevice"),
   };
-}
-
-/** A Raise counts from when its device last heard the crew. Its alarm went with the anchor, by its clock. */
-function changedAt({ anchor, ...doc }: Pick<CrewDoc, "anchor" | "members">): number | undefined {
-  const alarm = anchor?.v === null ? memberOf(doc, anchor.by)?.alarm : undefined;
-  return anchor && Math.max(anchor.at.wall, alarm?.v === null ? alarm.at.wall : 0);
 }
 
 /** The crew may take over this device's own anchor. */

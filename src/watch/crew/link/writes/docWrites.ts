@@ -47,7 +47,7 @@ export function write(link: WritingLink, c: CrewStepContext, patch: PatchOrMake,
   return true;
 }
 
-/** When this device last heard anyone of the crew: since then, they may have dropped another anchor. Wall ms. */
+/** When this device had last heard all of the crew: since then, one of them may have dropped another anchor. Wall ms. */
 function inTouchT(link: WritingLink, c: CrewStepContext): number {
   // This device's clock may run ahead.
   const t = Math.min(c.t, link.clock.now(c.m)?.gpsTime ?? c.t);
@@ -56,7 +56,7 @@ function inTouchT(link: WritingLink, c: CrewStepContext): number {
     const { quietMs } = link.transport.link(c, id);
     return quietMs === null ? (seen.get(id)?.at.wall ?? 0) : t - quietMs;
   });
-  return heardT.length > 0 ? Math.min(t, Math.max(...heardT)) : t;
+  return Math.min(t, ...heardT);
 }
 
 export function writeOwn(link: OwnLink, c: CrewStepContext, watches?: OwnWatches): void {

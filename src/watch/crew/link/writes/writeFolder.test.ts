@@ -263,17 +263,21 @@ describe("the anchor", () => {
     expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: true, anchor: null });
   });
 
-  it("that others dropped out of reach is not ended by a Raise of the one before", () => {
+  it.each([
+    ["who heard nobody", 0],
+    ["who heard others", 1],
+  ])("that was dropped out of reach is not ended by a Raise of the one before, by one %s", (_, number) => {
+    const away = devices[number] as Device;
     ann.link.write(ann.c, { t: "anchor", anchor });
     carry();
-    ann.away = true;
+    away.away = true;
     pass(60);
     const next = { ...anchor, setAt: anchor.setAt + 60_000 };
     ben.link.write(ben.c, { t: "anchor", anchor: next });
     pass(60);
     ann.link.write(ann.c, { t: "anchor", anchor: null });
     expect(ann.crew.doc.anchor?.v).toBeNull();
-    ann.away = false;
+    away.away = false;
     pass(61);
     expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
   });
