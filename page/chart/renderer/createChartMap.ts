@@ -18,6 +18,7 @@ import { paceFrames } from "./pacedFrames.ts";
 import { drawInParts } from "./partialFrames.ts";
 import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
+import { shareTileMasks } from "./sharedMasks.ts";
 import { drawShownLayers } from "./shownLayers.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
 import { blendWashes } from "./washedLayers.ts";
@@ -28,6 +29,7 @@ const MAX_ZOOM = 19;
 /** Each wraps an inner step of the renderer. Where that step is not found the renderer's own stays. */
 const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   labels: deferLabelPlacement,
+  masks: shareTileMasks,
   strips: drawUnderStrips,
   parts: drawInParts,
   // After those two: they need not hear of the others.

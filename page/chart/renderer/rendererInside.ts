@@ -68,6 +68,8 @@ export interface InnerLayer {
   readonly paint?: object;
   readonly layout?: object;
   isHidden(zoom: number): boolean;
+  /** Drawn tile by tile, each within its edges. */
+  isTileClipped(): boolean;
   /** Works out its look for the zoom and the time. */
   recalculate?(...values: unknown[]): void;
   getLayoutProperty?(name: string): unknown;
@@ -122,6 +124,7 @@ export interface InnerCamera {
 
 /** As the renderer names a tile that it draws. */
 export interface PlacedTile {
+  readonly key: string;
   readonly canonical: { readonly z: number; readonly x: number; readonly y: number };
   /** In which copy of the world. */
   readonly wrap: number;
@@ -137,6 +140,8 @@ export interface InnerPainter {
   /** Of the frame. */
   readonly style?: InnerStyle;
   readonly currentLayer: number;
+  /** Whose tiles are masked just now. */
+  currentStencilSource: string | undefined;
   readonly renderPass: string;
   colorModeForRenderPass(): { readonly blendFunction: readonly [number, number] };
   render(style: InnerStyle, options: object): void;
@@ -148,7 +153,11 @@ export interface InnerPainter {
     places: readonly PlacedTile[] | undefined,
     ...rest: readonly unknown[]
   ): void;
-  _renderTileClippingMasks(layer: InnerLayer, ...rest: readonly unknown[]): void;
+  _renderTileClippingMasks(
+    layer: InnerLayer,
+    tiles: readonly PlacedTile[] | undefined,
+    ...rest: readonly unknown[]
+  ): void;
 }
 
 interface RunningEase {
