@@ -27,9 +27,11 @@ function firstPaint(): Plugin {
     name: "first-paint",
     async transformIndexHtml(html, { bundle = {} }) {
       if (!place.test(html)) return html;
-      const words = Object.keys(bundle).flatMap((file) => {
-        const lang = /i18n-(\w\w)-first-.*\.js$/.exec(file)?.[1];
-        return lang === undefined ? [] : [[lang, `./${file}`]];
+      const words = Object.values(bundle).flatMap((file) => {
+        const lang = /i18n-(\w\w)-first-.*\.js$/.exec(file.fileName)?.[1];
+        if (lang === undefined || file.type !== "chunk") return [];
+        // A browser fetches what a file imports only once it has read it.
+        return [[lang, [file.fileName, ...file.imports].map((name) => `./${name}`)]];
       });
       const built = await build({
         configFile: false,

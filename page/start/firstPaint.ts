@@ -3,16 +3,15 @@
 import { pageLang } from "../platform/pageLang.ts";
 import { readChartLook, readThemeRecord, showTheme, themeNow } from "../platform/themeStorage.ts";
 
-/** The build's files with the first words of each language; English is part of the page. */
-declare const FIRST_WORDS: Readonly<Record<string, string>>;
+/** The build's files that the first words of each language need; English is part of the page. */
+declare const FIRST_WORDS: Readonly<Record<string, readonly string[]>>;
 
 showTheme(themeNow(readThemeRecord()), readChartLook());
 
 const lang = pageLang();
-const words = FIRST_WORDS[lang];
 document.documentElement.lang = lang;
-if (words !== undefined) {
+for (const href of FIRST_WORDS[lang] ?? []) {
   const link = document.createElement("link");
-  Object.assign(link, { rel: "modulepreload", crossOrigin: "", href: words });
+  Object.assign(link, { rel: "modulepreload", crossOrigin: "", href });
   document.head.append(link);
 }

@@ -62,6 +62,28 @@ test(
 );
 
 test(
+  "what a language's first words need is fetched beside the page's script: over a slow network the form came a third later",
+  async () => {
+    const { application, browser } = served;
+    const context = await browser.newContext({ locale: "de-DE" });
+    context.setDefaultTimeout(2 * SLOW_MS);
+    const page = await context.newPage();
+    const asked: string[] = [];
+    page.on("request", (request) => asked.push(request.url()));
+    // The page's script never comes: it would ask for them too, but later.
+    await page.route(/\/index-[^/]*\.js$/, () => {});
+    const [words] = await Promise.all([
+      page.waitForResponse(/\/i18n-de-first-/),
+      page.goto(application.address, { waitUntil: "commit" }),
+    ]);
+    for (const [, file = ""] of (await words.text()).matchAll(/from"\.\/([^"]+)"/g))
+      await expect.poll(() => asked).toContainEqual(expect.stringContaining(file));
+    await context.close();
+  },
+  2 * SLOW_MS,
+);
+
+test(
   "a language whose file is gone from the server is not taken, and the page says so in the one it has",
   async () => {
     const { application, browser } = served;

@@ -13,7 +13,7 @@ export const daGrounding: Translation<"da", typeof grounding> = {
   "grounding.chipTitleMuted": "Lyden er stoppet. Alarmen kommer igen af sig selv, hvis vandet stadig er for grundt.",
   "grounding.chipTitleOne": "Tryk for at stoppe grundstødningsalarmens lyd i to minutter.",
   "grounding.chipTitleBoth": "Både kortet og ekkoloddet advarer. Tryk for at stoppe lyden fra begge i to minutter.",
-  "grounding.judgeChart": "kort",
+  "grounding.judgeChart": "søkort",
   "grounding.judgeSounder": "ekkolod",
   "grounding.stripOff": "Grundstødningsalarm fra",
   "grounding.fullOff": "Grundstødningsalarmen er slået fra. Hverken kortet eller ekkoloddet overvåges.",

@@ -13,7 +13,7 @@ export const nbGrounding: Translation<"nb", typeof grounding> = {
   "grounding.chipTitleMuted": "Lyden er stoppet. Alarmen kommer tilbake av seg selv hvis vannet fortsatt er for grunt.",
   "grounding.chipTitleOne": "Trykk for å stoppe lyden fra grunnstøtingsalarmen i to minutter.",
   "grounding.chipTitleBoth": "Både kartet og ekkoloddet varsler. Trykk for å stoppe lyden fra begge i to minutter.",
-  "grounding.judgeChart": "kart",
+  "grounding.judgeChart": "sjøkart",
   "grounding.judgeSounder": "ekkolodd",
   "grounding.stripOff": "Grunnstøtingsalarm av",
   "grounding.fullOff": "Grunnstøtingsalarmen er av. Verken kartet eller ekkoloddet overvåkes.",
