@@ -12,6 +12,7 @@ import { scriptTimes } from "./scriptTimes.ts";
 
 const PLACES = 5000;
 const IN_A_ROW = 100;
+const SETTLE_MS = 10_000;
 
 const application = await LocalApplication.start({ folder: madeFolder() });
 const { db } = application.backend;
@@ -38,7 +39,9 @@ await page.waitForFunction((least) => {
   const chart = Reflect.get(window, "__quillomarn") as { map: MapRenderer } | undefined;
   if (!chart?.map.getLayer("destination-anchorage")) return false;
   return chart.map.querySourceFeatures("destination-src").length >= least;
-}, PLACES / 2);
+}, PLACES);
+// What the page does after its start is over.
+await page.waitForTimeout(SETTLE_MS);
 
 const pan = (px: number) =>
   page.evaluate(
