@@ -66,6 +66,8 @@ export interface ChartResultStats {
   /** The reads that it tells of are tried again. */
   readonly sourceTrying?: true;
   readonly hazardWarning?: string;
+  /** They may still come: none are published in some places. */
+  readonly hazardsTrying?: true;
   /** Some depth came from an older edition of the charts. */
   readonly olderChart?: boolean;
 }

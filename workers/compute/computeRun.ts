@@ -119,7 +119,7 @@ export class ComputeRuns {
 
     const refusal = request.includeHeat ? heatRefusal(request, frame, hazards) : null;
     const willHeat = request.includeHeat && refusal === null;
-    this.options.hazards.setOwed(request.includeHeat && hazards !== null && !hazards.ready);
+    this.options.hazards.setOwed(request.includeHeat && hazards?.mayCome === true);
     const stats = { ...this.readStats(frame), ...hazardStats(hazards), ...(refusal !== null && { note: refusal }) };
     const { version } = frame;
     tell({ type: "chart-result", id, version, gridKey: key, willHeat, stats, perf: times.snapshot() });
@@ -231,7 +231,9 @@ function hazardNoteOf(hazards: HeldHazards | null): string | null {
 function hazardStats(hazards: HeldHazards | null): ChartResultStats {
   if (!hazards || hazards.ready || hazards.pending) return {};
   const what = hazards.failures.join("; ") || t("compute.hazards.failed");
-  return { hazardWarning: t("compute.hazards.warning", { what }) };
+  if (hazards.mayCome) return { hazardWarning: t("compute.hazards.warning", { what }), hazardsTrying: true };
+  const then = t("compute.hazards.noVerdicts");
+  return { hazardWarning: t("data.warning", { what, then }) };
 }
 
 /** Why there is no heat map, if there is none. */
@@ -246,5 +248,5 @@ function heatRefusal(
   if (!isSurveyed && sigmaFailures.length > 0) return sigmaFailures.join("; ");
   const note = hazardNoteOf(hazards);
   if (note === null) return null;
-  return hazards ? t("compute.heat.held", { note }) : note;
+  return hazards?.mayCome ? t("compute.heat.held", { note }) : note;
 }

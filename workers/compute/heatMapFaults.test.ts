@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { ComputeRequest, ComputeWorkerAnswer } from "../../src/compute/computeMessages.ts";
 import { type LatLon, metresPerDegLat, metresPerDegLon } from "../../src/geo.ts";
 import { DEFAULT_PARAMS } from "../../src/settings/boatParams.ts";
-import { CHART_DATUM, DATUM_M, OBJECTS } from "../../standin/data/area.ts";
+import { AREA_BOUNDS, CHART_DATUM, DATUM_M, OBJECTS } from "../../standin/data/area.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { openChartData } from "../chartData/chartData.ts";
 import { chartHazardReader } from "../hazards/chartHazards.ts";
@@ -55,7 +55,7 @@ async function madeWorker() {
     const answer = heard.findLast((message) => message.type === "probeResult");
     return answer?.type === "probeResult" ? answer.depth : undefined;
   };
-  return { host, compute, whole, depthAt };
+  return { host, heard, compute, whole, depthAt };
 }
 
 const WANTED = { includeHazards: true, includeHeat: true, tide: TIDE } as const;
@@ -87,4 +87,20 @@ test("a release that comes while its tiles are late gives the map its own depths
     await whole(ground);
     expect(await depthAt(ground)).toBeCloseTo(3.5, 1);
   }, PATIENCE);
+}, 60_000);
+
+test("where no hazards are published, none are said to be on their way", async () => {
+  const { compute, heard } = await madeWorker();
+  const [, , east] = AREA_BOUNDS;
+  await vi.waitFor(async () => {
+    const { result, heat } = await compute({ ...OBJECTS.westBay, lon: east });
+    expect([result?.stats, heat]).toEqual([
+      {
+        hazardWarning: "⚠ no charted-hazard data published for this area — no anchoring verdicts here.",
+        note: "Charted hazards incomplete",
+      },
+      undefined,
+    ]);
+  }, PATIENCE);
+  expect(heard.findLast(({ type }) => type === "view-hazards")).toEqual({ type: "view-hazards", owed: false });
 }, 60_000);

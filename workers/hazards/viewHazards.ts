@@ -1,6 +1,8 @@
 // The charted hazards about the chart's view, read again until nothing is missing.
 import { backoffMs } from "../../src/backoff.ts";
 import type { ComputeWorkerAnswer } from "../../src/compute/computeMessages.ts";
+import { isLasting } from "../../src/data/blocks/fetchFailed.ts";
+import { reasonsOf } from "../../src/data/failureWords.ts";
 import { type Bbox, bboxCovers, padBbox } from "../../src/geo.ts";
 import type { ChartedHazards, ReadHazards } from "./chartHazards.ts";
 
@@ -19,7 +21,14 @@ export interface HeldHazards
   readonly ready: boolean;
   /** The view's are being read. */
   readonly pending: boolean;
+  /** Another try may bring what is missing. Hazards that nobody published it does not. */
+  readonly mayCome: boolean;
 }
+
+const mayComeOf = ({ complete, failureReasons }: ChartedHazards): boolean => {
+  const reasons = reasonsOf(failureReasons);
+  return !complete && (reasons.length === 0 || reasons.some((reason) => !isLasting(reason)));
+};
 
 export interface ViewHazardsOptions {
   readonly read: ReadHazards;
@@ -51,8 +60,9 @@ export class ViewHazards {
     if (!isBeingRead && (!isCovered || isDue)) void this.read(box);
     const { hazards = [], noAnchor = [], structures = [] } = kept ?? {};
     const lists = { hazards, noAnchor, structures };
-    if (!isCovered) return { ...lists, complete: false, failures: [], ready: false, pending: true };
-    return { ...lists, complete: kept.complete, failures: kept.failures, ready: kept.complete, pending: false };
+    if (!isCovered) return { ...lists, complete: false, failures: [], ready: false, pending: true, mayCome: true };
+    const { complete, failures } = kept;
+    return { ...lists, complete, failures, ready: complete, pending: false, mayCome: mayComeOf(kept) };
   }
 
   /** Whether the view's heat map waits for hazards. */
@@ -91,7 +101,7 @@ export class ViewHazards {
   private take(kept: Kept): void {
     this.kept = kept;
     this.incomplete = kept.complete ? 0 : this.incomplete + 1;
-    const isPaid = this.view !== null && this.isComplete(this.view);
+    const isPaid = this.view !== null && bboxCovers(kept.bbox, this.view) && !mayComeOf(kept);
     this.setOwed(this.owed && !isPaid);
     this.version += 1;
     const { hazards, complete } = kept;

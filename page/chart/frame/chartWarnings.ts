@@ -29,14 +29,15 @@ interface WarningLine {
 const SEPARATOR = " · ";
 
 export function chartWarningLine({ data, stats, chart, withHazards, tide }: ChartWarningFacts): WarningLine {
-  const { sourceWarning, sourceTrying, hazardWarning, olderChart } = stats ?? {};
+  const { sourceWarning, sourceTrying, hazardWarning, hazardsTrying, olderChart } = stats ?? {};
   const ofDepths = sourceWarning ? { text: sourceWarning, isTrying: sourceTrying ?? false } : null;
   // Each reads the depths for itself: once is enough to say why they do not come.
   const source = ofDepths ?? (data ? null : chart);
   const hazards = withHazards ? hazardWarning : undefined;
   const parts = [data?.text, source?.text, hazards, olderChart && t("compute.boat.olderChart")].filter(Boolean);
   const banner = withHazards ? tide : null;
-  const isError = Boolean(data) || Boolean(hazards) || source?.isTrying === true || banner?.level === "error";
+  const isTrying = source?.isTrying === true || (hazards !== undefined && hazardsTrying === true);
+  const isError = Boolean(data) || isTrying || banner?.level === "error";
   const text = [...parts, banner?.text].filter(Boolean).join(SEPARATOR);
   return { text: text || null, level: isError ? "error" : "warn" };
 }

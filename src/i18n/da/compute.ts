@@ -18,6 +18,7 @@ export const daCompute: Translation<"da", typeof compute> = {
   "compute.hazards.failed": "Kortets farer kunne ikke hentes",
   "compute.hazards.zoomIn": "Zoom ind for at hente kortets farer",
   "compute.hazards.warning": "⚠ {what} — ingen ankringsvurdering, før de er hentet. Prøver igen…",
+  "compute.hazards.noVerdicts": "ingen ankringsvurdering her",
   "compute.tide.loading": "Henter tidevand…",
   "compute.tide.unavailable": "Tidevand ikke tilgængeligt — marginen er ukendt",
   "compute.depth.unavailableHere": "Dybden her er ikke tilgængelig — {why}",

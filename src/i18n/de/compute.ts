@@ -18,6 +18,7 @@ export const deCompute: Translation<"de", typeof compute> = {
   "compute.hazards.failed": "Gefahren der Karte wurden nicht geladen",
   "compute.hazards.zoomIn": "Vergrößere, um Gefahren der Karte zu laden",
   "compute.hazards.warning": "⚠ {what} — bis dahin kein Urteil zum Ankern. Neuer Versuch\u00a0…",
+  "compute.hazards.noVerdicts": "hier kein Urteil zum Ankern",
   "compute.tide.loading": "Gezeit wird geladen\u00a0…",
   "compute.tide.unavailable": "Gezeit nicht verfügbar — Reserve unbekannt",
   "compute.depth.unavailableHere": "Tiefe hier nicht verfügbar — {why}",

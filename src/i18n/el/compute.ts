@@ -18,6 +18,7 @@ export const elCompute: Translation<"el", typeof compute> = {
   "compute.hazards.failed": "Η φόρτωση των κινδύνων του χάρτη απέτυχε",
   "compute.hazards.zoomIn": "Μεγεθύνετε για να φορτωθούν οι κίνδυνοι του χάρτη",
   "compute.hazards.warning": "⚠ {what}: καμία εκτίμηση για αγκυροβολία ώσπου να φορτωθούν. Νέα προσπάθεια…",
+  "compute.hazards.noVerdicts": "καμία εκτίμηση για αγκυροβολία εδώ",
   "compute.tide.loading": "Φόρτωση παλίρροιας…",
   "compute.tide.unavailable": "Η παλίρροια δεν είναι διαθέσιμη: άγνωστο περιθώριο",
   "compute.depth.unavailableHere": "Το βάθος εδώ δεν είναι διαθέσιμο: {why}",

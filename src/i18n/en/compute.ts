@@ -18,6 +18,7 @@ export const compute = {
   "compute.hazards.failed": "Charted hazards failed to load",
   "compute.hazards.zoomIn": "Zoom in to load charted hazards",
   "compute.hazards.warning": "⚠ {what} — no anchoring verdicts until they load. Retrying…",
+  "compute.hazards.noVerdicts": "no anchoring verdicts here",
   // the read-out while the tide for the judgement is loading or unavailable
   "compute.tide.loading": "Loading the tide…",
   "compute.tide.unavailable": "Tide unavailable — clearance unknown",

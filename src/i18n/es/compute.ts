@@ -18,6 +18,7 @@ export const esCompute: Translation<"es", typeof compute> = {
   "compute.hazards.failed": "Los peligros de la carta no se cargaron",
   "compute.hazards.zoomIn": "Acerca la carta para cargar los peligros",
   "compute.hazards.warning": "⚠ {what} — sin valoración del fondeo hasta que se carguen. Reintentando…",
+  "compute.hazards.noVerdicts": "aquí no hay valoración del fondeo",
   "compute.tide.loading": "Cargando la marea…",
   "compute.tide.unavailable": "Marea no disponible — margen desconocido",
   "compute.depth.unavailableHere": "Profundidad no disponible aquí — {why}",

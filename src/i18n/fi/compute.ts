@@ -18,6 +18,7 @@ export const fiCompute: Translation<"fi", typeof compute> = {
   "compute.hazards.failed": "Kartan vaarat eivät latautuneet",
   "compute.hazards.zoomIn": "Lataa kartan vaarat lähentämällä",
   "compute.hazards.warning": "⚠ {what} — ei arvioita ankkuroinnista ennen kuin ne latautuvat. Yritetään uudelleen…",
+  "compute.hazards.noVerdicts": "täällä ei arvioita ankkuroinnista",
   "compute.tide.loading": "Vuorovettä ladataan…",
   "compute.tide.unavailable": "Vuorovesitietoa ei ole — varavettä ei tiedetä",
   "compute.depth.unavailableHere": "Syvyyttä ei saada tässä — {why}",

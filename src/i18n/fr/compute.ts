@@ -18,6 +18,7 @@ export const frCompute: Translation<"fr", typeof compute> = {
   "compute.hazards.failed": "Le chargement des dangers de la carte a échoué",
   "compute.hazards.zoomIn": "Zoomez pour charger les dangers de la carte",
   "compute.hazards.warning": "⚠ {what} — pas d’avis sur le mouillage avant leur chargement. Nouvel essai…",
+  "compute.hazards.noVerdicts": "pas d’avis sur le mouillage ici",
   "compute.tide.loading": "Chargement de la marée…",
   "compute.tide.unavailable": "Marée indisponible — marge inconnue",
   "compute.depth.unavailableHere": "Profondeur indisponible ici — {why}",

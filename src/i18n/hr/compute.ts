@@ -18,6 +18,7 @@ export const hrCompute: Translation<"hr", typeof compute> = {
   "compute.hazards.failed": "Učitavanje opasnosti s karte nije uspjelo",
   "compute.hazards.zoomIn": "Povećajte prikaz da se učitaju opasnosti s karte",
   "compute.hazards.warning": "⚠ {what}: nema ocjene za sidrenje dok se ne učitaju. Novi pokušaj…",
+  "compute.hazards.noVerdicts": "ovdje nema ocjene za sidrenje",
   "compute.tide.loading": "Učitavanje mijena…",
   "compute.tide.unavailable": "Mijene nisu dostupne: razmak nepoznat",
   "compute.depth.unavailableHere": "Dubina ovdje nije dostupna: {why}",

@@ -18,6 +18,7 @@ export const itCompute: Translation<"it", typeof compute> = {
   "compute.hazards.failed": "Pericoli della carta: caricamento non riuscito",
   "compute.hazards.zoomIn": "Ingrandisci per caricare i pericoli della carta",
   "compute.hazards.warning": "⚠ {what}: nessun giudizio sull’ancoraggio finché non si caricano. Nuovo tentativo…",
+  "compute.hazards.noVerdicts": "qui nessun giudizio sull’ancoraggio",
   "compute.tide.loading": "Caricamento della marea…",
   "compute.tide.unavailable": "Marea non disponibile: margine sconosciuto",
   "compute.depth.unavailableHere": "Profondità qui non disponibile: {why}",

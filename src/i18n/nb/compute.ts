@@ -18,6 +18,7 @@ export const nbCompute: Translation<"nb", typeof compute> = {
   "compute.hazards.failed": "Farene i kartet kunne ikke lastes",
   "compute.hazards.zoomIn": "Zoom inn for å laste farene i kartet",
   "compute.hazards.warning": "⚠ {what} — ingen ankringsvurdering før de er lastet. Prøver igjen…",
+  "compute.hazards.noVerdicts": "ingen ankringsvurdering her",
   "compute.tide.loading": "Laster tidevann…",
   "compute.tide.unavailable": "Tidevann ikke tilgjengelig — marginen er ukjent",
   "compute.depth.unavailableHere": "Dybden her er ikke tilgjengelig — {why}",

@@ -18,6 +18,7 @@ export const nlCompute: Translation<"nl", typeof compute> = {
   "compute.hazards.failed": "Laden van gevaren op de kaart mislukt",
   "compute.hazards.zoomIn": "Zoom in om gevaren op de kaart te laden",
   "compute.hazards.warning": "⚠ {what} — tot ze geladen zijn geen ankeroordeel. Nieuwe poging…",
+  "compute.hazards.noVerdicts": "hier geen ankeroordeel",
   "compute.tide.loading": "Getij laden…",
   "compute.tide.unavailable": "Getij niet beschikbaar — marge onbekend",
   "compute.depth.unavailableHere": "Diepte hier niet beschikbaar — {why}",

@@ -18,6 +18,7 @@ export const plCompute: Translation<"pl", typeof compute> = {
   "compute.hazards.failed": "Nie udało się wczytać zagrożeń z mapy",
   "compute.hazards.zoomIn": "Przybliż, aby wczytać zagrożenia z mapy",
   "compute.hazards.warning": "⚠ {what} — brak oceny kotwiczenia, dopóki się nie wczytają. Ponawianie…",
+  "compute.hazards.noVerdicts": "tutaj brak oceny kotwiczenia",
   "compute.tide.loading": "Wczytywanie pływu…",
   "compute.tide.unavailable": "Pływ niedostępny — zapas nieznany",
   "compute.depth.unavailableHere": "Głębokość tutaj niedostępna — {why}",

@@ -18,6 +18,7 @@ export const ptCompute: Translation<"pt", typeof compute> = {
   "compute.hazards.failed": "Os perigos da carta não foram carregados",
   "compute.hazards.zoomIn": "Amplie para carregar os perigos da carta",
   "compute.hazards.warning": "⚠ {what} — sem avaliação do fundeio até serem carregados. A tentar de novo…",
+  "compute.hazards.noVerdicts": "aqui não há avaliação do fundeio",
   "compute.tide.loading": "A carregar a maré…",
   "compute.tide.unavailable": "Maré indisponível — folga desconhecida",
   "compute.depth.unavailableHere": "Profundidade indisponível aqui — {why}",

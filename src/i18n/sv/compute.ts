@@ -18,6 +18,7 @@ export const svCompute: Translation<"sv", typeof compute> = {
   "compute.hazards.failed": "Sjökortets faror kunde inte laddas",
   "compute.hazards.zoomIn": "Zooma in för att ladda sjökortets faror",
   "compute.hazards.warning": "⚠ {what} — ingen ankringsbedömning förrän de har laddats. Försöker igen…",
+  "compute.hazards.noVerdicts": "ingen ankringsbedömning här",
   "compute.tide.loading": "Laddar tidvatten…",
   "compute.tide.unavailable": "Tidvatten ej tillgängligt — marginalen okänd",
   "compute.depth.unavailableHere": "Djupet här ej tillgängligt — {why}",

@@ -18,6 +18,7 @@ export const trCompute: Translation<"tr", typeof compute> = {
   "compute.hazards.failed": "Harita tehlikeleri yüklenemedi",
   "compute.hazards.zoomIn": "Harita tehlikelerini yüklemek için yakınlaştırın",
   "compute.hazards.warning": "⚠ {what} — yüklenene kadar demirleme değerlendirmesi yok. Yeniden deneniyor…",
+  "compute.hazards.noVerdicts": "burada demirleme değerlendirmesi yok",
   "compute.tide.loading": "Gelgit yükleniyor…",
   "compute.tide.unavailable": "Gelgit alınamıyor — boşluk bilinmiyor",
   "compute.depth.unavailableHere": "Buradaki derinlik alınamıyor — {why}",
