@@ -257,6 +257,8 @@ test("the crew's call follows the core: it rings, is answered there, and each si
   await settle();
   expect(ben.phase).toBe("in-call");
   expect(ben.told.filter(([name]) => name === "seen")).toEqual([["seen", ["1"]]]);
+  ben.calls.handleMessage(ADA, { ...media, cid: CALL, pcid: `${CALL}.${ADA}.87654321` } as CallSignal);
+  await settle();
   expect(ben.told.filter(([name]) => name === "media")).toMatchObject([["media", CALL, ADA, { t: "call-answer" }]]);
   const closed = new Device(BEN);
   closed.calls.syncCoreCall(view({}));

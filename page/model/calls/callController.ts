@@ -353,7 +353,7 @@ export class CallController {
     for (const { id } of news) this.mediaSeen.add(id);
     for (const { from, media } of news) {
       const signal: unknown = { ...media, cid: view.id, from };
-      if (view.members.includes(from) && isCallSignal(signal)) this.handleMessage(from, signal);
+      if (view.members.includes(from) && isCallSignal(signal)) this.take(from, signal);
     }
     this.options.core.mediaSeen(news.map(({ id }) => id));
   }
@@ -380,8 +380,13 @@ export class CallController {
 
   // ---- signals of the other devices
 
-  /** `from`: as the way it came by says. */
+  /** Past the core. `from`: as the way it came by says. */
   handleMessage(from: string, signal: CallSignal): void {
+    // Into the crew's own call nobody comes by another way: there anybody may claim to be one of its members.
+    if (this.isOnPage || signal.cid !== this.callId) this.take(from, signal);
+  }
+
+  private take(from: string, signal: CallSignal): void {
     switch (signal.t) {
       case "call-offer":
         this.onOffer(from, signal);
