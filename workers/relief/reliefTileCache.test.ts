@@ -21,3 +21,15 @@ test("plates are there again after a reload, and the oldest go when it is full",
   await reloaded?.put("5", plateOf(5));
   await vi.waitFor(async () => expect([...((await reloaded?.get(keys)) ?? new Map()).keys()]).toEqual(["4", "5"]));
 });
+
+test("a sleeping page of an older program keeps nobody waiting for hills", async () => {
+  const name = "relief-held";
+  const asleep = await new Promise((resolve) => {
+    const request = indexedDB.open(name, 1);
+    request.onsuccess = () => resolve(request.result);
+  });
+  const cache = ReliefTileCache.create({ name, bytesOf: plateBytes, highBytes: 4500, lowBytes: 2500 });
+  expect((await cache?.get(["1"]))?.size).toBe(0);
+  await cache?.put("1", plateOf(1));
+  expect([asleep !== undefined, (await cache?.get(["1"]))?.size]).toEqual([true, 0]);
+});

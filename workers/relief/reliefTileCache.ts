@@ -1,6 +1,6 @@
 // What took long to make of the hills, kept in the browser's database for the next visit.
 import type { DBSchema } from "idb";
-import { type Opener, openVersionedDb } from "../../storage/database.ts";
+import { type Opener, openVersionedDb, type Upgrade } from "../../storage/database.ts";
 
 interface Kept<Tile> {
   readonly tile: Tile;
@@ -26,7 +26,8 @@ const VERSION = 2;
 export class ReliefTileCache<Tile> {
   private readonly options: CacheOptions<Tile>;
   private readonly open: Opener<Schema<Tile>>;
-  private readonly keys: Promise<Set<string>>;
+  /** Null: it cannot be opened. Whoever asked again would wait behind the first who did. */
+  private readonly keys: Promise<Set<string> | null>;
   /** Undefined until it was counted. */
   private total: number | undefined;
   private isEvicting = false;
@@ -38,29 +39,32 @@ export class ReliefTileCache<Tile> {
 
   private constructor(options: CacheOptions<Tile>) {
     this.options = options;
-    this.open = openVersionedDb<Schema<Tile>>(options.name, VERSION, (database) => {
+    const upgrade: Upgrade<Schema<Tile>> = (database) => {
       for (const store of database.objectStoreNames) database.deleteObjectStore(store);
       const tiles = database.createObjectStore("tiles");
       tiles.createIndex("at", "at");
       tiles.createIndex("bytes", "bytes");
-    });
+    };
+    // A page that the browser has put to sleep does not let go of it: hills are made anew rather than waited for.
+    const blocked = "another page holds an older version";
+    this.open = openVersionedDb(options.name, VERSION, upgrade, { blocked });
     this.keys = this.open()
       .then((database) => database.getAllKeys("tiles"))
       .then(
         (keys) => new Set(keys),
         (error: unknown) => {
           console.warn("relief store:", error);
-          return new Set<string>();
+          return null;
         },
       );
-    void this.keys.then(() => this.evict());
+    void this.keys.then((keys) => keys && this.evict());
   }
 
   /** Those of them that are kept. Whatever fails counts as not kept. */
   async get(keys: readonly string[]): Promise<Map<string, Tile>> {
     const found = new Map<string, Tile>();
     const known = await this.keys;
-    const asked = keys.filter((key) => known.has(key));
+    const asked = keys.filter((key) => known?.has(key));
     if (asked.length === 0) return found;
     try {
       const store = (await this.open()).transaction("tiles").store;
@@ -79,7 +83,9 @@ export class ReliefTileCache<Tile> {
   /** Nobody waits for it. */
   async put(key: string, tile: Tile): Promise<void> {
     try {
-      (await this.keys).add(key);
+      const keys = await this.keys;
+      if (!keys) return;
+      keys.add(key);
       const bytes = this.options.bytesOf(tile);
       await (await this.open()).put("tiles", { tile, at: Date.now(), bytes }, key);
       if (this.total === undefined) return;
@@ -110,7 +116,7 @@ export class ReliefTileCache<Tile> {
       await transaction.done;
       this.total = left;
       const keys = await this.keys;
-      for (const key of gone) keys.delete(key);
+      for (const key of gone) keys?.delete(key);
     } catch {
       // The next write tries again.
     } finally {
