@@ -8,6 +8,7 @@ import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
 import { type TileKey, tileKeyOf } from "../../src/data/blocks/tileKey.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
+import { type SharedReads, sharedRead } from "../../storage/blocks/sharedRead.ts";
 import type { DecodedImage } from "../chartData/decodeImage.ts";
 import { parseReliefArchives, type ReliefArchives } from "./reliefArchives.ts";
 import type { ReliefTileCache } from "./reliefTileCache.ts";
@@ -46,6 +47,7 @@ export class ArchiveRelief {
   private readonly now: () => number;
   private listed: Listed | undefined;
   private readonly composed = new TileLru<Bytes>();
+  private readonly composing: SharedReads<Bytes | undefined> = new Map();
 
   constructor(options: ArchiveReliefOptions) {
     this.options = options;
@@ -140,16 +142,26 @@ export class ArchiveRelief {
     return level;
   }
 
+  /** Tiles of several zooms ask for the same ones below them. */
   private async compose(
     archives: ReliefArchives,
     tile: ReliefTileSpec,
     signal: AbortSignal,
   ): Promise<Bytes | undefined> {
     if (!archives.levelsUnder(tile)) return undefined;
-    const { zr, tx, ty, dpr = 1 } = tile;
-    const key = `${archives.id}|${zr}/${tx}/${ty}@${dpr}`;
+    const { zr, tx, ty, dpr } = tile;
+    const key = `${archives.id}|${zr}/${tx}/${ty}@${levelSide(dpr)}`;
     const known = this.composed.touch(key);
     if (known) return known;
+    return sharedRead(this.composing, key, (stop) => this.composeAnew(archives, tile, key, stop), signal);
+  }
+
+  private async composeAnew(
+    archives: ReliefArchives,
+    { zr, tx, ty, dpr = 1 }: ReliefTileSpec,
+    key: string,
+    signal: AbortSignal,
+  ): Promise<Bytes | undefined> {
     const children = await Promise.all(
       [0, 1, 2, 3].map((k) => {
         const child = { zr: zr + 1, tx: 2 * tx + (k & 1), ty: 2 * ty + (k >> 1), dpr };

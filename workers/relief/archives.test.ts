@@ -86,7 +86,8 @@ test("the coarsest levels are composed once, and a release without archives is a
   doc = gate(archive("a-0123456789ab.pmtiles", FOUR));
   expect(await relief.level(tile, signal)).toBeUndefined();
   now = 3_600_000;
-  const level = await relief.level(tile, signal);
+  // The whole world is asked for at the same time.
+  const [level] = await Promise.all([tile, { ...tile, zr: 0, tx: 0, ty: 0 }].map((one) => relief.level(one, signal)));
   expect(reads).toEqual([{ source: "relief/v1/a", z: 8, x: 2, y: 3 }]);
   // A quarter of the tile has hills.
   expect(level?.length).toBe(64 * 64);
