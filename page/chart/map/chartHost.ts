@@ -46,6 +46,8 @@ export interface OverlayHost {
   put(sourceId: string, data: GeoJSON, then?: () => void, append?: boolean): void;
   /** Where boats and this device are drawn: labels keep clear of them. */
   labelObstacles(): readonly ScreenPoint[];
+  /** Where other vessels are. Their own names keep clear of those of the others. */
+  vesselPoints(): readonly ScreenPoint[];
   focus(focus: AnchorFocus | null): void;
 }
 

@@ -121,7 +121,7 @@ export class CrewMarks implements ChartGroup {
   private peerLabelFeatures(peers: readonly PeerMark[]): Feature[] {
     const { host } = this;
     if (!host) return [];
-    const obstacles = host.labelObstacles().map(aboutPoint);
+    const obstacles = [...host.labelObstacles(), ...host.vesselPoints()].map(aboutPoint);
     const labels = placeNameLabels(peers, ({ lon, lat }) => project(host.map, lon, lat), obstacles);
     return labels.flatMap(({ hidden, text, anchor, offset, stale, ...at }) =>
       hidden ? [] : [pointFeature(at, { label: text, anchor, offset: offset.map((px) => px / FONT_PX), stale })],
