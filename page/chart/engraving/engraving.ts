@@ -86,8 +86,6 @@ export class Engraving {
   private islands: { readonly view: string; readonly reading: Promise<Islands> } | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private title = "";
-  private drawnRose = "";
-  private drawnTitle = "";
 
   constructor(parts: EngravingParts) {
     this.parts = parts;
@@ -260,16 +258,19 @@ export class Engraving {
       const size = Math.round(rose.box.x1 - rose.box.x0);
       const words = { variationDeg: variation.deg, arc: variation.arc };
       const key = JSON.stringify([size, ratio, look, words]);
-      if (key !== this.drawnRose) layers.setImage("rose", await rosePicture(bank, look, size, ratio, words), ratio);
-      this.drawnRose = key;
+      await layers.draw("rose", key, async () => ({
+        data: await rosePicture(bank, look, size, ratio, words),
+        pixelRatio: ratio,
+      }));
     }
     if (cart) {
       const size: Size = { w: Math.round(cart.box.x1 - cart.box.x0), h: Math.round(cart.box.y1 - cart.box.y0) };
       const words = { title: this.title, unit: depthUnitWords(), variation: variation.line };
       const key = JSON.stringify([size, ratio, look, words]);
-      if (key !== this.drawnTitle)
-        layers.setImage("cartouche", await titlePicture(bank, look, size, ratio, words), ratio);
-      this.drawnTitle = key;
+      await layers.draw("cartouche", key, async () => ({
+        data: await titlePicture(bank, look, size, ratio, words),
+        pixelRatio: ratio,
+      }));
     }
   }
 
@@ -351,7 +352,9 @@ function sizeOf({ x0, y0, x1, y1 }: ScreenBox): keyof typeof SIZES {
   return least <= SMALL_PX ? "small" : least <= NARROW_PX ? "narrow" : "large";
 }
 
+/** Turned, a phone shows another part of the chart about the same centre. */
 function viewKey(map: MapRenderer): string {
   const { lng, lat } = map.getCenter();
-  return [lng, lat, map.getZoom(), map.getBearing()].join();
+  const { clientWidth, clientHeight } = map.getCanvas();
+  return [lng, lat, map.getZoom(), map.getBearing(), clientWidth, clientHeight].join();
 }

@@ -17,3 +17,22 @@ test("no lines are left that meet in nothing while the rose gives way", () => {
   layers.setFaded(false);
   expect(shown()).toEqual([1, 1]);
 });
+
+test("the day's rose, drawn late, does not take the place of the night's", async () => {
+  const shown: unknown[] = [];
+  const map = { hasImage: () => false, addImage: (_id: string, data: unknown) => shown.push(data) };
+  const layers = new OrnamentLayers();
+  layers.addLayers({ map, addSource: () => {}, addLayer: () => {}, put: () => {} } as unknown as ChartHost);
+  const [day, night] = ["day", "night"].map((name) => ({ data: name as unknown as ImageData, pixelRatio: 1 }));
+  let finishDay = () => {};
+  const late = layers.draw("rose", "day", async () => {
+    await new Promise<void>((resolve) => {
+      finishDay = resolve;
+    });
+    return day as NonNullable<typeof day>;
+  });
+  await layers.draw("rose", "night", async () => night as NonNullable<typeof night>);
+  finishDay();
+  await late;
+  expect(shown).toEqual(["night"]);
+});

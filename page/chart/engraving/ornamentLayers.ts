@@ -35,6 +35,11 @@ export interface RhumbOrigin {
   readonly radiusPx: number;
 }
 
+interface OrnamentPicture {
+  readonly data: ImageData;
+  readonly pixelRatio: number;
+}
+
 export class OrnamentLayers implements ChartGroup {
   readonly name = "ornaments";
   private map: MapRenderer | null = null;
@@ -43,7 +48,8 @@ export class OrnamentLayers implements ChartGroup {
   private isFaded = false;
   private readonly ownFilters = new Map<string, FilterSpecification>();
   private cover = "null";
-  private readonly images = new Map<Ornament, { readonly data: ImageData; readonly pixelRatio: number }>();
+  private readonly images = new Map<Ornament, OrnamentPicture>();
+  private readonly drawings = new Map<Ornament, { readonly key: string; readonly drawn: Promise<void> }>();
 
   addLayers(host: ChartHost): void {
     this.host = host;
@@ -86,9 +92,28 @@ export class OrnamentLayers implements ChartGroup {
     });
   }
 
-  setImage(which: Ornament, data: ImageData, pixelRatio: number): void {
+  /** Nothing where the key stays the same. A picture that is there later than a newer one is dropped. */
+  draw(which: Ornament, key: string, make: () => Promise<OrnamentPicture>): Promise<void> {
+    const before = this.drawings.get(which);
+    if (before?.key === key) return before.drawn;
+    const isNewest = () => this.drawings.get(which) === drawing;
+    const drawn = make().then(
+      (picture) => {
+        if (isNewest()) this.setImage(which, picture);
+      },
+      (error: unknown) => {
+        if (isNewest()) this.drawings.delete(which);
+        throw error;
+      },
+    );
+    const drawing = { key, drawn };
+    this.drawings.set(which, drawing);
+    return drawn;
+  }
+
+  private setImage(which: Ornament, picture: OrnamentPicture): void {
     const isNew = !this.images.has(which);
-    this.images.set(which, { data, pixelRatio });
+    this.images.set(which, picture);
     this.writeImage(which);
     if (isNew) this.writePlaces();
   }
