@@ -159,25 +159,27 @@ export async function groundLabels(
   const boxes = labels.map(({ box }) => box);
   const { isWhole, over } = await classesOver(land, boxes, zoom);
   /** Moved features keep their properties. */
-  const grids = new Map<Properties, GroundGrid>();
+  const lanes = new Map<Properties, (box: PixelBox) => LetteringLane | null>();
   const ruled = labels.map(({ candidate, label, window, box }): LabelCandidate => {
     const grid = new GroundGrid(window, over(box));
-    grids.set(candidate.feature.properties, grid);
     const angle = isTurned(candidate) ? grid.axisDeg(label) : 0;
-    if (angle !== 0) return turned(candidate, angle, grid);
+    if (angle !== 0) {
+      const along = turned(candidate, angle, grid);
+      lanes.set(along.feature.properties, (box) => (along.ground?.stands(box) ? "water" : null));
+      return along;
+    }
+    lanes.set(candidate.feature.properties, (box) => grid.under(box));
     const kind = groundOf(String(candidate.feature.properties.cls));
     const ground = kind && grid.rule(kind, label);
     return ground ? { ...candidate, ground } : candidate;
   });
   const laneOf = (feature: GeoJsonFeature): LetteringLane | null => {
-    const grid = grids.get(feature.properties);
-    const { w, h, rot } = feature.properties;
-    // Turned names were tried against the water all along.
-    if (rot !== undefined) return "water";
-    if (!grid || feature.geometry.type !== "Point") return null;
+    const lane = lanes.get(feature.properties);
+    const { w, h } = feature.properties;
+    if (!lane || feature.geometry.type !== "Point") return null;
     const [lon, lat] = feature.geometry.coordinates;
     const [x, y] = toWorldPixels(lon, lat, zoom);
-    return grid.under({ x, y, hw: Number(w) / 2, hh: Number(h) / 2 });
+    return lane({ x, y, hw: Number(w) / 2, hh: Number(h) / 2 });
   };
   return { candidates: ruled, isWhole, laneOf };
 }

@@ -64,6 +64,19 @@ it("every name of the sample waters stands in one tile alone, on its own ground"
   expect(byName.get("Ardvale")).toMatchObject({ text: "ARDVALE I.", style: { face: "roman" }, lane: "land" });
 }, 120_000);
 
+it("the strip in the water's colour about a strait's name is left out where the name runs over its shores", async () => {
+  const made = await madeLabels();
+  const laneAt = async (z: number) => {
+    const names = await labelsAbout(made, "lettering", z, OBJECTS.narrows);
+    const label = names.find(({ name }) => name === "Langesund");
+    return [label?.rot !== undefined, parseLetteringImage(letteringImageName("day", `${label?.img}`))?.lane];
+  };
+  expect([await laneAt(11), await laneAt(12)]).toEqual([
+    [true, null],
+    [true, "water"],
+  ]);
+}, 120_000);
+
 it("a light of the official chart tells its characteristic, once, beside its mark", async () => {
   const labels = await labelsAbout(await madeLabels(), "mark-labels", 13, OBJECTS.westBay);
   const port = labels.filter(({ name }) => name === "West Bay Port");
