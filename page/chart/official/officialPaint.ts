@@ -44,6 +44,11 @@ interface Colours {
 }
 
 const NOTHING = "rgba(0, 0, 0, 0)";
+/** Over imagery. By night it is dark, and white would glare. */
+const OVER_IMAGERY = {
+  day: { line: "rgba(255,255,255,0.72)", coast: "rgba(255,255,255,0.9)", figures: IMAGERY },
+  night: { line: "rgba(160,180,198,0.62)", coast: "rgba(196,212,226,0.85)", figures: STANDARD.night },
+} as const;
 const between = (a: Rgb, b: Rgb): string => rgb([0, 1, 2].map((i) => Math.round(((a[i] ?? 0) + (b[i] ?? 0)) / 2)));
 
 function coloursOf({ look: { theme, traditional, cover }, landShade }: OfficialStyleOptions): Colours {
@@ -53,7 +58,8 @@ function coloursOf({ look: { theme, traditional, cover }, landShade }: OfficialS
   const engraved = ENG_PALETTE[theme];
   const land = isEngraved ? (theme === "day" ? landDay(landShade) : ENG_PALETTE.night.land) : standard.land;
   const very = isEngraved ? engraved.washVery : standard.very;
-  const figures = isOverImagery ? IMAGERY : standard;
+  const over = OVER_IMAGERY[theme];
+  const figures = isOverImagery ? over.figures : standard;
   const standardLine = theme === "night" ? "rgba(110,140,165,0.5)" : "rgba(34,84,118,0.5)";
   const ink = rgb(engraved.ink);
   return {
@@ -63,8 +69,8 @@ function coloursOf({ look: { theme, traditional, cover }, landShade }: OfficialS
     shallow: rgb(isEngraved ? engraved.washShallow : standard.shallow),
     deep: rgb(isEngraved ? engraved.paper : standard.deep),
     none: rgb(standard.hatch.base.slice(0, 3)),
-    line: isOverImagery ? "rgba(255,255,255,0.72)" : isEngraved ? ink : standardLine,
-    coast: isOverImagery ? "rgba(255,255,255,0.9)" : isEngraved ? ink : rgb(standard.sounding),
+    line: isOverImagery ? over.line : isEngraved ? ink : standardLine,
+    coast: isOverImagery ? over.coast : isEngraved ? ink : rgb(standard.sounding),
     shoalFigure: isEngraved ? ink : rgb(figures.sounding),
     deepFigure: isEngraved ? ink : rgb(figures.deepSounding),
     halo: isEngraved ? rgb(engraved.paper) : rgb(figures.halo),
@@ -124,7 +130,7 @@ export function officialStyle(options: OfficialStyleOptions): Readonly<Record<st
     "charted-dredged": lines,
     "charted-coast": { paint: { "line-color": coast, "line-width": 1.2 } },
     "charted-contour-label": {
-      paint: { "text-color": colours.deepFigure, "text-halo-color": halo },
+      paint: { "text-color": isEverywhere ? colours.shoalFigure : colours.deepFigure, "text-halo-color": halo },
       layout: {
         "text-field": contourText(contour, unit),
       },
