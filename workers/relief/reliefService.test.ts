@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
 import { emptyPlate, plateKey } from "../../src/chart/hachure/plate.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
+import type { PoolWorker } from "../pool/workerPool.ts";
+import { reliefPool, type TraceBlocks } from "./reliefPool.ts";
 import type { ReliefSources } from "./reliefRequest.ts";
 import { ReliefService } from "./reliefService.ts";
 
@@ -31,4 +33,32 @@ test("a coarse tile, which shows the hills of a whole view, is answered before p
   service.take(ask(2, 13));
   await expect.poll(() => told.filter((answer) => "reliefStages" in answer).length).toBe(2);
   expect(told[0]).toMatchObject({ id: 1, reliefLevel: { cov: null } });
+});
+
+test("hills wait while the chart worker needs the processor, until it is replaced, and then begin where the user looks", async () => {
+  const traced: number[] = [];
+  const start = () => ({ postMessage: ({ bx }: { bx: number }) => void traced.push(bx), terminate: () => {} });
+  let trace: TraceBlocks = () => Promise.reject(new Error("no data yet"));
+  const service = new ReliefService({
+    post: () => undefined,
+    openClient: () => ({ manifest: async () => ({ regions: [] }) }) as unknown as ChartDataClient,
+    sources: ({ busy, focus }) => {
+      trace = reliefPool({ start: start as unknown as () => PoolWorker, size: 1, focus, pause: busy });
+      return { level: async () => undefined } as unknown as ReliefSources;
+    },
+  });
+  const gates = [{}, {}] as MessagePort[];
+  const follow = (port: MessagePort | undefined) =>
+    service.take({ type: "relief-gate-port", port: port as MessagePort });
+  service.take({ type: "chart-data-port", port: {} as MessagePort });
+  service.take({ ...ask(1, 11), reliefFocus: [0.5, 0.5] } as ReturnType<typeof ask>);
+  follow(gates[0]);
+  gates[0]?.onmessage?.({ data: { gate: "cores", held: true } } as MessageEvent);
+  const none = new Float32Array();
+  for (const bx of [100, 2048])
+    void trace({ bx, by: 2048, win: none, sea: none, prior: none }, AbortSignal.timeout(60_000));
+  await Promise.resolve();
+  expect(traced).toEqual([]);
+  follow(gates[1]);
+  await expect.poll(() => traced).toEqual([2048]);
 });
