@@ -113,6 +113,8 @@ interface Watch {
   readonly radiusM: number;
   /** In which run of its core it was set. */
   readonly start: number;
+  /** It ends where the crew that its device gets into has raised her anchor. */
+  readonly isCrewless: boolean;
   /** It was written, and only then shown as on. */
   isKept: boolean;
 }
@@ -509,13 +511,14 @@ class CrewWorld {
       // What its user did before ended another watch, or none.
       if (!before) this.ownEnds.delete(device);
       if (before?.radiusM !== drag.swingRadius) {
-        this.watches.set(device, { radiusM: drag.swingRadius, start: device.restarts, isKept: false });
+        const of = { start: device.restarts, isCrewless: device.crew === null };
+        this.watches.set(device, { radiusM: drag.swingRadius, ...of, isKept: false });
       }
       return;
     }
     if (!before) return;
     this.watches.delete(device);
-    if (!before.isKept && before.start !== device.restarts) return;
+    if ((!before.isKept && before.start !== device.restarts) || (before.isCrewless && device.crew)) return;
     const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
     const isReplaced = this.anchorings.some(
       (other) =>
