@@ -1,5 +1,6 @@
 // What a crew may do once at a time: one of its devices publishes the boat, and each has one call, which ends for all.
 import { isRecord, parseJson } from "../../src/json.ts";
+import { QUIET_FRESH_MS } from "../../src/watch/crew/transport/hearing.ts";
 import type { MadeClock } from "../made/madeClock.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulatedStep } from "../simulation/world.ts";
@@ -11,8 +12,8 @@ const AGREED_MS = 90 * SECOND;
 /** What two devices tell so soon after each other has one cause. */
 const AT_ONCE_MS = 10 * SECOND;
 const RING_MS = 60 * SECOND;
-/** A microphone is open so long at most after the other one's call is over. */
-const ALONE_MS = 45 * SECOND;
+/** A microphone is open so long at most after the other one's call is over: with dark screens both speak seldom. */
+const ALONE_MS = QUIET_FRESH_MS;
 const LATE_MS = 5 * SECOND;
 
 export interface DutiesParts {

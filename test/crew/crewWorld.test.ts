@@ -93,6 +93,14 @@ const NIGHTS = {
     ...night({ atM: 60 * S, by: C, does: "sleep", ms: 150 * S, counts: false }, drag(280 * S, 60 * S)),
     computer: C,
   },
+  "one is away while two alarms are silenced": night(
+    cIsAway(50 * S),
+    drag(60 * S, 40 * S),
+    { atM: 75 * S, by: B, does: "silence" },
+    drag(180 * S, 40 * S),
+    { atM: 195 * S, by: B, does: "silence" },
+    { atM: 240 * S, by: C, does: "meet" },
+  ),
   "one is away, and removes all others": {
     ...night(
       cIsAway(50 * S),

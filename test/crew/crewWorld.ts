@@ -113,8 +113,8 @@ interface Watch {
   readonly radiusM: number;
   /** In which run of its core it was set. */
   readonly start: number;
-  /** It ends where the crew that its device gets into has raised her anchor. */
-  readonly isCrewless: boolean;
+  /** Set in no crew: it ends where the one that its device gets into has raised her anchor. */
+  isCrewless: boolean;
   /** It was written, and only then shown as on. */
   isKept: boolean;
 }
@@ -149,8 +149,10 @@ class CrewWorld {
   private readonly leftWith = new Set<WorldDevice>();
   /** Crews that were ended: under which keys, and whether the server was told. */
   private readonly ended = new Map<string, { readonly keys: ReadonlySet<string>; readonly isServerTold: boolean }>();
-  /** When each device last pressed Silence. */
-  private readonly silencedM = new Map<string, number>();
+  /** When each device pressed Silence. */
+  private readonly silencedM = new Map<string, readonly number[]>();
+  /** When somebody last removed each device. */
+  private readonly removedM = new Map<WorldDevice, number>();
   private dragM: number | null = null;
   /** When somebody last pressed or changed something that a siren depends on. */
   private touchedM = 0;
@@ -262,6 +264,8 @@ class CrewWorld {
       const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < askedM - CALM_MS;
       if (this.networks.isBad || this.partedM > askedM - CALM_MS || !isCalm(joiner) || !isCalm(by)) return;
       if (!canHear(joiner, by) || by.crew?.doc.crewId !== crewId || joiner.crew) return;
+      // Somebody took it out again, or the server did.
+      if ((this.removedM.get(joiner) ?? 0) >= askedM || this.ended.get(crewId)?.isServerTold) return;
       this.fail(`${joiner.name} does not get into the crew`);
     }, JOINED_MS);
   }
@@ -312,7 +316,7 @@ class CrewWorld {
         if (whom) this.join(device, whom);
         break;
       case "remove":
-        if (whom && whom !== device) device.command("crew.remove", { id: whom.id });
+        if (whom && whom !== device && device.command("crew.remove", { id: whom.id })) this.removedM.set(whom, clock.m);
         break;
       case "call":
         if (whom && whom !== device) this.duties.call(device, whom);
@@ -422,7 +426,7 @@ class CrewWorld {
         const drag = device.state?.drag;
         if (!device.isRunning || device.troubleM > clock.m - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
         // Nobody else hears the Silence of who was removed, but it is quiet itself.
-        if ((this.silencedM.get(device.id) ?? 0) >= beganM) continue;
+        if ((this.silencedM.get(device.id)?.at(-1) ?? 0) >= beganM) continue;
         // Where the circle has just moved, the siren begins anew with the next position.
         if (!wasQuiet.includes(device)) continue;
         this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
@@ -440,7 +444,7 @@ class CrewWorld {
     const { clock } = this;
     const pressedM = clock.m;
     if (!device.sirens || !device.isRunning) return;
-    this.silencedM.set(device.id, pressedM);
+    this.silencedM.set(device.id, [...(this.silencedM.get(device.id) ?? []), pressedM]);
     const isHeard = this.devices.some(({ crew, id }) => crew && id !== device.id && this.isOf(crew.doc, device));
     // Nobody listens to who was removed.
     if (isHeard || !this.isRemoved(device)) this.touchedM = pressedM;
@@ -483,8 +487,12 @@ class CrewWorld {
   private checkSilences(device: WorldDevice, log: readonly CoreLogRow[]): void {
     for (const { kind, from, sent, taken, late = false } of log) {
       if (kind !== "crew-silence" || sent || taken === false) continue;
-      const press = `${from} ${this.silencedM.get(`${from}`)} ${late}`;
-      if (device.silences.has(press)) this.fail(`${device.name} takes a Silence twice`);
+      const presses = this.silencedM.get(`${from}`) ?? [];
+      // Who was away may be told of several at once.
+      const press = (late ? presses : presses.slice(-1))
+        .map((pressedM) => `${from} ${pressedM} ${late}`)
+        .find((one) => !device.silences.has(one));
+      if (press === undefined) this.fail(`${device.name} takes a Silence twice`);
       device.silences.add(press);
     }
   }
@@ -513,7 +521,7 @@ class CrewWorld {
       if (before?.radiusM !== drag.swingRadius) {
         const of = { start: device.restarts, isCrewless: device.crew === null };
         this.watches.set(device, { radiusM: drag.swingRadius, ...of, isKept: false });
-      }
+      } else if (before.isCrewless && device.crew) before.isCrewless = false;
       return;
     }
     if (!before) return;
