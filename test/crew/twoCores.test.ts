@@ -156,15 +156,21 @@ describe("the watch on a device", () => {
     expect(ada.requests.filter(({ kind }) => kind === "notify-clear")).toHaveLength(1);
   });
 
-  it("ends without a word when its user takes it into a crew whose anchor is raised", () => {
+  it.each([
+    ["without a word", "at once", 0, []],
+    ["and says so", "minutes later", 120 * SECOND, ["Anchor raised"]],
+  ])("ends %s when its user takes it into a crew whose anchor is raised, and gets there %s", (_, __, awayMs, news) => {
     ben.command("crew.leave");
     clock.pass(10 * SECOND);
     ben.command("anchor.drop", { ...ANCHOR, radius: 30 });
     ada.command("anchor.raise");
     ada.command("crew.invite");
+    lan.isDown = awayMs > 0;
     ben.command("crew.join", { code: viewOf(ada).pairing.code });
-    clock.pass(2 * SECOND);
-    expect([viewOf(ben).members.length, drag(ben).anchor, ...each(told)]).toEqual([1, null, [], []]);
+    clock.pass(awayMs);
+    lan.isDown = false;
+    clock.pass(6 * SECOND);
+    expect([viewOf(ben).members.length, drag(ben).anchor, ...each(told)]).toEqual([1, null, [], news]);
   });
 
   it.each([

@@ -34,6 +34,8 @@ export interface CoreState {
   crewRetryM: number | null;
   /** The last network fact that came before there was a crew link to hear it. */
   pendingCrewNetwork: JsonRecord | null;
+  /** When this device's user last asked to join a crew. */
+  joinAskedM: number;
   /** What the armed alarms ask of the crew, as worked out at the end of the last step. */
   demand: CrewDemand;
 
@@ -82,6 +84,7 @@ export function newCoreState(config: CoreConfig, saved: JsonRecord, host: CoreHo
     crewError: null,
     crewRetryM: Number.NEGATIVE_INFINITY,
     pendingCrewNetwork: null,
+    joinAskedM: Number.NEGATIVE_INFINITY,
     demand: NO_DEMAND,
     screenOn: true,
     screenOnAtM: Number.NEGATIVE_INFINITY,

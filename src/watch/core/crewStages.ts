@@ -13,6 +13,8 @@ import { clocked, crewed, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
 const RETRY_MS = 5000;
+/** Whoever asks to join a crew looks at the screen for so long. The others may be out of reach for minutes. */
+const JOIN_SEEN_MS = 10_000;
 
 export const crewStages = {
   link: clocked(["startCrew"], (parts, step, core, c) => {
@@ -37,8 +39,9 @@ export const crewStages = {
       const crewId = record.now.doc?.crewId;
       link.step(c, inputs, { appOpen, demand: { ...demand, live: screenOn }, power: hostPower });
       const agreed = agreeOnAnchor(record, parts, c);
-      // Who goes into another crew knows it.
-      const isOwnDoing = input.kind === "command" || (agreed !== null && record.now.doc?.crewId !== crewId);
+      if (input.kind === "command" && input.cmd?.type === "crew.join") core.joinAskedM = c.m;
+      const isJoined = agreed !== null && record.now.doc?.crewId !== crewId;
+      const isOwnDoing = input.kind === "command" || (isJoined && c.m - core.joinAskedM < JOIN_SEEN_MS);
       if (judgedSource && !parts.anchor.judgedSource && !isOwnDoing) tellEnd(c, agreed);
       step.crewView = link.view(c);
       parts.alarms.anchorAlarm(c, parts.anchor.alarmOn);
