@@ -3,11 +3,10 @@ import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { isEngravedAsWritten } from "../../../src/chart/lettering/letteringLayout.ts";
 import type { LetteringStyle } from "../../../src/chart/lettering/letteringStyle.ts";
 import { drawLettering } from "../../../src/chart/lettering/paintLettering.ts";
-import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
-import { inkOf, paperOf } from "../engraving/engravedSvg.ts";
 
-const STYLE: LetteringStyle = { face: "italic", cap: 8, track: 0.04 };
+/** As strong as the line, and without a strip about them: it would lie as a patch on coloured anchorages. */
+const STYLE: LetteringStyle = { face: "roman", bold: true, cap: 8.5, track: 0.04 };
 const MAX_RATIO = 3;
 
 export class LabelPainter {
@@ -17,13 +16,12 @@ export class LabelPainter {
   /** Painting what stands there already changes nothing. */
   paint(element: HTMLElement, text: string): void {
     const { bank } = this;
-    const theme = document.documentElement.dataset.theme === "night" ? "night" : "day";
     const isLettered = bank !== null && isEngravedLook() && isEngravedAsWritten(bank, text);
-    const key = `${text}|${isLettered ? theme : ""}`;
+    const key = `${text}|${isLettered ? document.documentElement.dataset.theme : ""}`;
     if (element.dataset.key === key) return;
     element.dataset.key = key;
     element.dataset.text = text;
-    element.replaceChildren(isLettered ? lettered(bank, text, theme) : text);
+    element.replaceChildren(isLettered ? lettered(bank, text, getComputedStyle(element).color) : text);
   }
 
   /** What it still has to load before it paints as it should; null: nothing. */
@@ -37,8 +35,8 @@ export class LabelPainter {
 
 const isEngravedLook = (): boolean => document.documentElement.classList.contains("qm-traditional");
 
-function lettered(bank: GlyphBank, text: string, theme: Theme): HTMLCanvasElement {
-  const picture = { text, style: STYLE, ink: inkOf(theme), halo: paperOf(theme) };
+function lettered(bank: GlyphBank, text: string, ink: string): HTMLCanvasElement {
+  const picture = { text, style: STYLE, ink };
   const canvas = document.createElement("canvas");
   const { w, h } = drawLettering(bank, picture, Math.min(devicePixelRatio, MAX_RATIO), (width, height) => {
     Object.assign(canvas, { width, height });
