@@ -113,8 +113,15 @@ test(
     const viewer = sam.getByRole("dialog", { name: "Camera" });
     const width = () => viewer.locator("video").evaluate((video) => (video as HTMLVideoElement).videoWidth);
     await poll(width).toBeGreaterThan(0);
-    await sam.setViewportSize({ width: 740, height: 360 });
-    await poll(() => isWhole(viewer.locator("video"))).toBe(true);
+    for (const [width, height] of [
+      [1000, 700],
+      [740, 360],
+    ] as const) {
+      await sam.setViewportSize({ width, height });
+      for (const part of [viewer.locator("video"), viewer.getByText("Live", { exact: true })]) {
+        await poll(() => isWhole(part)).toBe(true);
+      }
+    }
     await button(viewer, "Close").click();
   },
   20 * SLOW_MS,

@@ -86,8 +86,8 @@ export class CameraViewer {
     const again = () => source && watching && this.watch(source.peerId, watching.camera);
     const isOver = status === "failed" || status === "gone" || status === "busy";
     return html`
-      ${this.video}
       <p class="qm-line" role="status">${cameraLine(status, source?.name ?? "")}</p>
+      ${this.video}
       ${this.pickers(sources, source)}
       <div class="qm-actions">
         ${isOver ? html`<button type="button" class="qm-button" @click=${again}>${t("crew.cam.again")}</button>` : nothing}
