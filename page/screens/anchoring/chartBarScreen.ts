@@ -1,4 +1,6 @@
 // A screen whose bar stands under the chart, in place of the task and the console, while the user works on the chart.
+import type { Release } from "../../../storage/listeners.ts";
+import { reworded } from "../../elements/view.ts";
 import { BackStep } from "../../run/backStack.ts";
 import type { FlowContext, PlacingScreen } from "./anchoringState.ts";
 import { FLOW_TASK } from "./anchorTask.ts";
@@ -16,6 +18,7 @@ export abstract class ChartBarScreen<Bar extends ChartBar> implements PlacingScr
   protected readonly bar: Bar;
   private readonly left: () => void;
   private readonly back = new BackStep(() => this.leave());
+  private endRewording: Release = () => {};
 
   /** `left`: leads to where the user goes back to. */
   constructor(flow: FlowContext, bar: Bar, left: () => void = () => {}) {
@@ -27,6 +30,9 @@ export abstract class ChartBarScreen<Bar extends ChartBar> implements PlacingScr
 
   /** Takes what it drew off the chart. */
   protected abstract clear(): void;
+
+  /** For a bar that is given its words: the language may change while it is open. */
+  protected reword(): void {}
 
   /** The user goes back. */
   leave(): void {
@@ -46,6 +52,7 @@ export abstract class ChartBarScreen<Bar extends ChartBar> implements PlacingScr
     flow.openTask();
     flow.layout.mapWork.start(bar.root, () => this.interrupted());
     this.back.set(true);
+    this.endRewording = reworded.add(() => this.reword());
     flow.syncScreens();
     // What had the focus is hidden now: whoever steers by keys goes on in the bar.
     bar.root.tabIndex = -1;
@@ -57,6 +64,7 @@ export abstract class ChartBarScreen<Bar extends ChartBar> implements PlacingScr
     const { flow, bar } = this;
     this.isOpen = false;
     this.back.set(false);
+    this.endRewording();
     this.clear();
     flow.layout.mapWork.end(bar.root);
     if (flow.mode === "chart" && !flow.review && flow.tasks.current === FLOW_TASK) flow.tasks.close();

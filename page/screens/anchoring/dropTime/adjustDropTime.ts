@@ -107,7 +107,7 @@ export class AdjustDropTime extends ChartBarScreen<DropTimePicker> {
       this.pick(at, false);
     });
     this.state = { playback, cursor: dropT, placed, undo: [] };
-    bar.setCopy(t("anchorSetup.dropStartAsk"), t("anchorTools.useThisTime"));
+    this.ask();
     bar.setSpeedProfile(speedProfile(from.fixes));
     bar.setAudioWhy((at) => sound.whyNone(at, timeline), !sound.isOn());
     bar.setApplied(null);
@@ -119,6 +119,16 @@ export class AdjustDropTime extends ChartBarScreen<DropTimePicker> {
     bar.pick(dropT);
     flow.showScreenCircle();
     void timeline.envelopes(() => this.setRange());
+  }
+
+  private ask(): void {
+    this.bar.setCopy(t("anchorSetup.dropStartAsk"), t("anchorTools.useThisTime"));
+  }
+
+  protected override reword(): void {
+    this.ask();
+    this.showMarks();
+    this.render();
   }
 
   /** Of the sound, and of the boat's way where there is none. */

@@ -243,16 +243,26 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     const { dropT, backT, backPicked, measure, playback } = state;
     const isBack = phase === "backdown";
     this.state = { ...state, phase, backT: isBack && (!backPicked || backT < dropT) ? dropT : backT };
-    if (isBack) bar.setCopy(t("anchorSetup.backedDownAsk"), t("anchorConsole.modeSetting"));
-    else bar.setCopy(t("anchorSetup.dropStartAsk"), t("anchorSetup.next"), t("anchorTools.cancel"));
-    bar.setBack(isBack ? t("anchorTools.back") : null);
-    bar.setAlt(isBack ? null : t("anchorSetup.placeOnChartInstead"));
+    this.ask(isBack);
     this.fromBow.show([isBack ? "set" : "drop"]);
     bar.setOffset(measure === "self" ? this.fromBow.root : null);
     this.setRange();
     this.showMeasures();
     bar.setCursor(this.cursor);
     playback.seek(this.cursor);
+    this.render();
+  }
+
+  private ask(isBack: boolean): void {
+    const { bar } = this;
+    if (isBack) bar.setCopy(t("anchorSetup.backedDownAsk"), t("anchorConsole.modeSetting"));
+    else bar.setCopy(t("anchorSetup.dropStartAsk"), t("anchorSetup.next"), t("anchorTools.cancel"));
+    bar.setBack(isBack ? t("anchorTools.back") : null);
+    bar.setAlt(isBack ? null : t("anchorSetup.placeOnChartInstead"));
+  }
+
+  protected override reword(): void {
+    this.ask(this.state?.phase === "backdown");
     this.render();
   }
 

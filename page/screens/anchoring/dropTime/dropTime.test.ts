@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { distanceM, localDestination } from "../../../../src/geo.ts";
 import { NAMESPACES } from "../../../../src/i18n/en/index.ts";
-import { useEnglish } from "../../../../src/i18n/index.ts";
+import { setLang, useEnglish } from "../../../../src/i18n/index.ts";
 import type { TimedFix } from "../../../../src/ops/anchoring/anchorLanding.ts";
 import { bowTrack } from "../../../../src/ops/anchoring/bowTrack.ts";
 import { MadeAnchoringPage, SPOT } from "../../../../test/made/madeAnchoringPage.ts";
 import { SeededRandom } from "../../../../test/made/seededRandom.ts";
+import { redrawAll } from "../../../elements/view.ts";
 import { AnchoringRecording } from "../../../model/dropAudio/anchoringRecording.ts";
 import { NO_SOUND } from "../../../model/dropAudio/audioTimeline.ts";
 import type { DropTimeCallbacks, DropTimeInfo } from "../../anchorPanels/dropTime/dropTimePicker.ts";
@@ -126,6 +127,14 @@ test("an earlier drop moves the anchor, and Undo brings it back", async () => {
   expect(held()).toEqual(before);
   bar.press.onUndo();
   expect([held(), bar.shown.applied]).toEqual([before, null]);
+});
+
+test("an open drop time follows the language", async () => {
+  await adjusting();
+  setLang("nl", { "anchorSetup.dropStartAsk": "Wanneer?", "anchorSetup.anchorInUse": "Dit anker" });
+  redrawAll();
+  setLang("en");
+  expect([bar.shown.copy?.[0], bar.shown.info?.outcome]).toEqual(["Wanneer?", "Dit anker"]);
 });
 
 test("a chain that another device tells meanwhile is not taken back by the next drop time", async () => {
