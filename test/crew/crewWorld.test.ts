@@ -168,12 +168,12 @@ describe("a rule taken out is found out:", () => {
       /the watch of [AB] ends by itself/,
     ],
     [
-      "a Raise counts from when the crew was last heard",
+      "a Raise counts from the anchor that was known where it was pressed",
       "one is away, and raises the anchor of before",
       () => {
-        const { update } = Replica.prototype;
-        vi.spyOn(Replica.prototype, "update").mockImplementation(function (this: Replica, c, patch, isReplaced) {
-          return update.call(this, c, patch, isReplaced);
+        const rules = Replica.prototype as unknown as { raiseStamp: () => unknown };
+        vi.spyOn(rules, "raiseStamp").mockImplementation(function (this: Replica) {
+          return this.record.clock;
         });
       },
       /the watch of [AB] ends by itself/,

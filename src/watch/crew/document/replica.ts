@@ -204,21 +204,15 @@ export class Replica {
 
   /**
    * Writes a change. A function gets its stamp. `endReplacedTrack`: an open track that the change replaces is listed as
-   * ended. `inTouchT`: when this device had last heard all of the crew, wall ms. Null when the change does not apply or could not be
-   * stored: nothing changed.
+   * ended. Null when the change does not apply or could not be stored: nothing changed.
    */
-  update(
-    c: CrewStepContext,
-    patch: PatchOrMake,
-    endReplacedTrack = false,
-    inTouchT: number = c.t,
-  ): CrewDocUpdate | null {
+  update(c: CrewStepContext, patch: PatchOrMake, endReplacedTrack = false): CrewDocUpdate | null {
     const before = this.kept;
     const clock = tickHlc(before.clock, c.t, this.actor);
     const seq = nextSeq(before);
     const made = typeof patch === "function" ? patch(clock) : patch;
     const isRaise = made.t === "anchor" && made.anchor === null;
-    const at = isRaise ? this.raiseStamp(inTouchT) : clock;
+    const at = isRaise ? this.raiseStamp() : clock;
     const update = makeCrewDocUpdate(this.actor, seq, at, made);
     let doc: CrewDoc;
     try {
@@ -238,11 +232,11 @@ export class Replica {
   }
 
   /**
-   * A Raise is meant for the anchor that this device knows. Stamped later than that, or by the furthest clock that the crew
-   * heard, it would also end the armed watches on one that was dropped out of reach.
+   * A Raise is meant for the anchor that this device knows. Stamped later than that, it would also end the armed watches on
+   * one that was dropped out of reach, or of which the word was lost on its way here.
    */
-  private raiseStamp(inTouchT: number): Hlc {
-    return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, inTouchT, this.actor);
+  private raiseStamp(): Hlc {
+    return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, 0, this.actor);
   }
 
   /** The anchor that was raised here stands again: before the Raise somebody out of reach had moved it, or let out chain. */

@@ -11,7 +11,7 @@ import { CREW_DOC_LIMITS, type CrewDoc, type CrewMember } from "../../document/c
 import { activeMembers, memberOf } from "../../document/crewRoles.ts";
 import type { AllCellValues, MemberCellName } from "../../document/memberCells.ts";
 import type { PatchOrMake } from "../../document/replica.ts";
-import { crewOf, type Link, others } from "../linkState.ts";
+import { crewOf, type Link } from "../linkState.ts";
 
 export interface OwnFields {
   /** The values that were found equal to their cells: nothing is compared again while both are the same objects. */
@@ -22,10 +22,7 @@ export interface OwnFields {
 
 export const newOwnFields = (): OwnFields => ({ equal: new Map(), swingWritten: null });
 
-type WritingLink = Pick<
-  Link,
-  "replica" | "leaving" | "vault" | "othersMemo" | "transport" | "clock" | "send" | "announce" | "docChanged"
->;
+type WritingLink = Pick<Link, "replica" | "leaving" | "send" | "announce" | "docChanged">;
 type OwnLink = Pick<Link, "replica" | "leaving" | "vault" | "transport" | "camera" | "write"> & OwnFields;
 
 /** What every device of this build can do. */
@@ -38,25 +35,13 @@ const ABSENT: Partial<AllCellValues> = {
 };
 
 export function write(link: WritingLink, c: CrewStepContext, patch: PatchOrMake, endReplacedTrack = false): boolean {
-  const update = crewOf(link)?.update(c, patch, endReplacedTrack, inTouchT(link, c));
+  const update = crewOf(link)?.update(c, patch, endReplacedTrack);
   if (!update) return false;
   // The track that was replaced may have been listed, which the change itself does not say.
   if (endReplacedTrack) link.announce(c);
   else link.send(c, "doc", { kind: "op", update });
   link.docChanged(c);
   return true;
-}
-
-/** When this device had last heard all of the crew: since then, one of them may have dropped another anchor. Wall ms. */
-function inTouchT(link: WritingLink, c: CrewStepContext): number {
-  // This device's clock may run ahead.
-  const t = Math.min(c.t, link.clock.now(c.m)?.gpsTime ?? c.t);
-  const seen = new Map(Object.entries(link.replica?.doc.seen ?? {}));
-  const heardT = others(link).map((id) => {
-    const { quietMs } = link.transport.link(c, id);
-    return quietMs === null ? (seen.get(id)?.at.wall ?? 0) : t - quietMs;
-  });
-  return Math.min(t, ...heardT);
 }
 
 export function writeOwn(link: OwnLink, c: CrewStepContext, watches?: OwnWatches): void {

@@ -282,6 +282,21 @@ describe("the anchor", () => {
     expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
   });
 
+  it("is not ended by a Raise of the one before while the word of it is lost, though all hear each other", () => {
+    ann.link.write(ann.c, { t: "anchor", anchor });
+    carry();
+    const next = { ...anchor, setAt: anchor.setAt + 1 };
+    ben.link.write(ben.c, { t: "anchor", anchor: next });
+    ben.sent.splice(0);
+    pass(1);
+    for (const { link, c, id } of [ben, cy]) link.write(c, { t: "member", id, label: "Phone" });
+    carry();
+    ann.link.write(ann.c, { t: "anchor", anchor: null });
+    expect(ann.crew.doc.anchor?.v).toBeNull();
+    pass(61);
+    expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
+  });
+
   it.each([
     ["before", "is raised by it all the same", null],
     ["after", "stands again", 35],
