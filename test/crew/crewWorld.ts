@@ -151,8 +151,8 @@ class CrewWorld {
   private readonly ended = new Map<string, { readonly keys: ReadonlySet<string>; readonly isServerTold: boolean }>();
   /** When each device pressed Silence. */
   private readonly silencedM = new Map<string, readonly number[]>();
-  /** When somebody last removed each device. */
-  private readonly removedM = new Map<WorldDevice, number>();
+  /** When somebody last removed each device, by its id. Who did it may have left before that one hears of it. */
+  private readonly removedM = new Map<unknown, number>();
   private dragM: number | null = null;
   /** When somebody last pressed or changed something that a siren depends on. */
   private touchedM = 0;
@@ -257,6 +257,7 @@ class CrewWorld {
     // Its own watch ends where the crew has no anchor.
     this.ownEnds.add(joiner);
     this.leftWith.delete(joiner);
+    this.removedM.delete(joiner.id);
     joiner.command("crew.join", { code });
     const askedM = this.clock.m;
     const crewId = by.crew.doc.crewId;
@@ -265,7 +266,7 @@ class CrewWorld {
       if (this.networks.isBad || this.partedM > askedM - CALM_MS || !isCalm(joiner) || !isCalm(by)) return;
       if (!canHear(joiner, by) || by.crew?.doc.crewId !== crewId || joiner.crew) return;
       // Somebody took it out again, or the server did.
-      if ((this.removedM.get(joiner) ?? 0) >= askedM || this.ended.get(crewId)?.isServerTold) return;
+      if ((this.removedM.get(joiner.id) ?? 0) >= askedM || this.ended.get(crewId)?.isServerTold) return;
       this.fail(`${joiner.name} does not get into the crew`);
     }, JOINED_MS);
   }
@@ -316,7 +317,7 @@ class CrewWorld {
         if (whom) this.join(device, whom);
         break;
       case "remove":
-        if (whom && whom !== device && device.command("crew.remove", { id: whom.id })) this.removedM.set(whom, clock.m);
+        if (whom && whom !== device) device.command("crew.remove", { id: whom.id });
         break;
       case "call":
         if (whom && whom !== device) this.duties.call(device, whom);
@@ -477,6 +478,9 @@ class CrewWorld {
     const isFault = (kind: string) => kind.endsWith("-error") && !(device.store.mute && kind === "crew-error");
     const row = out.log.find(({ kind }) => isFault(kind) || kind === "ignored-input");
     if (row) this.fail(`${device.name} logs ${JSON.stringify(row)} at ${JSON.stringify(input).slice(0, 300)}`);
+    for (const { kind, action, id } of out.log) {
+      if (kind === "crew-doc" && action === "removed") this.removedM.set(id, this.clock.m);
+    }
     this.checkSilences(device, out.log);
     this.checkGpsTime(device, out.state.observationClock);
     this.checkWatch(device, state.drag);
@@ -528,15 +532,14 @@ class CrewWorld {
     this.watches.delete(device);
     if ((!before.isKept && before.start !== device.restarts) || (before.isCrewless && device.crew)) return;
     const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
-    const isReplaced = this.anchorings.some(
-      (other) =>
-        !other.isMove &&
-        // A Raise ends the anchor that was seen where it was pressed.
-        (other.radiusM === null ? other.beforeM === before.radiusM : other.radiusM !== before.radiusM) &&
-        (!set || other.atM > set.atM || other.saidM > set.saidM),
-    );
+    const isReplaced = this.anchorings.some(({ isMove, radiusM, beforeM, atM, saidM }) => {
+      if (isMove) return false;
+      // A Raise ends the anchor that was seen where it was pressed.
+      if (radiusM === null) return beforeM === before.radiusM;
+      return radiusM !== before.radiusM && (!set || atM > set.atM || saidM > set.saidM);
+    });
     if (this.ownEnds.delete(device) || isReplaced) return;
-    if (this.isRemoved(device) || this.leftWith.has(device) || this.ended.size > 0) return;
+    if (this.removedM.has(device.id) || this.leftWith.has(device) || this.ended.size > 0) return;
     this.fail(`the watch of ${device.name} ends by itself: ${JSON.stringify({ ...drag, track: undefined })}`);
   }
 
