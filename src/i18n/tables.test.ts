@@ -21,6 +21,7 @@ function faults(key: string, text: string): string[] {
     placeholders(text).some((name) => !known.includes(name)) && "has a placeholder that English lacks",
     key.startsWith("crewCore.notice.") && text.length > 80 && "is longer than the 80 characters of a notice",
     key === "crewCore.weather.points" && text.split(" ").length !== 16 && "has not sixteen points",
+    / %(?!\{)/.test(text) && "lets a line end before its %",
     key === "account.emailExample" && !text.endsWith("@example.com") && "is an address that somebody may own",
   ].filter((fault) => typeof fault === "string");
 }

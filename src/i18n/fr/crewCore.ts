@@ -84,13 +84,13 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
   "crewCore.chat.newMessage": "Nouveau message",
   "crewCore.chat.newComment": "Nouveau commentaire",
   "crewCore.chat.fromName": "{name} : {text}",
-  "crewCore.battery.title": "{name} : batterie {pct} %",
+  "crewCore.battery.title": "{name} : batterie {pct}\u00a0%",
   "crewCore.battery.line.gps":
-    "{name} : batterie {pct} %. L’alarme de mouillage utilise son GPS. Branchez le chargeur.",
+    "{name} : batterie {pct}\u00a0%. L’alarme de mouillage utilise son GPS. Branchez le chargeur.",
   "crewCore.battery.line.position":
-    "{name} : batterie {pct} %. L’alarme de mouillage utilise sa position. Branchez le chargeur.",
+    "{name} : batterie {pct}\u00a0%. L’alarme de mouillage utilise sa position. Branchez le chargeur.",
   "crewCore.battery.line.runs":
-    "{name} : batterie {pct} %. Son alarme de mouillage tourne dessus. Branchez le chargeur.",
+    "{name} : batterie {pct}\u00a0%. Son alarme de mouillage tourne dessus. Branchez le chargeur.",
   "crewCore.battery.body.gps": "L’alarme de mouillage utilise son GPS. Branchez le chargeur.",
   "crewCore.battery.body.position": "L’alarme de mouillage utilise sa position. Branchez le chargeur.",
   "crewCore.battery.body.runs": "Son alarme de mouillage tourne dessus. Branchez le chargeur.",
