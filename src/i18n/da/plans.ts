@@ -23,7 +23,7 @@ export const daPlans: Translation<"da", typeof plans> = {
   "plans.emptyGoes": "Den har ingen waypoints tilbage. Den slettes på alle dine enheder.",
   "plans.planName": "Planens navn",
   "plans.planningSpeed": "Planlagt fart",
-  "plans.stopFollowing": "Følg ikke mere",
+  "plans.stopFollowing": "Følg ikke længere",
   "plans.distance": "Afstand",
   "plans.time": "Tid",
   "plans.eta": "ETA",
