@@ -155,6 +155,19 @@ test("an alarm over a long warning leaves the bar at the bottom and the open tas
   expect(await unreachable(page)).toEqual([]);
 });
 
+test("under a long notice a small phone still shows its warning, beside the tools", async () => {
+  const page = await opened([360, 480]);
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    window.stage.note("How deep is your keel? ".repeat(8));
+    window.stage.warn("This device: battery 9 %. Its anchor alarm runs on it. Charge it.");
+    window.stage.openTask("task");
+  });
+  expect(await settled(page)).toMatchObject({ cost: { over: 0, held: 0 } });
+  const heightPx = await page.locator(".qm-status-box").evaluate((box: HTMLElement) => box.offsetHeight);
+  expect(heightPx).toBeGreaterThan(30);
+});
+
 test("a form under warnings shows its fields over its button", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => {
