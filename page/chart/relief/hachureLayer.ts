@@ -12,6 +12,7 @@ import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { GroundGlLayer } from "../gpu/groundGlLayer.ts";
 import { type WorldTile, worldBoxOf } from "../gpu/tileQuad.ts";
+import { DRAW_AT_ONCE } from "../renderer/pacedFrames.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
 import { type DrawnPlate, drawnPlate, HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
 import { hachureTilePlan, type ReliefTileWish } from "./hachureTilePlan.ts";
@@ -72,6 +73,8 @@ export class HachureLayer extends GroundGlLayer {
   private readonly levelsIn = new Map<string, LandedLevel>();
   private isShort = false;
   private isDrawing = false;
+  /** The last frame had no hills. */
+  private isBare = true;
 
   constructor(land: LandMasks) {
     super();
@@ -217,7 +220,7 @@ export class HachureLayer extends GroundGlLayer {
 
   private takeLanded({ textures }: Drawing): void {
     const now = performance.now();
-    if (this.levelsIn.size > 0) this.repaint();
+    if (this.levelsIn.size > 0) this.repaintHills();
     for (const { tile, coverage } of this.levelsIn.values()) {
       const { spec } = tile;
       const side = coverage ? Math.round(Math.sqrt(coverage.length)) : 0;
@@ -238,6 +241,11 @@ export class HachureLayer extends GroundGlLayer {
       this.isShort,
     );
     this.isShort = false;
+  }
+
+  private repaintHills(): void {
+    this.repaint();
+    if (this.isBare) this.map?.fire(DRAW_AT_ONCE);
   }
 
   /** Answers whether there is more to draw. */
@@ -276,7 +284,7 @@ export class HachureLayer extends GroundGlLayer {
     }
     if (count > 0) budget.drew(count);
     if (isWhole) textures.finish(base);
-    if (isDue) this.repaint();
+    if (isDue) this.repaintHills();
     return true;
   }
 
@@ -300,6 +308,7 @@ export class HachureLayer extends GroundGlLayer {
     const now = performance.now();
     const tiles: DrawnTexture[] = [];
     for (const wish of this.plan) if (wish.draw) tiles.push(...this.texturesOver(wish, cam.zoom, now));
+    this.isBare = tiles.length === 0;
     drawing.composite.draw(cam, this.land, INK[this.theme], tiles);
     if (tiles.some(({ visibility }) => visibility < 1)) this.repaint();
   }

@@ -1,6 +1,6 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { afterEach, expect, test, vi } from "vitest";
-import { paceFrames } from "./pacedFrames.ts";
+import { DRAW_AT_ONCE, paceFrames } from "./pacedFrames.ts";
 
 afterEach(() => {
   vi.useRealTimers();
@@ -40,8 +40,11 @@ test("while tiles arrive frames leave the page as much time as they take", () =>
   expect(framesWhile({})).toBeCloseTo(SPAN_MS / FRAME_MS, -1);
   expect(framesWhile({ isMoving: true })).toBeCloseTo(SPAN_MS / NEWS_MS, -1);
   expect(framesWhile({ isWhole: true })).toBeCloseTo(SPAN_MS / NEWS_MS, -1);
-  const before = frames;
-  hearers.get("move")?.();
-  vi.advanceTimersByTime(1);
-  expect(frames).toBe(before + 1);
+  for (const name of ["move", DRAW_AT_ONCE]) {
+    framesWhile({});
+    const before = frames;
+    hearers.get(name)?.();
+    vi.advanceTimersByTime(1);
+    expect(frames).toBe(before + 1);
+  }
 });

@@ -4,6 +4,9 @@ import type { Map as MapRenderer } from "maplibre-gl";
 import { isCameraMoving } from "./movingCamera.ts";
 import { insideOf } from "./rendererInside.ts";
 
+/** An event of the map, for what is not to wait. */
+export const DRAW_AT_ONCE = "draw-at-once";
+
 export function paceFrames(map: MapRenderer): boolean {
   const inside = insideOf(map);
   const { _render: render } = inside;
@@ -20,6 +23,7 @@ export function paceFrames(map: MapRenderer): boolean {
   inside._render = function (time) {
     const startedAt = performance.now();
     restedAt = Number.POSITIVE_INFINITY;
+    isPutOff = false;
     // Runs when the page is done with the frame.
     setTimeout(() => {
       const now = performance.now();
@@ -36,6 +40,6 @@ export function paceFrames(map: MapRenderer): boolean {
     isPutOff = isLater;
   };
   // Only its next frame asks for what a new view needs.
-  map.on("move", () => triggerRepaint.call(map));
+  for (const event of ["move", DRAW_AT_ONCE]) map.on(event, () => triggerRepaint.call(map));
   return true;
 }
