@@ -1,8 +1,9 @@
 // Frames of which only strips are drawn: the rest of their picture is there already.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { Strip } from "../depth/depthLayer.ts";
-import { classOf, type InnerPainter, insideOf, wrapOnce } from "./rendererInside.ts";
+import type { InnerPainter } from "./rendererInside.ts";
 import { type ScreenView, tilesNear } from "./screenView.ts";
+import { wrapPainter } from "./wrapPainter.ts";
 
 /** Whoever has the rest. */
 export interface FrameKeeper {
@@ -33,55 +34,51 @@ const IN_TILES: ReadonlySet<string> = new Set(["fill", "line", "symbol"]);
 export const drawnStrip = (map: MapRenderer): Strip | null => byMap.get(map)?.strip ?? null;
 
 /** Answers false where the renderer is not as it is known. */
-export function drawInParts(map: MapRenderer): boolean {
-  const shared = classOf(insideOf(map).painter, "render", "renderLayer", "_renderTileClippingMasks");
-  if (!shared) return false;
-  if (wrapOnce(shared, "partial frames")) wrap(shared);
-  return true;
-}
+export const drawInParts = (map: MapRenderer): boolean =>
+  wrapPainter(map, "partial frames", {
+    render: (render) =>
+      function (style, options) {
+        const frames = byMap.get(style.map);
+        frames?.keeper.begin();
+        if (frames) drawn.set(this, frames);
+        try {
+          render.call(this, style, options);
+        } finally {
+          drawn.delete(this);
+          if (frames) frames.strip = null;
+          frames?.keeper.end();
+        }
+      },
+    renderLayer: (renderLayer) =>
+      function (painter, tiles, layer, places, ...rest) {
+        const frames = drawn.get(this);
+        const missing = missingOf(this);
+        if (!frames || !missing) {
+          renderLayer.call(this, painter, tiles, layer, places, ...rest);
+          return;
+        }
+        const { gl } = this.context;
+        for (const strip of missing.strips) {
+          const near = IN_TILES.has(layer.type) && places ? tilesNear(missing.view, places, strip, layer) : places;
+          if (near?.length === 0) continue;
+          frames.strip = strip;
+          gl.enable(gl.SCISSOR_TEST);
+          gl.scissor(...strip);
+          renderLayer.call(this, painter, tiles, layer, near, ...rest);
+        }
+        frames.strip = null;
+        gl.disable(gl.SCISSOR_TEST);
+      },
+    _renderTileClippingMasks: (renderMasks) =>
+      function (layer, ...rest) {
+        if (missingOf(this)?.strips.length !== 0) renderMasks.call(this, layer, ...rest);
+      },
+  });
 
 export function drawMissing(map: MapRenderer, keeper: FrameKeeper): boolean {
   if (!drawInParts(map)) return false;
   byMap.set(map, { keeper, strip: null });
   return true;
-}
-
-function wrap(shared: InnerPainter): void {
-  const { render, renderLayer, _renderTileClippingMasks: renderMasks } = shared;
-  shared.render = function (style, options) {
-    const frames = byMap.get(style.map);
-    frames?.keeper.begin();
-    if (frames) drawn.set(this, frames);
-    try {
-      render.call(this, style, options);
-    } finally {
-      drawn.delete(this);
-      if (frames) frames.strip = null;
-      frames?.keeper.end();
-    }
-  };
-  shared.renderLayer = function (painter, tiles, layer, places, ...rest) {
-    const frames = drawn.get(this);
-    const missing = missingOf(this);
-    if (!frames || !missing) {
-      renderLayer.call(this, painter, tiles, layer, places, ...rest);
-      return;
-    }
-    const { gl } = this.context;
-    for (const strip of missing.strips) {
-      const near = IN_TILES.has(layer.type) && places ? tilesNear(missing.view, places, strip, layer) : places;
-      if (near?.length === 0) continue;
-      frames.strip = strip;
-      gl.enable(gl.SCISSOR_TEST);
-      gl.scissor(...strip);
-      renderLayer.call(this, painter, tiles, layer, near, ...rest);
-    }
-    frames.strip = null;
-    gl.disable(gl.SCISSOR_TEST);
-  };
-  shared._renderTileClippingMasks = function (layer, ...rest) {
-    if (missingOf(this)?.strips.length !== 0) renderMasks.call(this, layer, ...rest);
-  };
 }
 
 const missingOf = (painter: InnerPainter): MissingPart | null =>

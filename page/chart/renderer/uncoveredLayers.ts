@@ -1,7 +1,8 @@
 // Layers beneath the depth chart draw only where it leaves gaps, and not at all where it covers the whole view.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { Strip } from "../depth/depthLayer.ts";
-import { classOf, type InnerPainter, type InnerStyle, insideOf, wrapOnce } from "./rendererInside.ts";
+import type { InnerPainter, InnerStyle } from "./rendererInside.ts";
+import { wrapPainter } from "./wrapPainter.ts";
 
 /** What a custom layer may offer about the layers beneath it. */
 interface CoveringLayer {
@@ -18,36 +19,32 @@ interface StripFrame {
 
 const frames = new WeakMap<InnerPainter, StripFrame>();
 
-export function drawUnderStrips(map: MapRenderer): boolean {
-  const shared = classOf(insideOf(map).painter, "render", "renderLayer", "_renderTileClippingMasks");
-  if (!shared) return false;
-  if (wrapOnce(shared, "strips")) wrap(shared);
-  return true;
-}
-
-function wrap(shared: InnerPainter): void {
-  const { render, renderLayer, _renderTileClippingMasks: renderMasks } = shared;
-  shared.render = function (style, options) {
-    const frame = coverOf(style, this.transform.zoom);
-    if (frame) frames.set(this, frame);
-    try {
-      render.call(this, style, options);
-    } finally {
-      frames.delete(this);
-    }
-  };
-  shared.renderLayer = function (painter, tiles, layer, ...rest) {
-    const frame = frameBeneath(this);
-    const draw = () => renderLayer.call(this, painter, tiles, layer, ...rest);
-    if (frame) drawInStrips(this.context.gl, stripsOf(this, frame), frame.cover.outerScissor?.() ?? null, draw);
-    else draw();
-  };
-  shared._renderTileClippingMasks = function (layer, ...rest) {
-    const frame = frameBeneath(this);
-    if (frame && stripsOf(this, frame).length === 0) return;
-    renderMasks.call(this, layer, ...rest);
-  };
-}
+export const drawUnderStrips = (map: MapRenderer): boolean =>
+  wrapPainter(map, "strips", {
+    render: (render) =>
+      function (style, options) {
+        const frame = coverOf(style, this.transform.zoom);
+        if (frame) frames.set(this, frame);
+        try {
+          render.call(this, style, options);
+        } finally {
+          frames.delete(this);
+        }
+      },
+    renderLayer: (renderLayer) =>
+      function (painter, tiles, layer, ...rest) {
+        const frame = frameBeneath(this);
+        const draw = () => renderLayer.call(this, painter, tiles, layer, ...rest);
+        if (frame) drawInStrips(this.context.gl, stripsOf(this, frame), frame.cover.outerScissor?.() ?? null, draw);
+        else draw();
+      },
+    _renderTileClippingMasks: (renderMasks) =>
+      function (layer, ...rest) {
+        const frame = frameBeneath(this);
+        if (frame && stripsOf(this, frame).length === 0) return;
+        renderMasks.call(this, layer, ...rest);
+      },
+  });
 
 function coverOf(style: InnerStyle, zoom: number): StripFrame | null {
   for (const [position, id] of style._order.entries()) {

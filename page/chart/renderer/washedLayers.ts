@@ -1,7 +1,7 @@
 // Layers that colour the chart as a thin wash does: ink under them stays dark by day, and light at night.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
-import { classOf, insideOf, wrapOnce } from "./rendererInside.ts";
+import { wrapPainter } from "./wrapPainter.ts";
 
 const GL = { one: 1, oneMinusColour: 0x0301, oneMinusAlpha: 0x0303, ground: 0x0306 } as const;
 /** What each colour of the layer, and of the ground, is multiplied with before they are added. */
@@ -17,16 +17,13 @@ export function paintAsWash(map: MapRenderer, layerId: string, theme: Theme): vo
   washes.set(map, themes.set(layerId, theme));
 }
 
-export function blendWashes(map: MapRenderer): boolean {
-  const shared = classOf(insideOf(map).painter, "colorModeForRenderPass");
-  if (!shared) return false;
-  if (!wrapOnce(shared, "washes")) return true;
-  const { colorModeForRenderPass: modeOf } = shared;
-  shared.colorModeForRenderPass = function () {
-    const mode = modeOf.call(this);
-    const { style, currentLayer, renderPass } = this;
-    const theme = style && washes.get(style.map)?.get(style._order[currentLayer] ?? "");
-    return theme && renderPass === "translucent" ? { ...mode, blendFunction: BLENDED[theme] } : mode;
-  };
-  return true;
-}
+export const blendWashes = (map: MapRenderer): boolean =>
+  wrapPainter(map, "washes", {
+    colorModeForRenderPass: (modeOf) =>
+      function () {
+        const mode = modeOf.call(this);
+        const { style, currentLayer, renderPass } = this;
+        const theme = style && washes.get(style.map)?.get(style._order[currentLayer] ?? "");
+        return theme && renderPass === "translucent" ? { ...mode, blendFunction: BLENDED[theme] } : mode;
+      },
+  });
