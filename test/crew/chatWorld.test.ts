@@ -1,8 +1,10 @@
 // Made crews write through lost, late and doubled frames, refused writes, kills and wrong clocks. After a calm hour every
 // line that was taken is on every device once. A failing seed replays exactly.
 import { expect, test } from "vitest";
+import { isRecord, listOf } from "../../src/json.ts";
 import type { ChatItem } from "../../src/watch/chat/chatItem.ts";
-import { crewThread, directThread, peersOf } from "../../src/watch/chat/chatThreads.ts";
+import { crewThread, directThread, isUuid, peersOf } from "../../src/watch/chat/chatThreads.ts";
+import { ChatStore } from "../../src/watch/chat/store/chatStore.ts";
 import { account, MadeChatCrew, type MadeChatDevice, VESSEL } from "../made/madeChat.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 
@@ -17,6 +19,8 @@ const DIRECT = directThread(account("a"), account("b"));
 class RoughCrew extends MadeChatCrew {
   readonly random: SeededRandom;
   isCalm = false;
+  /** Messages that a device said it has, and would not have after a kill. */
+  readonly unkept: string[] = [];
   private readonly late: (() => void)[] = [];
 
   constructor(seed: number) {
@@ -24,7 +28,21 @@ class RoughCrew extends MadeChatCrew {
     this.random = new SeededRandom(seed);
   }
 
+  override device(id: string, of: string): MadeChatDevice {
+    const device = super.device(id, of);
+    const { kvPut } = device.c;
+    // Of what one step writes, some is taken and some is not.
+    device.c.kvPut = (...row) => (this.isCalm || this.random.next() > 0.05) && kvPut(...row);
+    return device;
+  }
+
   override carry(from: MadeChatDevice, items: readonly ChatItem[], to?: string): void {
+    for (const { kind, body } of items) {
+      if (kind !== "chat-ack" || !isRecord(body)) continue;
+      const { ids } = ChatStore.load(from.c);
+      // The others are those of read marks.
+      this.unkept.push(...listOf(body.ids).filter((id): id is string => isUuid(id) && !ids.has(id)));
+    }
     const send = () => super.carry(from, items, to);
     const luck = this.isCalm ? 1 : this.random.next();
     if (luck < 0.2) return;
@@ -74,23 +92,31 @@ function live(seed: number) {
   crew.deliverLate();
   crew.pass(60_000, 250);
   crew.pass(HOUR_MS, 30_000);
-  return { devices, taken };
+  return { crew, devices, taken };
 }
 
+/** A page may be given a line again when its core was killed before it kept that the page has it. */
 const linesOf = (device: MadeChatDevice) => {
   const byId = new Map(device.page.map(({ id, thread, body }) => [id, `${thread} ${body}`]));
   return [...byId.values()].sort();
 };
 
-test("every line that was taken is on every device of its people once", { timeout: 300_000 }, () => {
+test("every line that was taken is on every device of its people once, and acknowledged only when it is kept", {
+  timeout: 300_000,
+}, () => {
   for (let seed = 1; seed <= SEEDS; seed += 1) {
-    const { devices, taken } = live(seed);
+    const { crew, devices, taken } = live(seed);
+    expect(crew.unkept, `seed ${seed}`).toEqual([]);
     for (const device of devices) {
       const own = taken.filter(({ thread }) => thread === CREW || peersOf(thread)?.includes(device.account));
       expect(linesOf(device), `seed ${seed}, ${device.id}`).toEqual(
         own.map(({ thread, body }) => `${thread} ${body}`).sort(),
       );
       expect(device.view.unsent, `seed ${seed}, ${device.id}`).toBe(0);
+      const given = device.page.length;
+      device.restart();
+      device.step();
+      expect(device.page.length - given, `seed ${seed}, ${device.id}: given again`).toBe(0);
     }
   }
 });
