@@ -1,5 +1,5 @@
 // Walks the boxes of which MP4 films, and the pictures of many phones, are made.
-import { readBytes } from "./filePatch.ts";
+import { bytesAt, type FilePatch, readBytes, zeros } from "./filePatch.ts";
 
 export interface Mp4Box {
   readonly type: string;
@@ -11,6 +11,8 @@ export interface Mp4Box {
 }
 
 const HEAD_BYTES = 16;
+/** The type of a box that readers pass over. */
+export const FREE = new TextEncoder().encode("free");
 
 export const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
@@ -59,3 +61,8 @@ export function boxWithin(bytes: Uint8Array, box: Mp4Box, ...way: readonly strin
     found = (found && boxesIn(bytes, found.body, found.end)?.find((one) => one.type === type)) ?? null;
   return found;
 }
+
+export const blankedBox = ({ start, body, end }: Mp4Box): readonly FilePatch[] => [
+  bytesAt(start + 4, FREE),
+  zeros(body, end - body),
+];

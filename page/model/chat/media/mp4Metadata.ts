@@ -1,6 +1,6 @@
 // Finds what may tell where an MP4 film was taken. What may stay is a list; all else is blanked.
 import { bytesAt, type FilePatch, readBytes, zeros } from "./filePatch.ts";
-import { boxesIn, boxesOfFile, boxWithin, type Mp4Box, typeAt } from "./mp4Boxes.ts";
+import { blankedBox, boxesIn, boxesOfFile, boxWithin, FREE, type Mp4Box, typeAt } from "./mp4Boxes.ts";
 import { type ByteRange, mp4SampleRanges } from "./mp4Samples.ts";
 
 const MOOV_MAX_BYTES = 32 * 1024 * 1024;
@@ -18,7 +18,6 @@ const INNER_KEPT: ReadonlyMap<string, ReadonlySet<string>> = new Map(
     traf: "tfhd tfdt trun sbgp sgpd saiz saio senc subs sdtp",
   }).map(([box, kept]) => [box, new Set(kept.split(" "))]),
 );
-const FREE = new TextEncoder().encode("free");
 
 /** Null: nobody can say that the film is free of it. */
 export async function mp4MetadataPatches(file: Blob): Promise<readonly FilePatch[] | null> {
@@ -44,7 +43,7 @@ export async function mp4MetadataPatches(file: Blob): Promise<readonly FilePatch
       if (isChanged === null) return null;
       if (isChanged) patches.push(bytesAt(box.start, moof));
     } else if (!TOP_KEPT.has(box.type) && box.end > box.body) {
-      patches.push(bytesAt(box.start + 4, FREE), zeros(box.body, box.end - box.body));
+      patches.push(...blankedBox(box));
     }
   }
   return patches;

@@ -1,7 +1,8 @@
-// Finds Exif and XMP in a picture that goes as it was picked: they tell where it was taken.
+// Finds what may tell where a picture was taken, in one that goes as it was picked.
 import { crc32 } from "../../../../src/crc32.ts";
 import { bytesAt, type FilePatch, readBytes, zeros } from "./filePatch.ts";
-import { boxesIn, boxesOfFile, boxWithin, type Mp4Box, typeAt, viewOf } from "./mp4Boxes.ts";
+import { gifPatches } from "./gifMetadata.ts";
+import { blankedBox, boxesIn, boxesOfFile, boxWithin, type Mp4Box, typeAt, viewOf } from "./mp4Boxes.ts";
 
 /** Pictures are read whole. */
 const PICTURE_MAX_BYTES = 100 * 1024 * 1024;
@@ -14,11 +15,15 @@ export async function photoMetadataPatches(file: Blob): Promise<readonly FilePat
   const view = viewOf(bytes);
   if (view.getUint32(0) === 0x89504e47) return pngPatches(bytes);
   if (view.getUint16(0) === 0xffd8) return jpegPatches(bytes);
+  if (typeAt(bytes, 0) === "GIF8") return gifPatches(bytes);
   if (typeAt(bytes, 0) === "RIFF" && typeAt(bytes, 8) === "WEBP") return webpPatches(bytes);
   return typeAt(bytes, 4) === "ftyp" ? heifPatches(file, bytes) : [];
 }
 
-const PNG_WORDS = new Set(["eXIf", "tEXt", "zTXt", "iTXt", "tIME"]);
+/** The picture, its colours and its movement. */
+const PNG_KEPT = new Set(
+  "IHDR PLTE IDAT tRNS gAMA cHRM sRGB iCCP cICP mDCV cLLI sBIT bKGD pHYs acTL fcTL fdAT".split(" "),
+);
 /** A chunk that readers pass over, with the checksum of its name and no more than zeros. */
 const PNG_EMPTY = new TextEncoder().encode("noNe");
 
@@ -28,7 +33,9 @@ function pngPatches(bytes: Uint8Array<ArrayBuffer>): readonly FilePatch[] {
   for (let at = 8; at + 12 <= bytes.length; ) {
     const end = at + 12 + view.getUint32(at);
     if (end > bytes.length) break;
-    if (PNG_WORDS.has(typeAt(bytes, at + 4))) {
+    const type = typeAt(bytes, at + 4);
+    if (type === "IEND") return [...patches, zeros(end, bytes.length - end)];
+    if (!PNG_KEPT.has(type)) {
       const chunk = new Uint8Array(end - at - 4);
       chunk.set(PNG_EMPTY);
       viewOf(chunk).setUint32(chunk.length - 4, crc32(chunk.subarray(0, -4)));
@@ -67,9 +74,18 @@ function webpPatches(bytes: Uint8Array<ArrayBuffer>): readonly FilePatch[] {
   return patches;
 }
 
+/** Beside them phones put the film of the moment, with its own place. */
+const HEIF_KEPT = new Set(["ftyp", "meta", "mdat", "moov", "free"]);
+
 /** Phones' own pictures: one list names the items, another says where they lie. */
 async function heifPatches(file: Blob, bytes: Uint8Array): Promise<readonly FilePatch[]> {
-  const meta = (await boxesOfFile(file))?.find(({ type }) => type === "meta");
+  const boxes = (await boxesOfFile(file)) ?? [];
+  const others = boxes.filter(({ type }) => !HEIF_KEPT.has(type)).flatMap(blankedBox);
+  return [...others, ...itemPatches(bytes, boxes)];
+}
+
+function itemPatches(bytes: Uint8Array, boxes: readonly Mp4Box[]): readonly FilePatch[] {
+  const meta = boxes.find(({ type }) => type === "meta");
   if (!meta) return [];
   const inner: Mp4Box = { ...meta, body: meta.body + 4 };
   const [names, places] = [boxWithin(bytes, inner, "iinf"), boxWithin(bytes, inner, "iloc")];

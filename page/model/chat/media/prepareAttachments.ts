@@ -6,7 +6,7 @@ import { type PhotoEncoder, photoEncoder } from "../../photos/photoEncoder.ts";
 import { partCount } from "./chatFileStore.ts";
 import { patched } from "./filePatch.ts";
 import { photoMetadataPatches } from "./photoMetadata.ts";
-import { videoWithoutPlace } from "./videoWithoutPlace.ts";
+import { isFilm, videoWithoutPlace } from "./videoWithoutPlace.ts";
 
 /** The files of one message, as they are sent: the same ones again when the first try failed. */
 export interface ChatAttempt {
@@ -29,7 +29,7 @@ export async function prepareAttachments(
   if (before?.thread === thread && isSame(before.picks, picks)) return before;
   const files: File[] = [];
   for (const pick of picks) {
-    const isVideo = isVideoFile({ ext: extensionOf(pick) });
+    const isVideo = isVideoFile({ ext: extensionOf(pick) }) || (await isFilm(pick));
     const file = isVideo ? await videoWithoutPlace(pick) : await readyPhoto(pick);
     if (!file) return t("messages.videoPlace", { name: pick.name || t("crewCore.chat.video") });
     files.push(file);
@@ -46,8 +46,9 @@ const isSame = (a: readonly File[], b: readonly File[]) => a.length === b.length
 /** A photo is never refused. Drawn again it carries nothing but its picture. */
 export async function readyPhoto(file: File, encoder: Pick<PhotoEncoder, "encode"> = photoEncoder): Promise<File> {
   const type = chatFileType(extensionOf(file));
-  if (type === null || type === "image/gif") return file;
-  const drawn = await encoder.encode(file).catch(() => null);
+  if (type === null) return file;
+  // Drawn again it would stand still.
+  const drawn = type === "image/gif" ? null : await encoder.encode(file).catch(() => null);
   const isBest = drawn && type !== "image/jpeg" && !drawn.isResized && file.size <= drawn.f.size;
   if (drawn && !isBest) {
     const name = `${file.name.replace(/\.[a-z0-9]{1,5}$/i, "") || "photo"}.jpg`;

@@ -3,7 +3,7 @@ import { crc32 } from "../../../../src/crc32.ts";
 import { box, type FilmPart, joined, track, u32 } from "../../../../test/made/madeFilm.ts";
 import { patched } from "./filePatch.ts";
 import { photoMetadataPatches } from "./photoMetadata.ts";
-import { videoWithoutPlace } from "./videoWithoutPlace.ts";
+import { isFilm, videoWithoutPlace } from "./videoWithoutPlace.ts";
 
 const PLACE = "+38.7+020.7/";
 const MEDIA = "the picture itself";
@@ -64,6 +64,12 @@ const cluster = joined([0x1f, 0x43, 0xb6, 0x75], LIVE, element([0xe7], [0]), ele
 const tags = element([0x12, 0x54, 0xc3, 0x67], PLACE);
 const live = (...parts: readonly FilmPart[]) => fileOf("a.webm", header, [0x18, 0x53, 0x80, 0x67], LIVE, ...parts);
 
+test("a film is known whatever its name says, and a phone's picture is none", async () => {
+  const films = [fileOf("a.jpg", box("ftyp", "isom"), box("moov", film)), live(tracks(1), cluster)];
+  const pictures = [fileOf("a.heic", heic()), fileOf("a.gif", gif())];
+  expect(await Promise.all([...films, ...pictures].map(isFilm))).toEqual([true, true, false, false]);
+});
+
 test("a WebM film loses its tags, also one that was written live; unknown pieces and subtitles refuse it", async () => {
   const film = live(tracks(1), cluster, tags);
   const text = await textOf(await videoWithoutPlace(film));
@@ -88,14 +94,25 @@ const heic = () => {
       box("iinf", u32(0), u16(2), item(1, "hvc1"), item(2, "Exif")),
       box("iloc", u32(0), [0x44, 0], u16(1), u16(2), u16(0), u16(1), u32(at), u32(PLACE.length)),
     );
-  return joined(box("ftyp", "heic"), meta(12 + meta(0).length + 8 + MEDIA.length), box("mdat", MEDIA, PLACE));
+  const picture = box("mdat", MEDIA, PLACE);
+  return joined(box("ftyp", "heic"), meta(12 + meta(0).length + 8 + MEDIA.length), picture, box("mpvd", PLACE));
+};
+/** Words are read as pieces: each begins with its length. */
+const gif = () => {
+  const xmp = joined([11], "XMP DataXMP", [PLACE.length], PLACE, [0]);
+  const loop = joined([0x21, 0xff, 11], "NETSCAPE2.0", [3, 1, 0, 0, 0]);
+  const frame = joined([0x2c], u32(0), u32(1), [0x80], "colour", [8, MEDIA.length], MEDIA, [0]);
+  const size = joined(u32(0), [0x80, 0, 0], "colour");
+  const comment = joined([0x21, 0xfe, PLACE.length], PLACE, [0]);
+  return joined("GIF89a", size, loop, frame, comment, [0x21, 0xff], xmp, frame, [0x3b]);
 };
 
 test.each([
-  ["PNG", joined([0x89], "PNG\r\n\u001a\n", chunk("IDAT", MEDIA), chunk("tEXt", PLACE), chunk("IEND", ""))],
+  ["PNG", joined([0x89], "PNG\r\n\u001a\n", chunk("IDAT", MEDIA), chunk("caBX", PLACE), chunk("IEND", ""), PLACE)],
   ["WebP", joined("RIFF", u32(0), "WEBP", "VP8 ", [18, 0, 0, 0], MEDIA, "EXIF", [12, 0, 0, 0], PLACE)],
   ["JPEG", joined([0xff, 0xd8, 0xff, 0xe1], u16(14), PLACE, [0xff, 0xda], MEDIA)],
   ["HEIC", heic()],
+  ["GIF", gif()],
 ])("a %s picture that goes as it was picked loses its place", async (_, bytes) => {
   const file = new File([bytes], "a");
   const text = await textOf(patched(file, await photoMetadataPatches(file)));
