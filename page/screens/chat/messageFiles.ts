@@ -53,7 +53,14 @@ function video(file: ChatFile): unknown {
     const opened = playing.has(file.id) ? null : chatFileStore.open(file);
     if (opened instanceof Blob) playing.set(file.id, URL.createObjectURL(opened));
     else if (opened !== null) return waiting(file, name, opened);
-    return html`<video controls src=${playing.get(file.id)} @error=${() => cannotShow(file)}></video>`;
+    // One whose picture the browser does not know is played as sound alone.
+    const known = ({ currentTarget }: Event) => (currentTarget as HTMLVideoElement).videoWidth > 0 || cannotShow(file);
+    return html`<video
+      controls
+      src=${playing.get(file.id)}
+      @loadedmetadata=${known}
+      @error=${() => cannotShow(file)}
+    ></video>`;
   }
   const play = () => {
     wanted.add(file.id);
