@@ -309,6 +309,29 @@ test("who declined the crew's call is listed as gone, also once their device is 
   expect([eve.phase, eve.others]).toEqual(["ringing", ["ringing", "left"]]);
 });
 
+test("in a crew's call nobody stays listed as being called who never comes", async () => {
+  const members = [ADA, BEN, EVE];
+  const peers = [
+    { id: ADA, name: "Ada", state: "answered" },
+    { id: BEN, name: "Ben", state: "invited" },
+  ] as const;
+  const answered = view({ members, peers, phase: "answered", startedAt: 5 });
+  const offer = { t: "call-offer", v: 1, pcid: `${CALL}.${ADA}.12345678`, members, sdp: { type: "offer", sdp: "v=0" } };
+  const hangup = { t: "call-hangup", v: 1, reason: "failed", pcid: `${CALL}.${BEN}.12345678` };
+  const offered = { id: "1", from: ADA, media: offer };
+  for (const [state, waitMs, media] of [
+    ["no-answer", 70_000, [offered]],
+    ["failed", 1, [offered, { id: "2", from: BEN, media: hangup }]],
+  ] as const) {
+    eve = new Device(EVE);
+    eve.calls.syncCoreCall(view({ members }));
+    await eve.calls.answer();
+    eve.calls.syncCoreCall({ ...answered, media });
+    await vi.advanceTimersByTimeAsync(waitMs);
+    expect([eve.phase, eve.others]).toEqual(["in-call", ["connected", state]]);
+  }
+});
+
 test("who placed the crew's call offers once somebody answered", async () => {
   ada.coreTakes = true;
   expect(await ada.calls.startCall([BEN])).toBe(true);

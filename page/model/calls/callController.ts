@@ -341,8 +341,8 @@ export class CallController {
     else if (state === "answered") peer.state = isConnected ? "connected" : "connecting";
     // Whom somebody else has rung is in the call once its voice comes, whatever the core has heard of it.
     else if (state !== "invited" && state !== "ringing") {
-      // A device that left falls silent later: it is not one that could not be reached.
-      if (peer.state !== "left") peer.close(state);
+      // A device that left falls silent later, and one without a microphone hangs up: what it said itself holds.
+      if (peer.isLive) peer.close(state);
       this.options.audio.drop(id);
     } else if (!peer.link && peer.isLive) peer.state = state;
   }
@@ -373,7 +373,10 @@ export class CallController {
     await Promise.all(
       [...this.peers.values()].map(async (peer) => {
         if (peer.offer) await this.answerPeer(peer);
-        else if (peer.id !== caller && peer.state === "invited" && self < peer.id) await this.sendOffer(peer);
+        else if (peer.id === caller || peer.state !== "invited") return;
+        else if (self < peer.id) await this.sendOffer(peer);
+        // Only the caller hears that a ring was in vain.
+        else this.arm(peer, this.offerLastsMs);
       }),
     );
   }
@@ -480,13 +483,19 @@ export class CallController {
     const { cid, pcid } = signal;
     if (pcid !== undefined) this.requests.drop(pcid);
     if (cid !== this.callId || !this.isActive) return;
-    const peer = pcid === undefined ? this.peers.get(from) : this.peerWith(cid, pcid);
+    const peer = pcid === undefined ? this.peers.get(from) : (this.peerWith(cid, pcid) ?? this.unmet(from));
     if (!peer?.isLive) return;
     const reason = signal.t === "call-busy" ? "busy" : (signal.reason ?? "hangup");
     const state = reason === "busy" || reason === "no-answer" || reason === "failed" ? reason : "left";
     peer.close(state);
     this.options.audio.drop(peer.id);
     this.endUnlessLive(reason);
+  }
+
+  /** A member of the crew who gives up before the offer has gone out. Past the core anybody may claim to be anyone. */
+  private unmet(from: string): CallPeer | undefined {
+    const peer = this.peers.get(from);
+    return this.isOnPage || peer?.pcid !== null ? undefined : peer;
   }
 
   private peerWith(cid: string, pcid: string): CallPeer | undefined {
@@ -504,7 +513,7 @@ export class CallController {
     if (!link) return;
     const sdp = await link.offer();
     if (peer.pcid !== pcid) return;
-    this.arm(peer, this.isOnPage ? PEER_TIMEOUT_MS : RUNG_TIMEOUT_MS);
+    this.arm(peer, this.offerLastsMs);
     const members = [...this.expected].filter(isMemberId);
     await this.sendTo(peer.id, callId, { t: "call-offer", pcid, members, sdp });
     link.described();
@@ -602,6 +611,10 @@ export class CallController {
   private isEngaged({ isLive, pcid, state }: CallPeer): boolean {
     const isRungByCore = !this.isOnPage && this.callId !== null && callOwner(this.callId) === this.options.selfId();
     return isLive && (pcid !== null || state !== "invited" || isRungByCore);
+  }
+
+  private get offerLastsMs(): number {
+    return this.isOnPage ? PEER_TIMEOUT_MS : RUNG_TIMEOUT_MS;
   }
 
   private get isAnyConnected(): boolean {
