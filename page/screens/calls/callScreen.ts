@@ -107,7 +107,6 @@ export class CallScreen {
 
   private show(isNewPhase: boolean): void {
     const { root } = this.view;
-    root.setAttribute("aria-label", t("calls.call"));
     root.toggleAttribute("data-ringing", this.call.phase === "ringing");
     clearInterval(this.clock);
     if (this.call.phase === "in-call") this.clock = setInterval(() => this.view.draw(), 1000);
@@ -145,6 +144,8 @@ export class CallScreen {
   private page(): unknown {
     const { call } = this;
     if (call.phase === "idle") return nothing;
+    // Here, so that it is worded anew with the rest when another language is chosen.
+    this.view.root.setAttribute("aria-label", t("calls.call"));
     const { shown } = this;
     const { isGroup } = shown;
     const isOn = call.phase === "in-call" && call.startedAt !== null;
