@@ -1,7 +1,7 @@
 // What a screen says about the action just taken, and the running of such an action: once at a time, its outcome in words.
 import { html } from "lit-html";
 import { ref } from "lit-html/directives/ref.js";
-import type { Outcome } from "../model/outcome.ts";
+import type { StandingOutcome } from "../model/outcome.ts";
 
 export interface StatusAction {
   readonly words: string;
@@ -23,7 +23,7 @@ export class StatusLine {
     this.changed = changed;
   }
 
-  /** Words may hold nodes, as `richText` gives them. */
+  /** Words may hold nodes, as `richText` gives them, or be worded at each drawing. */
   say(words: unknown, actions: readonly StatusAction[] = []): void {
     this.show(words, actions, false);
   }
@@ -36,7 +36,7 @@ export class StatusLine {
     this.show("", [], false);
   }
 
-  end(outcome: Outcome | undefined, failed: string): void {
+  end(outcome: StandingOutcome | undefined, failed: string): void {
     this.busy = false;
     this.isAwaited = true;
     if (outcome && !outcome.ok) this.fail(outcome.message ?? failed);
@@ -54,7 +54,8 @@ export class StatusLine {
       // It may stand below the edge of a low panel. Its words are drawn after it.
       if (this.words !== "") queueMicrotask(() => line.scrollIntoView({ block: "nearest" }));
     };
-    const { isError, words } = this;
+    const { isError } = this;
+    const words = typeof this.words === "function" ? this.words() : this.words;
     return html`<p class="qm-status" role="status" ?data-error=${isError} ${ref(drawn)}>${words}${buttons}</p>`;
   }
 
@@ -74,12 +75,12 @@ export class StatusLine {
 export async function runAction(
   line: StatusLine,
   { doing = "", failed }: { readonly doing?: string; readonly failed: string },
-  run: () => Promise<Outcome | undefined>,
+  run: () => Promise<StandingOutcome | undefined>,
 ): Promise<boolean> {
   if (line.busy) return false;
   line.busy = true;
   line.say(doing);
-  let outcome: Outcome | undefined;
+  let outcome: StandingOutcome | undefined;
   try {
     outcome = await run();
   } catch (error) {

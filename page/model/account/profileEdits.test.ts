@@ -1,5 +1,6 @@
 import "../../../test/made/pageGlobals.ts";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { setLang, worded } from "../../../src/i18n/index.ts";
 import { type MadeBackend, madeBackend } from "../../../test/made/madeBackend.ts";
 import { MadeCookies } from "../../../test/made/pageGlobals.ts";
 import { BackendClient } from "../../backend/backendClient.ts";
@@ -69,9 +70,12 @@ test("an edit made without a network shows at once, outlives the page, and goes 
 
 test("a refused name is taken back with its reason; a backend in trouble loses no edit", async () => {
   const { edits, store } = await signedIn();
-  expect(await edits.edit({ profile: { display_name: "www.boats.example" } })).toEqual({
-    ...{ ok: false, message: "A name cannot hold a web address." },
-  });
+  const { ok, message = "" } = await edits.edit({ profile: { display_name: "www.boats.example" } });
+  expect([ok, worded(message)]).toEqual([false, "A name cannot hold a web address."]);
+  // Its line stands while another language is chosen.
+  setLang("nl", { "account.profile.nameLink": "In een naam kan geen webadres staan." });
+  onTestFinished(() => setLang("en"));
+  expect(worded(message)).toBe("In een naam kan geen webadres staan.");
   // Told where it was typed, and nowhere else afterwards.
   expect([store.snapshot.profile?.display_name, held.size, edits.problem]).toEqual(["Ann", 0, null]);
 

@@ -10,7 +10,7 @@ import type { BackendAnswer, BackendClient } from "../../backend/backendClient.t
 import { BackendError } from "../../backend/backendError.ts";
 import { runWithDeadline } from "../../backend/pageRequests.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
-import type { Outcome } from "../outcome.ts";
+import type { StandingOutcome } from "../outcome.ts";
 import type { AccountStore } from "./accountStore.ts";
 
 export type ProfileField = "display_name" | "bio";
@@ -91,7 +91,7 @@ export class ProfileEdits {
   }
 
   /** Answers when it was sent, was refused, or has to wait. */
-  async edit({ profile, contacts }: ProfileEdit): Promise<Outcome> {
+  async edit({ profile, contacts }: ProfileEdit): Promise<StandingOutcome> {
     const account = this.options.account.snapshot.user?.id;
     if (account === undefined) return { ok: false, message: t("account.error.signInFirst") };
     const held = this.stash;
@@ -105,10 +105,10 @@ export class ProfileEdits {
     this.refusal = null;
     this.show();
     await this.push();
-    const { problem } = this;
+    const { refusal } = this;
     // Whoever edits tells it.
     this.tell(this.isWaiting, null);
-    if (problem !== null) return { ok: false, message: problem };
+    if (refusal) return { ok: false, message: () => refusalWords(refusal) };
     // What waits is told for as long as it does.
     return { ok: true, ...(!this.isWaiting && { message: t("account.profile.saved") }) };
   }

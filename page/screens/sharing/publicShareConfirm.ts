@@ -1,12 +1,12 @@
 // Asks before a boat is shown to all sailors: what they will see, and under which names.
 import { html, nothing } from "lit-html";
-import { t } from "../../../src/i18n/index.ts";
+import { t, worded } from "../../../src/i18n/index.ts";
 import { boatWords } from "../../../src/social/sharingWords.ts";
 import { type Dialog, openDialog } from "../../elements/dialogs.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import type { BoatSharingState } from "../../model/boats/boatSharingState.ts";
 import type { OwnBoat } from "../../model/boats/ownBoatShare.ts";
-import type { Outcome } from "../../model/outcome.ts";
+import type { StandingOutcome } from "../../model/outcome.ts";
 
 const NAME_MAX = 40;
 const BOAT_NAME_MAX = 60;
@@ -21,7 +21,7 @@ export interface PublicShareHost {
   readonly account: () => string | null;
   /** As other sailors see it. */
   readonly name: () => string;
-  readonly saveName: (name: string) => Promise<Outcome>;
+  readonly saveName: (name: string) => Promise<StandingOutcome>;
   readonly saveBoatName: (vessel: string, name: string) => void;
   readonly sharing: Pick<BoatSharingState, "write">;
 }
@@ -112,7 +112,7 @@ export class PublicShareConfirm {
     if (!isNamed) host.saveBoatName(vessel, typed.boat);
     if (typed.name !== host.name().trim()) {
       const saved = await host.saveName(typed.name);
-      if (!saved.ok) return saved.message ?? t("sharing.confirm.failed");
+      if (!saved.ok) return worded(saved.message ?? t("sharing.confirm.failed"));
     }
     if (host.account() !== account) return t("sharing.confirm.failed");
     await host.sharing.write(vessel, "everyone");
