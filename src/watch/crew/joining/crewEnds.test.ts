@@ -49,6 +49,16 @@ it("tells the backend one after the other, also after a restart, until it has ta
   expect(c.store.has(CREW_KV.ends)).toBe(false);
 });
 
+it("keeps them once a full store has room again, also without internet", () => {
+  transport.server.online = false;
+  c.storing = false;
+  ends.ended(c, [token(1)]);
+  expect(calls(0, null)).toEqual([]);
+  c.storing = true;
+  expect([stored(), ends.due()]).toEqual([[], c.m + 30_000]);
+  expect([calls(30_000, null), stored(), ends.due()]).toEqual([[], [token(1)], null]);
+});
+
 it("keeps the newest 32, and reads nothing else out of the store", () => {
   ends.ended(
     c,

@@ -21,6 +21,8 @@ const CHECK_EVERY_MS = 1_800_000;
 const PENDING_MAX = 32;
 const TOKEN = /^[\w-]{43}$/;
 const NEVER = Number.NEGATIVE_INFINITY;
+/** After a write that the store refused. */
+const KEEP_AGAIN_MS = 30_000;
 
 /** The two questions go together, and are over together. */
 interface Questions {
@@ -34,6 +36,8 @@ export class CrewEnds {
   private readonly transport: Pick<Transport, "server">;
   /** What the backend is still to be told, the oldest first. */
   private pending: readonly string[];
+  /** Null: the store has them. */
+  private keepAgainM: number | null = null;
   private calls = 0;
   private post: { readonly id: string; readonly token: string; readonly untilM: number } | null = null;
   private nextPostM = NEVER;
@@ -60,6 +64,7 @@ export class CrewEnds {
   /** `crew`: this crew's tokens, null in none. */
   step(c: CrewStepContext, crew: CrewEndTokens | null, fetched: CoreInput | null): CrewEnd | null {
     const { backend, online } = this.transport.server;
+    if (this.keepAgainM !== null && c.m >= this.keepAgainM) this.keep(c, this.pending);
     this.hearPost(c, fetched);
     const end = this.hearAnswer(c, fetched);
     const scope = crew && backend ? [crew.end, crew.removed, backend.url].join("\n") : "";
@@ -76,13 +81,13 @@ export class CrewEnds {
     return end;
   }
 
-  /** None without internet: its return comes as an input. */
+  /** Nothing is asked without internet: its return comes as an input. */
   due(): number | null {
-    const { post, questions, pending } = this;
-    if (this.online === false) return null;
+    const { post, questions, pending, keepAgainM } = this;
+    if (this.online === false) return keepAgainM;
     const postM = post ? post.untilM : pending.length > 0 ? this.nextPostM : null;
     const askM = questions ? questions.untilM : this.scope !== "" ? this.nextAskM : null;
-    return earliest(postM, askM) ?? null;
+    return earliest(postM, askM, keepAgainM) ?? null;
   }
 
   private tell(c: CrewStepContext, backend: Backend): void {
@@ -161,6 +166,7 @@ export class CrewEnds {
 
   private keep(c: CrewStepContext, pending: readonly string[]): void {
     this.pending = pending;
-    c.kvPut(CREW_KV.ends, pending.length > 0 ? JSON.stringify(pending) : null);
+    const isKept = c.kvPut(CREW_KV.ends, pending.length > 0 ? JSON.stringify(pending) : null);
+    this.keepAgainM = isKept ? null : c.m + KEEP_AGAIN_MS;
   }
 }
