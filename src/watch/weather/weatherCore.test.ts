@@ -248,6 +248,14 @@ it("a live Silence of the crew lasts as long as its warning; one that is heard l
   }
 });
 
+it("whoever switches it off at the alarm is told of the squall no longer", () => {
+  turnOn();
+  warn();
+  expect(eventsOf("status").at(-1)).toMatchObject(["status", expect.stringContaining("Squall")]);
+  command("weather.action", { action: "disable" });
+  expect(eventsOf("status").at(-1)?.[1]).toBeNull();
+});
+
 it("a Raise ends what sounded when it was made", () => {
   turnOn();
   warn();

@@ -313,8 +313,8 @@ export class WeatherCore {
     const { armed } = this;
     if (armed === this.running) return;
     this.running = armed;
-    this.status = null;
-    this.blind = null;
+    this.setStatus(null);
+    this.setBlind(null);
     this.fetch.forget();
     if (armed) {
       this.warning.reset();
