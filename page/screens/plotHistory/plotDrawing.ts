@@ -2,7 +2,7 @@
 import { nothing, svg } from "lit-html";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import type { ChartPoint, HistoryChart, WindBucket, WindStats } from "../../../src/track/historyCharts.ts";
-import { KNOT_MPS, LABEL, lengthUnit, MPS_PER, toDisplay, units } from "../../../src/units.ts";
+import { compassPoint, KNOT_MPS, LABEL, lengthUnit, MPS_PER, toDisplay, units } from "../../../src/units.ts";
 import type { TimeRange } from "../../model/tide/timelineData.ts";
 import { clockHere } from "../../model/timeHere.ts";
 import { type Axis, type AxisOptions, axisTicks, labelEvery, timeTicks } from "./plotAxis.ts";
@@ -23,7 +23,6 @@ const LABEL_PX = 13;
 /** Without a point for so long a line ends. */
 const GAP_MS = 5 * MINUTE_MS;
 const GAP_WORDS_PX = 96;
-const POINTS = ["N", "E", "S", "W", "N"] as const;
 const COMPASS: readonly [number, number] = [0, 360];
 
 export const speedHere = (kt: number): number => (kt * KNOT_MPS) / MPS_PER[units().speed];
@@ -201,7 +200,7 @@ export function directionPlot(box: PlotBox, time: PlotTime, buckets: readonly Wi
   return framed({ box, time, scale, label, tickWords: compassWords }, drawn);
 }
 
-const compassWords = (_: number, i: number): string => POINTS[i] ?? "";
+const compassWords = (degrees: number): string => compassPoint(degrees, 4);
 
 const AXES: Readonly<Record<HistoryChart["kind"], AxisOptions>> = {
   speed: { zero: true },
