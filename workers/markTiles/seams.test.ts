@@ -4,6 +4,7 @@ import { VectorTile } from "@mapbox/vector-tile";
 import { PbfReader } from "pbf";
 import { expect, it } from "vitest";
 import { boxCounter } from "../../src/chart/labels/boxCounter.ts";
+import { offsetPx } from "../../src/chart/labels/labelOffset.ts";
 import { soundingBox } from "../../src/chart/labels/selectSoundings.ts";
 import { parseGlyphBank } from "../../src/chart/lettering/glyphBank.ts";
 import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
@@ -133,8 +134,8 @@ async function shownIn(build: TileBuilder, layer: string, zoom: number, random: 
           const { properties } = feature;
           const at = feature.loadGeometry()[0]?.[0] ?? { x: -1, y: -1 };
           expect([at.x >> 12, at.y >> 12], `${properties.id} lies in its own tile`).toEqual([0, 0]);
-          const { w, h, _dx, _dy, _size } = { w: 0, h: 0, _dx: 0, _dy: 0, _size: 0, ...properties };
-          const [dx, dy] = [Number(_dx) * Number(_size), Number(_dy) * Number(_size)];
+          const { w, h } = { w: 0, h: 0, ...properties };
+          const { dx, dy } = offsetPx(properties);
           const middle = { x: x * TILE_PX + at.x / 8 + dx, y: y * TILE_PX + at.y / 8 + dy };
           return { ...middle, hw: Number(w) / 2, hh: Number(h) / 2, properties };
         }),

@@ -6,6 +6,7 @@ import type {
   SymbolLayerSpecification,
   VectorTileSource,
 } from "maplibre-gl";
+import { offsetPx } from "../../../src/chart/labels/labelOffset.ts";
 import { LETTERING_PREFIX, letteringImageName } from "../../../src/chart/lettering/letteringImage.ts";
 import { MARK_ZOOMS, servedNamesSource, servedNamesUrl } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
@@ -47,16 +48,18 @@ const MARK_LABELS = "feat-osm-mark-label";
 const HAS_LABEL: FilterSpecification = ["has", "_lbl"];
 
 /** Two numbers as one offset: between the corners of a square that holds them all. */
-const FAR = 20;
-const OFFSET = [
-  "interpolate",
-  ["linear"],
-  ["get", "_dy"],
-  ...[-FAR, FAR].flatMap((dy) => [
-    dy,
-    ["interpolate", ["linear"], ["get", "_dx"], ...[-FAR, FAR].flatMap((dx) => [dx, ["literal", [dx, dy]]])],
-  ]),
-] as unknown as ExpressionSpecification;
+function offsetUpTo(far: number): ExpressionSpecification {
+  const [across, down] = ["_dx", "_dy"].map((name) => ["coalesce", ["get", name], 0]);
+  const along = (by: unknown, at: (step: number) => unknown) => [
+    ...["interpolate", ["linear"], by],
+    ...[-far, far].flatMap((step) => [step, at(step)]),
+  ];
+  return along(down, (dy) => along(across, (dx) => ["literal", [dx, dy]])) as unknown as ExpressionSpecification;
+}
+/** In sizes of the font. */
+const TEXT_OFFSET = offsetUpTo(40);
+/** In pixels: a name's fixed point may be the end of it. */
+const PICTURE_OFFSET = offsetUpTo(512);
 
 const HAS_PICTURE: ExpressionSpecification = ["has", "img"];
 const pictureOf = (theme: Theme): ExpressionSpecification => [
@@ -106,10 +109,12 @@ export class NameLayers implements ChartGroup {
       layout: {
         ...PLACED,
         "icon-image": pictureOf(host.look.theme),
+        "icon-offset": PICTURE_OFFSET,
         // Names in letters that nobody engraved.
         "text-field": ["case", HAS_PICTURE, "", ["get", "name"]],
         "text-font": [MAP_FONT],
         "text-size": ["coalesce", ["get", "_size"], 12],
+        "text-offset": TEXT_OFFSET,
         "text-max-width": 1000,
         "symbol-sort-key": ["get", "rank"],
       },
@@ -128,7 +133,7 @@ export class NameLayers implements ChartGroup {
         "text-size": ["get", "_size"],
         "text-max-width": 1000,
         "text-justify": "center",
-        "text-offset": OFFSET,
+        "text-offset": TEXT_OFFSET,
         "symbol-sort-key": ["case", ["any", ["has", "lch"], ["has", "lcol"]], 0, 1],
       },
       paint: { "text-halo-width": 1.4 },
@@ -262,6 +267,7 @@ const nameLayerOf = (rank: number): SymbolLayerSpecification => ({
     "text-field": ["get", "name"],
     "text-font": [MAP_FONT],
     "text-size": ["get", "_size"],
+    "text-offset": TEXT_OFFSET,
     "text-max-width": 1000,
     "symbol-sort-key": ["get", "rank"],
   },
@@ -279,7 +285,7 @@ export function namesInTiles(map: MapRenderer, traditional: boolean) {
   return map.querySourceFeatures(source, { sourceLayer: SOURCE_LAYER }).flatMap(({ geometry, properties }) => {
     if (geometry.type !== "Point") return [];
     const [lon = 0, lat = 0] = geometry.coordinates;
-    return [{ lon, lat, properties }];
+    return [{ lon, lat, ...offsetPx(properties), properties }];
   });
 }
 
@@ -296,10 +302,11 @@ export interface NameOnScreen {
 export function namesOnScreen(map: MapRenderer, traditional: boolean): NameOnScreen[] {
   const { clientWidth, clientHeight } = map.getCanvas();
   const found = new Map<string, NameOnScreen>();
-  for (const { lon, lat, properties } of namesInTiles(map, traditional)) {
+  for (const { lon, lat, dx, dy, properties } of namesInTiles(map, traditional)) {
     const { name, cls, rank } = properties;
     if (typeof name !== "string" || name === "" || found.has(name)) continue;
-    const { x, y } = project(map, lon, lat);
+    const at = project(map, lon, lat);
+    const [x, y] = [at.x + dx, at.y + dy];
     if (x < 0 || y < 0 || x > clientWidth || y > clientHeight) continue;
     found.set(name, { name, cls: String(cls), rank: isFiniteNumber(rank) ? rank : 9, x, y });
   }

@@ -9,6 +9,9 @@ import { isNamesSource, namesInTiles } from "./nameLayers.ts";
 const STEP_PX = 18;
 
 interface WrittenName extends LatLon {
+  /** From there to the middle of the name. */
+  readonly dx: number;
+  readonly dy: number;
   readonly w: number;
   readonly h: number;
 }
@@ -34,13 +37,14 @@ export class WrittenNames {
   /** Points all over each name in sight. */
   points(): readonly ScreenPoint[] {
     const { map } = this;
-    this.names ??= namesInTiles(map, this.isEngraved()).flatMap(({ lon, lat, properties }) => {
+    this.names ??= namesInTiles(map, this.isEngraved()).flatMap(({ lon, lat, dx, dy, properties }) => {
       const [w, h] = [Number(properties.w), Number(properties.h)];
-      return w > 0 && h > 0 ? [{ lon, lat, w, h }] : [];
+      return w > 0 && h > 0 ? [{ lon, lat, dx, dy, w, h }] : [];
     });
     const { width, height } = mapSize(map);
-    return this.names.flatMap(({ lon, lat, w, h }) => {
-      const { x, y } = project(map, lon, lat);
+    return this.names.flatMap(({ lon, lat, dx, dy, w, h }) => {
+      const at = project(map, lon, lat);
+      const [x, y] = [at.x + dx, at.y + dy];
       if (x < -w / 2 || y < -h / 2 || x > width + w / 2 || y > height + h / 2) return [];
       const [columns, rows] = [Math.ceil(w / STEP_PX), Math.ceil(h / STEP_PX)];
       return Array.from({ length: columns * rows }, (_, i) => ({

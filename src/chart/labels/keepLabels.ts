@@ -44,6 +44,12 @@ export function inTile({ z, x, y }: LabelTile, [lon, lat]: readonly [number, num
   return wrap(Math.floor(px / TILE_PX), 2 ** z) === wrap(x, 2 ** z) && Math.floor(py / TILE_PX) === y;
 }
 
+/** Whether a label is fixed in the tile, wherever it is written: the map draws no other. */
+export const liesIn =
+  (tile: LabelTile) =>
+  ({ feature: { geometry } }: LabelCandidate): boolean =>
+    geometry.type === "Point" && inTile(tile, geometry.coordinates);
+
 /** `isOwn` tells which labels are this tile's to give: each label must be one tile's alone. */
 export function keepLabels(
   candidates: readonly LabelCandidate[],

@@ -4,6 +4,7 @@ import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
 import { fromWorldPixels, type PixelBox, TILE_PX, toWorldPixels, worldSize, xDistance } from "../shapes/worldPixels.ts";
 import { displaceLabels } from "./displaceLabels.ts";
 import { GroundGrid, groundWindow, LAND_GROUND, WATER_GROUND } from "./groundGrid.ts";
+import { offsetPx } from "./labelOffset.ts";
 import { roundAbout } from "./labelRoom.ts";
 import { placeNames } from "./placeNames.ts";
 
@@ -41,7 +42,8 @@ it.each([1, 2, 3, 4])("names of neighbouring tiles stand once, whole and apart (
   const boxes = kept.map(({ geometry, properties }): PixelBox => {
     const [lon, lat] = geometry.type === "Point" ? geometry.coordinates : [0, 0];
     const [x, y] = toWorldPixels(lon, lat, ZOOM);
-    return { x, y, hw: Number(properties.width) / 2, hh: Number(properties.height) / 2 };
+    const { dx, dy } = offsetPx(properties);
+    return { x: x + dx, y: y + dy, hw: Number(properties.width) / 2, hh: Number(properties.height) / 2 };
   });
   expect(kept.length).toBeGreaterThan(60);
   for (const [i, box] of boxes.entries()) {
@@ -76,6 +78,25 @@ it("an island's name stands on it, and beside it where it has no room", () => {
   const [x, y] = placed(30, 30);
   expect(Math.abs(x - box.x) >= 15 + 34 || Math.abs(y - box.y) >= 15 + 2).toBe(true);
   expect(Math.hypot(x - box.x, y - box.y)).toBeLessThan(80);
+});
+
+it("the name beside a small island comes no farther off it before the next zoom places it anew", () => {
+  const box = { x: 8000, y: 8000, hw: 40, hh: 8 };
+  const ground = groundAt(box, 30, 30).rule("island", box);
+  const tile = { z: ZOOM, x: 15, y: 15 };
+  const island = { ...label(box.x, box.y, 80, 16, [1, 0, 0]), ...(ground && { ground }) };
+  // Only to its left there is room.
+  const fixed = [
+    { x: 8000, y: 7900, hw: 200, hh: 85 },
+    { x: 8000, y: 8100, hw: 200, hh: 85 },
+    { x: 8100, y: 8000, hw: 80, hh: 200 },
+  ];
+  const [{ geometry, properties } = island.feature] = placeNames([island], { fixed, soft: [] }, tile).features;
+  const [lon, lat] = geometry.type === "Point" ? geometry.coordinates : [0, 0];
+  const [held] = toWorldPixels(lon, lat, ZOOM);
+  const { dx } = offsetPx(properties);
+  expect(dx).toBe(-40);
+  expect(box.x - held).toBeLessThan(30);
 });
 
 it("an island's name that marks keep off the island stands clear of its coast", () => {

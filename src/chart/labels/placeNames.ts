@@ -2,7 +2,8 @@
 import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
 import { type PixelBox, toWorldPixels } from "../shapes/worldPixels.ts";
 import { displaceLabels, type LabelObstacles } from "./displaceLabels.ts";
-import { contest, inTile, type KeptLabels, type LabelTile, ownLabels } from "./keepLabels.ts";
+import { contest, type KeptLabels, type LabelTile, liesIn, ownLabels } from "./keepLabels.ts";
+import { fixedNear } from "./labelOffset.ts";
 
 export function placeNames(names: readonly LabelCandidate[], obstacles: LabelObstacles, tile: LabelTile): KeptLabels {
   const { z } = tile;
@@ -15,6 +16,9 @@ export function placeNames(names: readonly LabelCandidate[], obstacles: LabelObs
   });
   const left = { ...obstacles, fixed: [...obstacles.fixed, ...taken] };
   const second = contest(displaceLabels(others, left, z), z);
-  const all = { kept: [...first.kept, ...second.kept], dropped: second.dropped };
-  return ownLabels(all, ({ point }) => inTile(tile, point));
+  const named = new Map(names.map(({ feature, point }) => [feature.properties, point]));
+  const kept = [...first.kept, ...second.kept].map((label) =>
+    fixedNear(label, named.get(label.feature.properties) ?? label.point, z),
+  );
+  return ownLabels({ kept, dropped: second.dropped }, liesIn(tile));
 }

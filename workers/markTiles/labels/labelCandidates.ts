@@ -1,5 +1,6 @@
 // The labels that want to stand on the map: names of places, and what stands beside marks.
 import type { LabelManner } from "../../../src/chart/labels/displaceLabels.ts";
+import { offsetPx } from "../../../src/chart/labels/labelOffset.ts";
 import { LABEL_AIR_PX, riseOf, roundAbout, WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { wrapMarkLabel } from "../../../src/chart/lettering/labelText.ts";
@@ -18,7 +19,7 @@ import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/m
 import { type PixelBox, TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
 import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import type { NameFeature } from "../../../src/data/names/namesProduct.ts";
-import { isFiniteNumber, round } from "../../../src/numbers.ts";
+import { isFiniteNumber } from "../../../src/numbers.ts";
 
 export function placeOf({ geometry }: GeoJsonFeature, zoom: number): { readonly x: number; readonly y: number } {
   const [lon, lat] = geometry.type === "Point" ? geometry.coordinates : [0, 0];
@@ -35,10 +36,10 @@ export function isWithin(feature: GeoJsonFeature, { z, x, y }: MarkTileRequest, 
 }
 
 export function labelBox(feature: GeoJsonFeature, zoom: number): PixelBox | null {
-  const { w, h, _dx = 0, _dy = 0, _size = 1 } = feature.properties;
-  if (![w, h, _dx, _dy, _size].every(isFiniteNumber)) return null;
+  const { w, h } = feature.properties;
+  const { dx, dy } = offsetPx(feature.properties);
+  if (![w, h, dx, dy].every(isFiniteNumber)) return null;
   const { x, y } = placeOf(feature, zoom);
-  const [dx, dy] = [Number(_dx) * Number(_size), Number(_dy) * Number(_size)];
   return { x: x + dx, y: y + dy, hw: Number(w) / 2 + LABEL_AIR_PX, hh: Number(h) / 2 + LABEL_AIR_PX };
 }
 
@@ -75,18 +76,6 @@ export const BESIDE_MARKS: LabelManner = {
   },
   move: (feature) => feature,
 };
-
-/** In sizes of the font: on the screen it keeps that distance between two zooms as well. */
-export function withOffset(candidate: LabelCandidate, zoom: number): LabelCandidate {
-  const { feature, point } = candidate;
-  const from = placeOf(feature, zoom);
-  const [x, y] = toWorldPixels(point[0], point[1], zoom);
-  const size = Number(feature.properties._size);
-  const world = TILE_PX * 2 ** zoom;
-  const dx = x - from.x - Math.round((x - from.x) / world) * world;
-  const properties = { ...feature.properties, _dx: round(dx / size, 2), _dy: round((y - from.y) / size, 2) };
-  return { ...candidate, feature: { ...feature, properties } };
-}
 
 /** Whether the name may follow its water: only engraved ones do. */
 export const isTurned = ({ feature: { properties } }: LabelCandidate): boolean =>

@@ -13,7 +13,7 @@ import type { LetteringLane } from "../../../src/chart/lettering/nameStyles.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { type PixelBox, TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
-import type { GeoJsonFeature, Properties } from "../../../src/data/features/feature.ts";
+import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import { DETAIL_Z } from "../../../src/data/land/landTile.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { DEG } from "../../../src/geo.ts";
@@ -21,7 +21,7 @@ import { type CoastTiles, coastLevel } from "../../land/coastTiles.ts";
 import { coastRaster, type HeldLand, landClassRaster } from "../../land/landRaster.ts";
 import type { DetailPlace, LandTiles } from "../../land/landTiles.ts";
 import { type TexelBox, tilesOverBox } from "../../land/texelBox.ts";
-import { isTurned } from "./labelCandidates.ts";
+import { isTurned, labelBox } from "./labelCandidates.ts";
 
 export interface GroundedLabels {
   readonly candidates: readonly LabelCandidate[];
@@ -158,28 +158,25 @@ export async function groundLabels(
   });
   const boxes = labels.map(({ box }) => box);
   const { isWhole, over } = await classesOver(land, boxes, zoom);
-  /** Moved features keep their properties. */
-  const lanes = new Map<Properties, (box: PixelBox) => LetteringLane | null>();
+  /** By their lettering, which moved names keep. */
+  const lanes = new Map<unknown, (box: PixelBox) => LetteringLane | null>();
   const ruled = labels.map(({ candidate, label, window, box }): LabelCandidate => {
     const grid = new GroundGrid(window, over(box));
     const angle = isTurned(candidate) ? grid.axisDeg(label) : 0;
     if (angle !== 0) {
       const along = turned(candidate, angle, grid);
-      lanes.set(along.feature.properties, (box) => (along.ground?.stands(box) ? "water" : null));
+      lanes.set(along.feature.properties._lettering, (box) => (along.ground?.stands(box) ? "water" : null));
       return along;
     }
-    lanes.set(candidate.feature.properties, (box) => grid.under(box));
+    lanes.set(candidate.feature.properties._lettering, (box) => grid.under(box));
     const kind = groundOf(String(candidate.feature.properties.cls));
     const ground = kind && grid.rule(kind, label);
     return ground ? { ...candidate, ground } : candidate;
   });
   const laneOf = (feature: GeoJsonFeature): LetteringLane | null => {
-    const lane = lanes.get(feature.properties);
-    const { w, h } = feature.properties;
-    if (!lane || feature.geometry.type !== "Point") return null;
-    const [lon, lat] = feature.geometry.coordinates;
-    const [x, y] = toWorldPixels(lon, lat, zoom);
-    return lane({ x, y, hw: Number(w) / 2, hh: Number(h) / 2 });
+    const lane = lanes.get(feature.properties._lettering);
+    const box = lane && labelBox(feature, zoom);
+    return box ? lane({ ...box, hw: box.hw - LABEL_AIR_PX, hh: box.hh - LABEL_AIR_PX }) : null;
   };
   return { candidates: ruled, isWhole, laneOf };
 }

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { VectorTile } from "@mapbox/vector-tile";
 import { PbfReader } from "pbf";
 import { expect, it } from "vitest";
+import { offsetPx } from "../../../src/chart/labels/labelOffset.ts";
 import { parseGlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { letteringImageName, parseLetteringImage } from "../../../src/chart/lettering/letteringImage.ts";
 import { parseMarkTileUrl } from "../../../src/chart/markTiles/markTileUrl.ts";
@@ -38,7 +39,9 @@ async function labelsAbout(
     return Array.from({ length: found?.length ?? 0 }, (_, i) => {
       const [at] = found?.feature(i).loadGeometry()[0] ?? [];
       const [x = 0, y = 0] = places[tile] ?? [];
-      return { ...found?.feature(i).properties, x: x * 512 + (at?.x ?? 0) / 8, y: y * 512 + (at?.y ?? 0) / 8 };
+      const properties = { ...found?.feature(i).properties };
+      const { dx, dy } = offsetPx(properties);
+      return { ...properties, x: x * 512 + (at?.x ?? 0) / 8 + dx, y: y * 512 + (at?.y ?? 0) / 8 + dy };
     });
   });
 }

@@ -2,7 +2,8 @@
 
 import { boxCounter } from "../../../src/chart/labels/boxCounter.ts";
 import { displaceLabels } from "../../../src/chart/labels/displaceLabels.ts";
-import { inTile, keepLabels } from "../../../src/chart/labels/keepLabels.ts";
+import { inTile, keepLabels, liesIn } from "../../../src/chart/labels/keepLabels.ts";
+import { withOffset } from "../../../src/chart/labels/labelOffset.ts";
 import { LABEL_AIR_PX, WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
 import { placeNames } from "../../../src/chart/labels/placeNames.ts";
 import { isShallowSounding, soundingBox } from "../../../src/chart/labels/selectSoundings.ts";
@@ -34,7 +35,6 @@ import {
   nameCandidate,
   placeOf,
   searchArea,
-  withOffset,
   withoutName,
 } from "./labelCandidates.ts";
 import { coastBoxes, groundLabels } from "./labelGround.ts";
@@ -210,9 +210,7 @@ export class LabelTiles {
       const isShort = new Set(short.map(({ feature }) => feature.id));
       const placed = [...whole.filter(({ feature }) => !isShort.has(feature.id)), ...short];
       const offset = placed.map((candidate) => withOffset(candidate, z));
-      const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
-        geometry.type === "Point" && inTile(request, geometry.coordinates);
-      return { ...keepLabels(offset, request, isOwn), isPartial: !shallows.isWhole || !coast.isWhole };
+      return { ...keepLabels(offset, request, liesIn(request)), isPartial: !shallows.isWhole || !coast.isWhole };
     };
     return this.sources.inTurn(async () => slowed(placed));
   }
