@@ -90,37 +90,49 @@ test("a message is not handed to a core that has no sign-in yet: it would be los
   tell({}, "");
   expect([store.send(message), said]).toEqual([false, []]);
   tell({});
-  expect([store.send(message), said]).toEqual([true, [message]]);
+  expect(store.send(message)).toBe(true);
+  expect(said).toMatchObject([message]);
 });
 
+/** As the core has told of the message that it was given as `n`th. */
+const own = (n: number) => ({ ...message(n), id: (said[n - 1] as { readonly id: string }).id, mine: true });
+const write = (store: PageChatStore, n: number) => {
+  for (let i = 1; i <= n; i += 1) store.send({ type: "chat.send", thread: CREW, body: `Line ${i}` });
+};
+
 test("what a core took along when it ended is given to the next one once, and then back to who wrote it", () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const store = start();
-  const written = (body: string) => ({ type: "chat.send", thread: CREW, body }) as const;
   tell({});
-  for (const body of ["Line 1", "Line 2", "Line 2"]) store.send(written(body));
-  tell({ batch: [{ ...message(1), mine: true }] });
+  write(store, 2);
+  const second = said[1];
+  tell({ batch: [own(1)] });
   said = [];
+  tell({}, "", "2");
+  expect(said).toEqual([]);
   tell({}, account, "2");
-  tell({ batch: [{ ...message(2), mine: true }] }, account, "2");
-  vi.advanceTimersByTime(5000);
-  expect([said, store.takeLost(CREW)]).toEqual([[written("Line 2")], []]);
-  // That one ends too, and the next one at once.
+  expect([said, store.takeLost(CREW)]).toEqual([[second], []]);
   tell({}, account, "3");
-  vi.advanceTimersByTime(3000);
-  tell({}, account, "4");
-  vi.advanceTimersByTime(4000);
-  expect(store.takeLost(CREW)).toEqual([]);
-  vi.advanceTimersByTime(1000);
-  vi.useRealTimers();
   expect(said).toHaveLength(1);
   expect([store.takeLost("c:v2"), store.takeLost(CREW), store.takeLost(CREW)]).toEqual([[], ["Line 2"], []]);
+});
+
+test("what no core had told of when the page ended is given again by the next page, as the same message", async () => {
+  const store = start();
+  tell({});
+  write(store, 2);
+  const second = said[1];
+  tell({ batch: [own(1)] });
+  await until(() => expect(lines(store)).toEqual(["Line 1"]));
+  said = [];
+  start();
+  tell({});
+  await until(() => expect(said).toEqual([second]));
 });
 
 test("all that a full device could not keep goes back to who wrote it, and nothing that it kept", () => {
   const store = start();
   tell({});
-  for (const body of ["Line 1", "Line 2", "Line 3"]) store.send({ type: "chat.send", thread: CREW, body });
-  tell({ batch: [{ ...message(1), mine: true }], refusedSend: { n: 2, thread: CREW, code: "full" } });
+  write(store, 3);
+  tell({ batch: [own(1)], refusedSend: { n: 2, thread: CREW, code: "full" } });
   expect([store.takeLost(CREW), store.takeLost(CREW)]).toEqual([["Line 2", "Line 3"], []]);
 });

@@ -1,11 +1,13 @@
 // The conversations of the account: the core hands each message over once, and from then on they are kept here.
 import type { DBSchema, IDBPDatabase } from "idb";
+import { asText, parseJson, recordsOf } from "../../../src/json.ts";
 import type { ChatCommand } from "../../../src/watch/chat/chatCommand.ts";
 import { type ChatMessage, type ChatStateView, NO_CHAT } from "../../../src/watch/chat/chatStateView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { inTransaction, type Opener, openVersionedDb, STRICT_DURABILITY } from "../../../storage/database.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
+import { timeId } from "../../run/timeId.ts";
 import type { AccountStore } from "../account/accountStore.ts";
 
 /** The core needs a moment to count what was read. */
@@ -13,16 +15,16 @@ const REPORTED_MS = 10_000;
 /** After a write that the device refused. */
 const RETRY_MS = 10_000;
 
-/** After a core has started: by then it has told of what it was given before. */
-const GIVEN_AGAIN_MS = 5000;
 const GIVEN_MAX = 20;
 
 export type KeptMessage = Omit<ChatMessage, "n">;
 
+type SendCommand = Extract<ChatCommand, { readonly type: "chat.send" }>;
+
 interface GivenMessage {
-  readonly command: Extract<ChatCommand, { readonly type: "chat.send" }>;
+  readonly command: SendCommand;
   readonly account: string | null;
-  /** Of the core that got it. */
+  /** Of the core that got it; undefined: the page has started anew since. */
   readonly startId: string | undefined;
   /** The core before had it too. */
   readonly isAgain: boolean;
@@ -30,7 +32,7 @@ interface GivenMessage {
 
 interface ChatSchema extends DBSchema {
   messages: { key: string; value: KeptMessage; indexes: { time: [thread: string, sentAt: number] } };
-  /** Whose messages these are, under "owner". */
+  /** Whose messages these are, under "owner", and under "given" those of which no core has told yet. */
   facts: { key: string; value: string };
 }
 
@@ -59,9 +61,9 @@ export class PageChatStore {
   private readonly stamped = new Map<string, number>();
   /** When the core was last told that a message was on screen. */
   private readonly reported = new Map<string, number>();
-  /** Messages of which the core has not told yet: one that hangs or ends takes them along. */
+  /** Messages of which the core has not told yet: one that hangs or ends takes them along, and so does the page's end. */
   private given: readonly GivenMessage[] = [];
-  private giving: ReturnType<typeof setTimeout> | undefined;
+  private readonly givenRead: Promise<void>;
   /** Those that two cores took along, or one could not keep. */
   private lost: readonly GivenMessage[] = [];
   /** One piece of work after the other, or a wipe would be overtaken by a batch. */
@@ -78,6 +80,7 @@ export class PageChatStore {
       this.takeSoon();
     });
     account.afterAccountExit(() => this.inTurn(() => this.wipe()));
+    this.givenRead = this.inTurn(() => this.readGiven());
     void this.inTurn(() => this.read());
   }
 
@@ -113,10 +116,8 @@ export class PageChatStore {
     if (state !== "running" && state !== "starting") return false;
     if (command.type === "chat.send") {
       if (!this.isCoreOwn) return false;
-      const { account, startId } = this;
-      this.given = [...this.given, { command, account, startId, isAgain: false }].slice(-GIVEN_MAX);
-    }
-    this.parts.core.command(command);
+      this.give({ ...command, id: timeId() });
+    } else this.parts.core.command(command);
     return true;
   }
 
@@ -154,49 +155,72 @@ export class PageChatStore {
     return this.state?.crew?.startId;
   }
 
+  private give(command: SendCommand): void {
+    const { account, startId } = this;
+    this.setGiven([...this.given, { command, account, startId, isAgain: false }].slice(-GIVEN_MAX));
+    this.parts.core.command(command);
+  }
+
   /** What the core has is in its hands. What it could not keep goes back to who wrote it. */
   private heardOf({ batch, refusedSend }: ChatStateView): void {
-    const before = new Set(this.chat.batch.map(({ id }) => id));
-    const news: Pick<KeptMessage, "thread" | "body">[] = batch.filter(({ id, mine }) => mine && !before.has(id));
-    const open = this.given.filter(({ command }) => {
-      const at = news.findIndex(({ thread, body }) => thread === command.thread && body === command.body);
-      if (at >= 0) news.splice(at, 1);
-      return at < 0;
-    });
+    const told = new Set(batch.map(({ id }) => id));
+    const open = this.given.filter(({ command: { id = "" } }) => !told.has(id));
     const { n = 0, thread } = refusedSend ?? {};
     const refusals = n - (this.chat.refusedSend?.n ?? 0);
     // A core that lost its record counts from one again.
     const refused = open.filter(({ command }) => command.thread === thread).slice(0, refusals < 0 ? n : refusals);
-    this.given = open.filter((one) => !refused.includes(one));
+    this.setGiven(open.filter((one) => !refused.includes(one)));
     this.lost = [...this.lost, ...refused].slice(-GIVEN_MAX);
   }
 
   /** Once: it may have been the end of that core. */
   private giveAgain(): void {
     const { account, startId } = this;
-    const own = this.given.filter((one) => one.account === account);
-    const [kept, gone] = [own.filter((one) => one.startId === startId), own.filter((one) => one.startId !== startId)];
+    const gone = this.given.filter((one) => one.account === account && one.startId !== startId);
+    if (gone.length === 0 || !this.isCoreOwn) return;
     const again = gone.filter(({ isAgain }) => !isAgain).map((one) => ({ ...one, startId, isAgain: true }));
-    this.given = [...again, ...kept];
+    this.setGiven([...again, ...this.given.filter((one) => !gone.includes(one))]);
     for (const { command } of again) this.parts.core.command(command);
-    if (again.length === gone.length) return;
     this.lost = [...this.lost, ...gone.filter(({ isAgain }) => isAgain)].slice(-GIVEN_MAX);
     this.listeners.tell();
   }
 
+  private setGiven(given: readonly GivenMessage[]): void {
+    if (given.length === 0 && this.given.length === 0) return;
+    this.given = given;
+    this.keepGiven().catch((error) => console.warn("messages on their way not kept:", error));
+  }
+
+  private async keepGiven(): Promise<void> {
+    await this.givenRead;
+    const transaction = (await this.parts.open()).transaction("facts", "readwrite");
+    const rows = this.given.map(({ account, command: { thread, body, id } }) => ({ account, thread, body, id }));
+    const written = transaction.store.put(JSON.stringify(rows), "given");
+    // It stands without this page, which may end now.
+    transaction.commit();
+    await Promise.all([written, transaction.done]);
+  }
+
+  private async readGiven(): Promise<void> {
+    const rows = recordsOf(parseJson(await (await this.parts.open()).get("facts", "given")));
+    const given = rows.map(({ account, thread, body, id }): GivenMessage => {
+      const command = { type: "chat.send", thread: String(thread), body: String(body), id: String(id) } as const;
+      return { command, account: asText(account), startId: undefined, isAgain: false };
+    });
+    this.given = [...given, ...this.given];
+    this.giveAgain();
+  }
+
   private hear(state: WatchState): void {
-    const { startId } = this;
     this.state = state;
-    if (this.given.length > 0 && startId !== this.startId) {
-      clearTimeout(this.giving);
-      this.giving = setTimeout(() => this.giveAgain(), GIVEN_AGAIN_MS);
-    }
     const { chat = NO_CHAT } = state;
-    if (chat === this.chat) return;
-    if (this.given.length > 0) this.heardOf(chat);
-    this.chat = chat;
-    this.listeners.tell();
-    this.takeSoon();
+    if (chat !== this.chat) {
+      if (this.given.length > 0) this.heardOf(chat);
+      this.chat = chat;
+      this.listeners.tell();
+      this.takeSoon();
+    }
+    this.giveAgain();
   }
 
   private takeSoon(): void {
@@ -308,6 +332,7 @@ export class PageChatStore {
       await transaction.objectStore("facts").clear();
     });
     this.owner = null;
+    this.given = [];
     this.lost = [];
     this.newest = new Map();
     this.thread = null;

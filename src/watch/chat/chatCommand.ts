@@ -5,7 +5,8 @@ export type ChatCommand =
   | { readonly type: "chat.viewing"; readonly thread: string | null }
   /** The server told the device of something new. */
   | { readonly type: "chat.pushed"; readonly [field: string]: unknown }
-  | { readonly type: "chat.send"; readonly thread: string; readonly body: string }
+  /** `id`: a UUID. Given again, also to a core that has started anew, it is one message. */
+  | { readonly type: "chat.send"; readonly thread: string; readonly body: string; readonly id?: string }
   /** These messages were on screen. */
   | { readonly type: "chat.read"; readonly thread: string; readonly ids: readonly string[] }
   /** The page has kept every message up to this number. */

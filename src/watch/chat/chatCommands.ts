@@ -27,7 +27,7 @@ const TAKES: Readonly<Record<ChatCommand["type"], Take>> = {
   "chat.pushed": (chat) => {
     chat.fetchWanted = true;
   },
-  "chat.send": (chat, c, { thread, body }) => writeMessage(chat, c, thread, body),
+  "chat.send": (chat, c, command) => writeMessage(chat, c, command),
   "chat.read": (chat, c, { thread, ids }) => {
     if (typeof thread === "string") readHere(chat, c, thread, listOf(ids).filter(isUuid));
   },

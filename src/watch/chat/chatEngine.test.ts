@@ -78,6 +78,16 @@ test("what is read on one device is read on the account's others, also before it
   expect([tablet.lines(CREW), tablet.view.unread]).toEqual([["Hello", "Early"], {}]);
 });
 
+test("a message that the page gives again after a kill is one message", () => {
+  const id = "0b0a0000-0000-7000-8000-00000000000a";
+  const give = () => ada.command("send", { thread: CREW, body: "Hello", id });
+  give();
+  ada.restart();
+  give();
+  crew.pass(1000);
+  expect([ada.lines(CREW), ben.lines(CREW)]).toEqual([["Hello"], ["Hello"]]);
+});
+
 test("a full disk says so, and nothing was sent", () => {
   ada.c.storing = false;
   say(ada, "Lost");

@@ -1,10 +1,11 @@
 // Writes a message of this account: it is kept before anything of it is sent.
 import { uuidv7 } from "../../../uuidv7.ts";
 import type { CrewStepContext } from "../../context.ts";
+import type { CoreCommand } from "../../input.ts";
 import { bodyOk } from "../chatBody.ts";
 import { chatItem } from "../chatItem.ts";
 import type { ChatState } from "../chatState.ts";
-import { chatThread, isCrewThread } from "../chatThreads.ts";
+import { chatThread, isCrewThread, isUuid } from "../chatThreads.ts";
 import { owe } from "../link/owedItems.ts";
 import { messageTakers } from "../link/waitedDevices.ts";
 import type { ChatEntry } from "../store/chatEntry.ts";
@@ -14,15 +15,17 @@ import { noteWritten } from "./writtenThreads.ts";
 /** A last message dated further ahead was written by a clock that has been corrected since. */
 const STAMP_AHEAD_MS = 60_000;
 
-export function writeMessage(chat: ChatState, c: CrewStepContext, thread: unknown, body: unknown): void {
-  if (typeof thread !== "string" || !bodyOk(body)) return;
+export function writeMessage(chat: ChatState, c: CrewStepContext, { thread, body, id: given }: CoreCommand): void {
   const { device, store, account } = chat;
+  // A page that does not know whether it was taken gives it again.
+  const isKnown = typeof given === "string" && store.ids.has(given);
+  if (typeof thread !== "string" || !bodyOk(body) || isKnown) return;
   if (!mayWrite(chat, thread)) {
     c.log("chat", { action: "send-ignored", why: "thread" });
     return;
   }
   const sent = stamp(chat, c);
-  const id = uuidv7(sent, c.rand);
+  const id = isUuid(given) ? given : uuidv7(sent, c.rand);
   const takers = messageTakers(device.facts, thread);
   const entry: ChatEntry = { i: id, h: thread, s: sent, u: 1, p: 1, m: 1, ...(takers.length > 0 && { o: takers }) };
   if (!store.add(c, entry, { f: account, b: body }) || !store.flush(c)) {
