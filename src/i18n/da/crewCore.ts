@@ -121,4 +121,6 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn holder forbindelsen til besætningen, mens skærmen er låst.",
   "crewCore.power.onCall": "I et besætningsopkald.",
   "crewCore.power.cameraNeedsApp": "Åbn Quillomarn for at dele dit kamera igen.",
+  "crewCore.invite.notValid": "Koden er ikke gyldig",
+  "crewCore.invite.notInvite": "Koden er ikke en invitation til en besætning i Quillomarn",
 };

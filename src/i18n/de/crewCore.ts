@@ -121,4 +121,6 @@ export const deCrew: Translation<"de", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn bleibt mit der Crew in Verbindung, während der Bildschirm gesperrt ist.",
   "crewCore.power.onCall": "In einem Crew-Anruf.",
   "crewCore.power.cameraNeedsApp": "Öffne Quillomarn, um deine Kamera wieder zu teilen.",
+  "crewCore.invite.notValid": "Dieser Code ist ungültig",
+  "crewCore.invite.notInvite": "Dieser Code ist keine Einladung in eine Quillomarn-Crew",
 };

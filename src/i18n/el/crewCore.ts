@@ -125,4 +125,6 @@ export const elCrew: Translation<"el", typeof crewCore> = {
   "crewCore.power.crewLine": "Το Quillomarn μένει σε επαφή με το πλήρωμα όσο η οθόνη είναι κλειδωμένη.",
   "crewCore.power.onCall": "Σε κλήση πληρώματος.",
   "crewCore.power.cameraNeedsApp": "Ανοίξτε το Quillomarn για να μοιραστείτε ξανά την κάμερά σας.",
+  "crewCore.invite.notValid": "Αυτός ο κωδικός δεν ισχύει",
+  "crewCore.invite.notInvite": "Αυτός ο κωδικός δεν είναι πρόσκληση σε πλήρωμα του Quillomarn",
 };

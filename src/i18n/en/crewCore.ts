@@ -126,4 +126,7 @@ export const crewCore = {
   "crewCore.power.crewLine": "Quillomarn stays in touch with the crew while the screen is locked.",
   "crewCore.power.onCall": "On a crew call.",
   "crewCore.power.cameraNeedsApp": "Open Quillomarn to share your camera again.",
+  // why a scanned or pasted code invites to no crew: it cannot be read, and it is one of something else
+  "crewCore.invite.notValid": "That code is not valid",
+  "crewCore.invite.notInvite": "That code is not a Quillomarn crew invite",
 } as const;

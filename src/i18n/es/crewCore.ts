@@ -132,4 +132,6 @@ export const esCrew: Translation<"es", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn sigue en contacto con la tripulación con la pantalla bloqueada.",
   "crewCore.power.onCall": "En una llamada de la tripulación.",
   "crewCore.power.cameraNeedsApp": "Abre Quillomarn para volver a compartir tu cámara.",
+  "crewCore.invite.notValid": "Ese código no es válido",
+  "crewCore.invite.notInvite": "Ese código no es una invitación a una tripulación de Quillomarn",
 };

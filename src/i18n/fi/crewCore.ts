@@ -121,4 +121,6 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn pitää yhteyttä miehistöön, kun näyttö on lukittu.",
   "crewCore.power.onCall": "Miehistöpuhelussa.",
   "crewCore.power.cameraNeedsApp": "Avaa Quillomarn jakaaksesi kamerasi uudelleen.",
+  "crewCore.invite.notValid": "Tuo koodi ei kelpaa",
+  "crewCore.invite.notInvite": "Tuo koodi ei ole kutsu Quillomarnin miehistöön",
 };

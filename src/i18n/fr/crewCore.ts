@@ -133,4 +133,6 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn reste en contact avec l’équipage pendant que l’écran est verrouillé.",
   "crewCore.power.onCall": "Appel de l’équipage en cours.",
   "crewCore.power.cameraNeedsApp": "Ouvrez Quillomarn pour partager à nouveau votre caméra.",
+  "crewCore.invite.notValid": "Ce code n’est pas valable",
+  "crewCore.invite.notInvite": "Ce code n’est pas une invitation à un équipage Quillomarn",
 };

@@ -121,4 +121,6 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn ostaje u vezi s posadom dok je zaslon zaključan.",
   "crewCore.power.onCall": "Poziv posade je u tijeku.",
   "crewCore.power.cameraNeedsApp": "Otvorite Quillomarn da ponovno dijelite kameru.",
+  "crewCore.invite.notValid": "Taj kod nije valjan",
+  "crewCore.invite.notInvite": "Taj kod nije pozivnica u posadu Quillomarna",
 };

@@ -129,4 +129,6 @@ export const itCrew: Translation<"it", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn resta in contatto con l’equipaggio mentre lo schermo è bloccato.",
   "crewCore.power.onCall": "In una chiamata dell’equipaggio.",
   "crewCore.power.cameraNeedsApp": "Apri Quillomarn per condividere di nuovo la tua fotocamera.",
+  "crewCore.invite.notValid": "Quel codice non è valido",
+  "crewCore.invite.notInvite": "Quel codice non è un invito a un equipaggio di Quillomarn",
 };

@@ -122,4 +122,6 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn holder kontakten med mannskapet mens skjermen er låst.",
   "crewCore.power.onCall": "I en mannskapssamtale.",
   "crewCore.power.cameraNeedsApp": "Åpne Quillomarn for å dele kameraet ditt igjen.",
+  "crewCore.invite.notValid": "Koden er ikke gyldig",
+  "crewCore.invite.notInvite": "Koden er ikke en invitasjon til et mannskap i Quillomarn",
 };

@@ -123,4 +123,6 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn blijft in contact met de bemanning terwijl het scherm vergrendeld is.",
   "crewCore.power.onCall": "In een bemanningsgesprek.",
   "crewCore.power.cameraNeedsApp": "Open Quillomarn om je camera weer te delen.",
+  "crewCore.invite.notValid": "Die code is niet geldig",
+  "crewCore.invite.notInvite": "Die code is geen uitnodiging voor een bemanning in Quillomarn",
 };

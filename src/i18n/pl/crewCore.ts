@@ -138,4 +138,6 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn pozostaje w kontakcie z załogą, gdy ekran jest zablokowany.",
   "crewCore.power.onCall": "W trakcie połączenia z załogą.",
   "crewCore.power.cameraNeedsApp": "Otwórz Quillomarn, aby ponownie udostępnić kamerę.",
+  "crewCore.invite.notValid": "Ten kod jest nieprawidłowy",
+  "crewCore.invite.notInvite": "Ten kod nie jest zaproszeniem do załogi w Quillomarn",
 };

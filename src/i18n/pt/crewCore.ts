@@ -127,4 +127,6 @@ export const ptCrew: Translation<"pt", typeof crewCore> = {
   "crewCore.power.crewLine": "O Quillomarn mantém-se em contacto com a tripulação com o ecrã bloqueado.",
   "crewCore.power.onCall": "Numa chamada da tripulação.",
   "crewCore.power.cameraNeedsApp": "Abra o Quillomarn para voltar a partilhar a sua câmara.",
+  "crewCore.invite.notValid": "Esse código não é válido",
+  "crewCore.invite.notInvite": "Esse código não é um convite para uma tripulação do Quillomarn",
 };

@@ -120,4 +120,6 @@ export const svCrew: Translation<"sv", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn håller kontakten med besättningen medan skärmen är låst.",
   "crewCore.power.onCall": "I ett besättningssamtal.",
   "crewCore.power.cameraNeedsApp": "Öppna Quillomarn för att dela din kamera igen.",
+  "crewCore.invite.notValid": "Koden är inte giltig",
+  "crewCore.invite.notInvite": "Koden är ingen inbjudan till en besättning i Quillomarn",
 };

@@ -118,4 +118,6 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.power.crewLine": "Quillomarn, ekran kilitliyken mürettebatla bağlantıda kalır.",
   "crewCore.power.onCall": "Mürettebat araması sürüyor.",
   "crewCore.power.cameraNeedsApp": "Kameranızı yeniden paylaşmak için Quillomarn uygulamasını açın.",
+  "crewCore.invite.notValid": "O kod geçerli değil",
+  "crewCore.invite.notInvite": "O kod bir Quillomarn mürettebat daveti değil",
 };

@@ -1,6 +1,7 @@
 import jsQR from "jsqr";
 import { create } from "qrcode";
 import { describe, expect, test } from "vitest";
+import { setLang } from "../../../i18n/index.ts";
 import { type CrewInvite, decodeCrewInvite, encodeCrewInvite, fromBase44 } from "./inviteCode.ts";
 
 const invite: CrewInvite = {
@@ -58,6 +59,12 @@ describe("a text that is no code", () => {
     ["", notAnInvite],
   ])("%s", (text, words) => {
     expect(() => decodeCrewInvite(text)).toThrow(words);
+  });
+
+  test("its words are in the shown language", () => {
+    setLang("xx");
+    expect(() => decodeCrewInvite("AB#")).toThrow("[Thát çödé");
+    setLang("en");
   });
 
   test("the lowest bits of its version are free", () => {

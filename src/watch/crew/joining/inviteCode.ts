@@ -1,5 +1,6 @@
 // The code of an invite, as one device shows it and another scans it, or somebody types it.
 import { b64url, fromUtf8, hex, joinedBytes, parseB64url, unhex, utf8 } from "../../../bytes.ts";
+import { t } from "../../../i18n/index.ts";
 import { DEVICE_ID, DEVICE_ID_BYTES, TAG_BYTES } from "../sealing/deviceKeys.ts";
 
 export interface CrewInvite {
@@ -19,8 +20,7 @@ const CREW_INVITE_VERSION = 8;
 const PAIRING_SECRET_BYTES = 16;
 const NAME_BYTES = 40;
 
-const NOT_VALID = "That code is not valid";
-const NOT_AN_INVITE = "That code is not a Quillomarn crew invite";
+const notValid = () => new Error(t("crewCore.invite.notValid"));
 
 /** Throws for an id, a secret or a hash that is none. */
 export function encodeCrewInvite({ inviter, secret, hostKey, expires, name }: CrewInvite): string {
@@ -58,11 +58,12 @@ function shortName(name: string): string {
 /** Letters of either case, with spaces anywhere. Throws the words for the user. Whether it has expired is not judged. */
 export function decodeCrewInvite(text: string): CrewInvite {
   const bytes = codeBytes(text.replace(/\s/g, "").toUpperCase());
-  if (bytes.length === 0 || (bytes[0] as number) >> 2 !== CREW_INVITE_VERSION) throw new Error(NOT_AN_INVITE);
+  if (bytes.length === 0 || (bytes[0] as number) >> 2 !== CREW_INVITE_VERSION)
+    throw new Error(t("crewCore.invite.notInvite"));
   let at = 1;
   const next = (count: number): Uint8Array<ArrayBuffer> => {
     at += count;
-    if (at > bytes.length) throw new Error(NOT_VALID);
+    if (at > bytes.length) throw notValid();
     return bytes.slice(at - count, at);
   };
   const invite = {
@@ -72,7 +73,7 @@ export function decodeCrewInvite(text: string): CrewInvite {
     expires: new DataView(next(4).buffer).getUint32(0) * 1000,
     name: fromUtf8(next(next(1)[0] as number)),
   };
-  if (at < bytes.length) throw new Error(NOT_VALID);
+  if (at < bytes.length) throw notValid();
   return invite;
 }
 
@@ -80,7 +81,7 @@ function codeBytes(text: string): Uint8Array {
   try {
     return fromBase44(text);
   } catch {
-    throw new Error(NOT_VALID);
+    throw notValid();
   }
 }
 
