@@ -125,8 +125,13 @@ it.each(Object.entries(NIGHTS))(
   120_000,
 );
 
-interface Judging {
-  isEarlierSet(): boolean;
+/** Stamps as of any other change. */
+function stampedNow(rule: "raiseStamp" | "editStamp"): void {
+  const rules = Replica.prototype as unknown as Record<typeof rule, () => unknown>;
+  vi.spyOn(rules, rule).mockImplementation(function (this: Replica) {
+    const { clock } = this.record;
+    return { ...clock, wall: clock.wall + 60 * S };
+  });
 }
 
 describe("a rule taken out is found out:", () => {
@@ -162,20 +167,15 @@ describe("a rule taken out is found out:", () => {
       /the watch of B ends by itself/,
     ],
     [
-      "an anchor that was only moved ends no watch",
+      "moving an anchor counts for the one that was known where it was moved",
       "one is away, and moves the anchor of before",
-      () => vi.spyOn(BoatAnchor.prototype as unknown as Judging, "isEarlierSet").mockReturnValue(false),
+      () => stampedNow("editStamp"),
       /the watch of [AB] ends by itself/,
     ],
     [
       "a Raise counts from the anchor that was known where it was pressed",
       "one is away, and raises the anchor of before",
-      () => {
-        const rules = Replica.prototype as unknown as { raiseStamp: () => unknown };
-        vi.spyOn(rules, "raiseStamp").mockImplementation(function (this: Replica) {
-          return this.record.clock;
-        });
-      },
+      () => stampedNow("raiseStamp"),
       /the watch of [AB] ends by itself/,
     ],
     [

@@ -191,7 +191,7 @@ describe("the watch on a device", () => {
     expect(each(errors)).toEqual([[], []]);
   });
 
-  it("does not end when one who was away moves the anchor of before: it sounds, for she lies elsewhere", () => {
+  it("goes on at her new anchor when one who was away moves the one before", () => {
     const there = localDestination(ANCHOR.lat, ANCHOR.lon, 300, 90);
     lan.isDown = true;
     ada.command("anchor.drop", { ...there, radius: 30 });
@@ -199,8 +199,12 @@ describe("the watch on a device", () => {
     ben.command("anchor.re-set", localDestination(ANCHOR.lat, ANCHOR.lon, 5, 0));
     lan.isDown = false;
     lie(90, 300);
-    expect(each((made) => drag(made).anchor?.lat)).toEqual([drag(ben).anchor?.lat, drag(ben).anchor?.lat]);
-    expect(each(isSounding)).toEqual([true, true]);
+    expect(each((made) => [drag(made).anchor?.lon, drag(made).alarmOff ?? false])).toEqual([
+      [there.lon, false],
+      [there.lon, true],
+    ]);
+    expect(each(isSounding)).toEqual([false, false]);
+    expect(each(told)).toEqual([[], ["Anchored · alarm off"]]);
   });
 
   it("ends everywhere when the crew does", () => {

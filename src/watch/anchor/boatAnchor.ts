@@ -45,8 +45,6 @@ export class BoatAnchor {
   private taken: StepClock | null = null;
   /** The crew link has said in this run which crew this is. */
   private crewKnown = false;
-  /** The crew has had the anchor that is held here. */
-  private isAgreed = false;
 
   constructor(state: AnchorState, positions: SourcePositions, saved: RestoredAnchor) {
     this.state = state;
@@ -76,7 +74,6 @@ export class BoatAnchor {
     const { shared } = this.state;
     const isSame = anchor === shared || JSON.stringify(anchor) === JSON.stringify(shared);
     if (!isSame) this.change(c, anchor, false, crew);
-    this.isAgreed = true;
   }
 
   /** Takes over a watch that the page had judged; the circle is there already. */
@@ -88,7 +85,7 @@ export class BoatAnchor {
     const { state } = this;
     const before = state.shared;
     const isNewSet = next !== null && next.setAt !== before?.setAt;
-    if (crew && before && isNewSet && state.drag.armed && !this.isEarlierSet(before, next)) {
+    if (crew && before && isNewSet && state.drag.armed) {
       this.end(c, before, "crew-raise", byWhom(crew));
     }
     if (next) this.raised = false;
@@ -106,14 +103,6 @@ export class BoatAnchor {
     this.spans = closeWatch(this.spans, isBefore ? c.t : Math.min(c.t, at)) ?? this.spans;
     if (crew) this.end(c, before, "crew-raise", byWhom(crew));
     else this.end(c, before, "watch-stopped");
-  }
-
-  /**
-   * Somebody who was away has moved the anchor that the crew had before this one. It is the crew's again, but nobody has
-   * set one anew: an alarm that is on goes on with it, and sounds where the boat lies elsewhere.
-   */
-  private isEarlierSet(before: SharedAnchor, next: SharedAnchor): boolean {
-    return this.isAgreed && this.state.drag.state.alarmOn && next.setAt < before.setAt;
   }
 
   private noteChange(before: SharedAnchor | null, next: SharedAnchor | null, at: number): void {
@@ -182,7 +171,6 @@ export class BoatAnchor {
     this.crewKnown = true;
     if (crewId === before) return;
     this.crewId = crewId;
-    this.isAgreed = false;
     const { state } = this;
     state.dirty = true;
     if (before === null) return;

@@ -68,7 +68,7 @@ export class Replica {
   private textOf: { readonly doc: CrewDoc; readonly text: string; digest: string | null } | null = null;
   /** When the record is to be written again, monotonic ms; null while the store has it. */
   private unsavedM: number | null = null;
-  /** The anchor that was last raised here, and the stamp that any other change would have had then. */
+  /** The anchor that was last raised here, and the stamp that moving it would have had then. */
   private raised: { readonly setAt: number; readonly at: Hlc } | null = null;
 
   private constructor(actor: string, record: CrewRecord) {
@@ -211,8 +211,10 @@ export class Replica {
     const clock = tickHlc(before.clock, c.t, this.actor);
     const seq = nextSeq(before);
     const made = typeof patch === "function" ? patch(clock) : patch;
+    const anchor = before.doc.anchor?.v;
     const isRaise = made.t === "anchor" && made.anchor === null;
-    const at = isRaise ? this.raiseStamp() : clock;
+    const isEdit = made.t === "anchor" && made.anchor !== null && made.anchor.setAt === anchor?.setAt;
+    const at = isRaise ? this.raiseStamp() : isEdit ? this.editStamp(c.t) : clock;
     const update = makeCrewDocUpdate(this.actor, seq, at, made);
     let doc: CrewDoc;
     try {
@@ -226,8 +228,7 @@ export class Replica {
       this.kept = before;
       return null;
     }
-    const anchor = before.doc.anchor?.v;
-    if (isRaise && anchor) this.raised = { setAt: anchor.setAt, at: clock };
+    if (isRaise && anchor) this.raised = { setAt: anchor.setAt, at: this.editStamp(c.t, before.doc) };
     return update;
   }
 
@@ -237,6 +238,12 @@ export class Replica {
    */
   private raiseStamp(): Hlc {
     return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, 0, this.actor);
+  }
+
+  /** So is moving it, or letting out chain. Of changes to one anchor the latest wins: each has the time since the drop. */
+  private editStamp(t: number, { anchor } = this.doc): Hlc {
+    const next = tickHlc(anchor?.at ?? FLOOR_HLC, 0, this.actor);
+    return { ...next, logical: Math.max(next.logical, Math.floor(t) - next.wall) };
   }
 
   /** The anchor that was raised here stands again: before the Raise somebody out of reach had moved it, or let out chain. */

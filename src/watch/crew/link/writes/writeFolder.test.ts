@@ -263,10 +263,13 @@ describe("the anchor", () => {
     expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: true, anchor: null });
   });
 
+  const longer = { ...anchor, radiusM: 35 };
   it.each([
-    ["who heard nobody", 0],
-    ["who heard others", 1],
-  ])("that was dropped out of reach is not ended by a Raise of the one before, by one %s", (_, number) => {
+    ["ended by a Raise", "who heard nobody", 0, null],
+    ["ended by a Raise", "who heard others", 1, null],
+    ["replaced by more chain", "who heard nobody", 0, longer],
+    ["replaced by more chain", "who heard others", 1, longer],
+  ])("that was dropped out of reach is not %s of the one before, by one %s", (_, __, number, edited) => {
     const away = devices[number] as Device;
     ann.link.write(ann.c, { t: "anchor", anchor });
     carry();
@@ -275,8 +278,8 @@ describe("the anchor", () => {
     const next = { ...anchor, setAt: anchor.setAt + 60_000 };
     ben.link.write(ben.c, { t: "anchor", anchor: next });
     pass(60);
-    ann.link.write(ann.c, { t: "anchor", anchor: null });
-    expect(ann.crew.doc.anchor?.v).toBeNull();
+    ann.link.write(ann.c, { t: "anchor", anchor: edited });
+    expect(ann.crew.doc.anchor?.v).toEqual(edited);
     away.away = false;
     pass(61);
     expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
