@@ -157,6 +157,19 @@ describe("the watch on a device", () => {
   });
 
   it.each([
+    ["is switched off", () => ben.command("anchor.alarm", { on: false })],
+    ["leaves with its device", () => ben.command("crew.leave")],
+  ])("is missed by one whose own alarm is off, when it %s", (_, go) => {
+    ada.command("anchor.alarm", { on: false });
+    clock.pass(60 * SECOND);
+    go();
+    clock.pass(170 * SECOND);
+    expect(told(ada)).toEqual([]);
+    clock.pass(20 * SECOND);
+    expect(told(ada)).toEqual(["Anchored · alarm off"]);
+  });
+
+  it.each([
     ["without a word", "at once", 0, []],
     ["and says so", "minutes later", 120 * SECOND, ["Anchor raised"]],
   ])("ends %s when its user takes it into a crew whose anchor is raised, and gets there %s", (_, __, awayMs, news) => {

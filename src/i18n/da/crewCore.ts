@@ -86,6 +86,7 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.battery.body.runs": "Ankeralarmen kører på den. Sæt den til opladning.",
   "crewCore.watchUnheard.title": "Ankervagten høres ikke",
   "crewCore.watchUnheard.body": "{name}: ikke hørt i {min} min. Ingen anden enhed overvåger ankeret.",
+  "crewCore.watchUnheard.off": "{name}: alarm fra. Ingen anden enhed overvåger ankeret.",
   "crewCore.weather.points": "N NNØ NØ ØNØ Ø ØSØ SØ SSØ S SSV SV VSV V VNV NV NNV",
   "crewCore.weather.squall": {
     one: "Bygelinje {where}, nærmer sig. Ventes om ca. {n} minut.",

@@ -86,6 +86,7 @@ export const deCrew: Translation<"de", typeof crewCore> = {
   "crewCore.battery.body.runs": "Sein Ankeralarm läuft darauf. Lade es auf.",
   "crewCore.watchUnheard.title": "Ankerwache nicht zu hören",
   "crewCore.watchUnheard.body": "{name}: seit {min} min nicht gehört. Kein anderes Gerät überwacht den Anker.",
+  "crewCore.watchUnheard.off": "{name}: Alarm aus. Kein anderes Gerät überwacht den Anker.",
   "crewCore.weather.points": "N NNO NO ONO O OSO SO SSO S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Squall-Linie {where}, nähert sich. Erwartet in ungefähr {n} Minute.",

@@ -90,6 +90,7 @@ export const elCrew: Translation<"el", typeof crewCore> = {
   "crewCore.battery.body.runs": "Ο συναγερμός άγκυρας λειτουργεί σε αυτήν. Συνδέστε φορτιστή.",
   "crewCore.watchUnheard.title": "Η επιτήρηση άγκυρας δεν ακούγεται",
   "crewCore.watchUnheard.body": "{name}: δεν ακούγεται εδώ και {min} λ. Καμία άλλη συσκευή δεν επιτηρεί την άγκυρα.",
+  "crewCore.watchUnheard.off": "{name}: συναγερμός ανενεργός. Καμία άλλη συσκευή δεν επιτηρεί την άγκυρα.",
   "crewCore.weather.points": "Β ΒΒΑ ΒΑ ΑΒΑ Α ΑΝΑ ΝΑ ΝΝΑ Ν ΝΝΔ ΝΔ ΔΝΔ Δ ΔΒΔ ΒΔ ΒΒΔ",
   "crewCore.weather.squall": {
     one: "Γραμμή μπουρινιών {where}, πλησιάζει. Αναμένεται σε περίπου {n} λεπτό.",

@@ -83,9 +83,10 @@ export const crewCore = {
   "crewCore.battery.body.gps": "The anchor alarm reads its GPS. Plug it in.",
   "crewCore.battery.body.position": "The anchor alarm reads its position. Plug it in.",
   "crewCore.battery.body.runs": "Its anchor alarm runs on it. Plug it in.",
-  // where this device's anchor alarm is off: the notification that the last device whose alarm is on has fallen silent
+  // where this device's anchor alarm is off: the notification that the last device whose alarm was on has fallen silent, or that its alarm is off too
   "crewCore.watchUnheard.title": "Anchor watch not heard",
   "crewCore.watchUnheard.body": "{name}: not heard for {min} min. No other device watches the anchor.",
+  "crewCore.watchUnheard.off": "{name}: alarm off. No other device watches the anchor.",
   // the compass points of this language, and the squall warning's line: a squall line closing from a distance and direction, or over the boat already
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {

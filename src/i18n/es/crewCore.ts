@@ -95,6 +95,7 @@ export const esCrew: Translation<"es", typeof crewCore> = {
   "crewCore.battery.body.runs": "Su alarma del ancla funciona en él. Ponlo a cargar.",
   "crewCore.watchUnheard.title": "Vigilancia del ancla sin señal",
   "crewCore.watchUnheard.body": "{name}: sin señal desde hace {min} min. Ningún otro dispositivo vigila el ancla.",
+  "crewCore.watchUnheard.off": "{name}: alarma desactivada. Ningún otro dispositivo vigila el ancla.",
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Línea de turbonada a {where}, acercándose. Llegada prevista en aproximadamente {n} minuto.",

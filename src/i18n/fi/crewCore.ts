@@ -86,6 +86,7 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.battery.body.runs": "Ankkurihälytys toimii siinä laitteessa. Kytke se laturiin.",
   "crewCore.watchUnheard.title": "Ankkurivahtia ei kuulu",
   "crewCore.watchUnheard.body": "{name}: ei kuultu {min} minuuttiin. Mikään muu laite ei valvo ankkuria.",
+  "crewCore.watchUnheard.off": "{name}: hälytys pois. Mikään muu laite ei valvo ankkuria.",
   "crewCore.weather.points": "P PKO KO IKO I IKA KA EKA E ELO LO LLO L LLU LU PLU",
   "crewCore.weather.squall": {
     one: "Kuurolinja {where}, lähestyy. Odotettavissa noin {n} minuutin kuluttua.",

@@ -96,6 +96,7 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
   "crewCore.battery.body.runs": "Son alarme de mouillage tourne dessus. Branchez le chargeur.",
   "crewCore.watchUnheard.title": "Surveillance du mouillage sans signal",
   "crewCore.watchUnheard.body": "{name} : pas reçu depuis {min} min. Aucun autre appareil ne surveille le mouillage.",
+  "crewCore.watchUnheard.off": "{name} : alarme désactivée. Aucun autre appareil ne surveille le mouillage.",
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSO SO OSO O ONO NO NNO",
   "crewCore.weather.squall": {
     one: "Ligne de grains à {where}, en approche. Arrivée prévue dans environ {n} minute.",

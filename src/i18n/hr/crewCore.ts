@@ -84,6 +84,7 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.battery.body.runs": "Alarm sidra radi na njemu. Priključite punjač.",
   "crewCore.watchUnheard.title": "Nadzor sidra se ne čuje",
   "crewCore.watchUnheard.body": "{name}: ne čuje se već {min} min. Nijedan drugi uređaj ne nadzire sidro.",
+  "crewCore.watchUnheard.off": "{name}: alarm isključen. Nijedan drugi uređaj ne nadzire sidro.",
   "crewCore.weather.points": "S SSI SI ISI I IJI JI JJI J JJZ JZ ZJZ Z ZSZ SZ SSZ",
   "crewCore.weather.squall": {
     one: "Linija nevere {where}, približava se. Očekuje se za oko {n} minutu.",

@@ -92,6 +92,7 @@ export const itCrew: Translation<"it", typeof crewCore> = {
   "crewCore.battery.body.runs": "Il suo allarme dell’ancora funziona su di esso. Mettilo in carica.",
   "crewCore.watchUnheard.title": "Sorveglianza dell’ancora senza segnale",
   "crewCore.watchUnheard.body": "{name}: non si sente da {min} min. Nessun altro dispositivo sorveglia l’ancora.",
+  "crewCore.watchUnheard.off": "{name}: allarme disattivato. Nessun altro dispositivo sorveglia l’ancora.",
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Linea di groppo a {where}, in avvicinamento. Arrivo previsto tra circa {n} minuto.",

@@ -87,6 +87,7 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
   "crewCore.battery.body.runs": "Ankeralarmen kjører på enheten. Lad opp enheten.",
   "crewCore.watchUnheard.title": "Ankervakten høres ikke",
   "crewCore.watchUnheard.body": "{name}: ikke hørt på {min} min. Ingen annen enhet overvåker ankeret.",
+  "crewCore.watchUnheard.off": "{name}: alarm av. Ingen annen enhet overvåker ankeret.",
   "crewCore.weather.points": "N NNØ NØ ØNØ Ø ØSØ SØ SSØ S SSV SV VSV V VNV NV NNV",
   "crewCore.weather.squall": {
     one: "Vindbygelinje {where}, nærmer seg. Ventes om omtrent {n} minutt.",

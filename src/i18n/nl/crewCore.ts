@@ -88,6 +88,7 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.battery.body.runs": "Zijn ankeralarm draait erop. Laad het op.",
   "crewCore.watchUnheard.title": "Ankerwacht niet te horen",
   "crewCore.watchUnheard.body": "{name}: al {min} min niet gehoord. Geen ander apparaat bewaakt het anker.",
+  "crewCore.watchUnheard.off": "{name}: alarm uit. Geen ander apparaat bewaakt het anker.",
   "crewCore.weather.points": "N NNO NO ONO O OZO ZO ZZO Z ZZW ZW WZW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Windbuienlijn {where}, komt dichterbij. Verwacht over ongeveer {n} minuut.",

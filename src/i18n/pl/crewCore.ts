@@ -99,6 +99,7 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.battery.body.runs": "Działa na nim alarm kotwiczny. Podłącz do ładowarki.",
   "crewCore.watchUnheard.title": "Nadzór kotwicy: brak kontaktu",
   "crewCore.watchUnheard.body": "{name}: bez kontaktu od {min} min. Żadne inne urządzenie nie nadzoruje kotwicy.",
+  "crewCore.watchUnheard.off": "{name}: alarm wyłączony. Żadne inne urządzenie nie nadzoruje kotwicy.",
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Linia szkwałów {where}, zbliża się. Spodziewana za około {n} minutę.",

@@ -90,6 +90,7 @@ export const ptCrew: Translation<"pt", typeof crewCore> = {
   "crewCore.battery.body.runs": "O alarme da âncora funciona nele. Ponha-o a carregar.",
   "crewCore.watchUnheard.title": "Vigilância da âncora sem sinal",
   "crewCore.watchUnheard.body": "{name}: sem sinal há {min} min. Nenhum outro dispositivo vigia a âncora.",
+  "crewCore.watchUnheard.off": "{name}: alarme desativado. Nenhum outro dispositivo vigia a âncora.",
   "crewCore.weather.points": "N NNE NE ENE E ESE SE SSE S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
     one: "Linha de borrasca a {where}, a aproximar-se. Chegada prevista daqui a cerca de {n} minuto.",

@@ -85,6 +85,7 @@ export const svCrew: Translation<"sv", typeof crewCore> = {
   "crewCore.battery.body.runs": "Ankarlarmet körs på enheten. Ladda enheten.",
   "crewCore.watchUnheard.title": "Ankarvakten hörs inte",
   "crewCore.watchUnheard.body": "{name}: inte hörd på {min} min. Ingen annan enhet bevakar ankaret.",
+  "crewCore.watchUnheard.off": "{name}: larm av. Ingen annan enhet bevakar ankaret.",
   "crewCore.weather.points": "N NNO NO ONO O OSO SO SSO S SSV SV VSV V VNV NV NNV",
   "crewCore.weather.squall": {
     one: "Kastbylinje {where}, närmar sig. Väntas om cirka {n} minut.",

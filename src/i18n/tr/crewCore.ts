@@ -83,6 +83,7 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.battery.body.runs": "Demir alarmı onun üzerinde çalışıyor. Şarja takın.",
   "crewCore.watchUnheard.title": "Demir nöbeti duyulmuyor",
   "crewCore.watchUnheard.body": "{name}: {min} dk duyulmadı. Demiri başka hiçbir cihaz izlemiyor.",
+  "crewCore.watchUnheard.off": "{name}: alarm kapalı. Demiri başka hiçbir cihaz izlemiyor.",
   "crewCore.weather.points": "K KKD KD DKD D DGD GD GGD G GGB GB BGB B BKB KB KKB",
   "crewCore.weather.squall": {
     one: "Bora hattı: {where}, yaklaşıyor. Yaklaşık {n} dakika içinde bekleniyor.",

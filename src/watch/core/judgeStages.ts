@@ -1,5 +1,5 @@
 // The stages of the judges beside the anchor watch: depth and tide, other vessels, weather, hazards, batteries.
-import { crewDeviceNames } from "../../deviceNames.ts";
+import { crewDeviceNames, personsDevice } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
 import { sourceKey } from "../anchor/anchorSource.ts";
 import type { CrewMemberView, InternetView } from "../crew/crewView.ts";
@@ -157,8 +157,10 @@ export const judgeStages = {
     const { ashore } = position.aboard.view;
     // Who has left the boat's network hears nobody there.
     if (!heard && !watchers.every(({ path }) => mayHear(internet, path, ashore))) return;
-    crewWatch.step(c, heard?.id ?? null, watchers.length > 0, (id) => {
-      return crewDeviceNames(members, crew.selfId).get(id) || t("core.source.crew");
+    crewWatch.step(c, { isRelying, heard: heard?.id ?? null, areOff: watchers.length === 0 }, (id) => {
+      // Also of one that has left.
+      const device = crew.doc?.members[id];
+      return personsDevice(device?.name.v, device?.label?.v, device?.deviceKind?.v);
     });
   }),
 
