@@ -139,6 +139,13 @@ it("lets this device go whatever the owner's rights, and others by them", () => 
   expect(calls.at(-1)).toEqual(["removeMembers", [BEN]]);
 });
 
+it("tries the internet at once when two devices begin to meet", () => {
+  aboard();
+  command("crew.invite");
+  command("crew.join", { code: "ANY" });
+  expect(asked).toEqual(["pairing.createInvite", "transport.retry", "pairing.join", "transport.retry"]);
+});
+
 it("writes the vessel of a captain, also when another owns her", () => {
   bensBoat();
   link.replica?.update(c, { t: "captain", id: vault.selfId });

@@ -37,10 +37,16 @@ const DOES: { readonly [Type in CrewCommandType]: Does<Type> } = {
     link.pairing.ready(c);
     link.transport.retry(c);
   },
+  // Two people wait for each other now: the internet may have come back since the last try.
   "crew.invite": (link, c) => {
-    if (crewOf(link)) link.pairing.createInvite(c);
+    if (!crewOf(link)) return;
+    link.pairing.createInvite(c);
+    link.transport.retry(c);
   },
-  "crew.join": ({ pairing }, c, { code }) => pairing.join(c, code),
+  "crew.join": ({ pairing, transport }, c, { code }) => {
+    pairing.join(c, code);
+    transport.retry(c);
+  },
   "crew.cancel-pairing": ({ pairing }) => pairing.cancel(),
   "crew.replace-refused": ({ pairing }, _, { id }) => pairing.replaceRefused(id),
   "crew.start": (link, c, { vesselId, name }) => {
