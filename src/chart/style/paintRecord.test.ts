@@ -63,7 +63,7 @@ test.each([1, 2, 3])("the coast leads before the depth lines at %i pixels to one
   }
   for (const zoom of [8, 14, 17]) {
     const { hw8 } = paintRecord(madeCamera({ dpr, zoom }), madeStyle());
-    expect(hw8[0]).toBeGreaterThanOrEqual(hw8[1]);
+    expect(hw8[0]).toBeGreaterThan(1.4 * hw8[1]);
   }
 });
 

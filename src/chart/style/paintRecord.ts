@@ -101,6 +101,8 @@ const WATER_WIDTH = 0.5;
 const COAST_WIDTH = 1.5;
 /** The coast leads on every screen: depth lines are hairs beside it, major ones a little stronger. Parts of its width. */
 const HAIRS = { major: 1 / 2, minor: 1 / 3 } as const;
+/** The same of the standard look, whose lines are read from farther away. */
+const LINES = { major: 2 / 3, minor: 2 / 5 } as const;
 /** In device pixels: a thinner hair breaks into dots between two rows of them. */
 const THINNEST_HAIR = 0.75;
 
@@ -112,10 +114,8 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
   const maxW = MAX_LINE_WIDTH - (everywhere ? 2 : 0);
   const ramp = clamp((cam.zoom - 12) / 5, 0, 1);
   const pixels = (css: number, least: number) => Math.max(least, Math.round(css * dpr));
-  const widths = engraved
-    ? { coast: 0.7, major: 0.9, minor: 0.7 }
-    : { coast: everywhere ? 1.5 : Math.max(1.5, 1.2 + ramp), major: 1.2 + ramp, minor: 0.6 + 0.5 * ramp };
-  const half = (css: number) => Math.round(clamp(css * dpr, 0.5, maxW) * 128);
+  const widths = engraved ? { coast: 0.7, major: 0.9, minor: 0.7 } : standardWidths(ramp, everywhere);
+  const half = (css: number) => Math.round(clamp(css * dpr, THINNEST_HAIR, maxW) * 128);
   const hw8 = [half(widths.coast), half(widths.major), half(widths.minor)] as const;
   const casing8 = everywhere ? Math.min(512, Math.round(CASING * dpr * 256)) : 0;
 
@@ -149,6 +149,13 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
     seamDash: [SEAM_DASH * dpr, SEAM_GAP * dpr],
     ...(engraved && { eng: engravedPaint(cam, style) }),
   };
+}
+
+/** Over imagery lines must be told from what it shows. */
+function standardWidths(ramp: number, onImagery: boolean) {
+  if (onImagery) return { coast: 1.5, major: 1.2 + ramp, minor: 0.6 + 0.5 * ramp };
+  const coast = Math.max(1.5, 1.2 + ramp);
+  return { coast, major: coast * LINES.major, minor: coast * LINES.minor };
 }
 
 const majorFlags = (levels: readonly ContourLevel[]): number[] => levels.map(({ major }) => (major ? 1 : 0));
