@@ -73,25 +73,48 @@ test(
     await ada.getByText("Coming", { exact: true }).click();
     await press(ada, /profile$/);
     await press(ada, /^Message$/);
-    const picked = ada.waitForEvent("filechooser");
-    await press(ada, "Add photos or videos");
+    const pick = async (...files: readonly { name: string; mimeType: string; buffer: Buffer }[]) => {
+      const picked = ada.waitForEvent("filechooser");
+      await press(ada, "Add photos or videos");
+      await (await picked).setFiles(files);
+    };
     // One of a kind that the browser does not know.
-    await (await picked).setFiles([
+    await pick(
       { name: "cake.png", mimeType: "image/png", buffer: await ada.screenshot() },
       { name: "cake.heic", mimeType: "image/heic", buffer: Buffer.from("ftypheic") },
-    ]);
+    );
     await write(ada, "Happy birthday");
     await press(ben, /^Back to Messages/);
     await press(ben, /Happy birthday/);
     await ben.getByRole("button", { name: "Open Photo" }).first().waitFor();
     await ben.getByRole("button", { name: /HEIC.*Cannot be shown on this device.*Save/ }).waitFor();
 
+    // The conversation is left while a photo is on its way, and then the connection ends.
+    let end = () => {};
+    const ended = new Promise<void>((done) => {
+      end = done;
+    });
+    const uploads = "**/storage/v1/object/**";
+    await ada.route(uploads, (route) => ended.then(() => route.abort()));
+    await pick({ name: "buoy.png", mimeType: "image/png", buffer: await ada.screenshot() });
+    await write(ada, "A buoy");
+    await press(ada, /^Back/);
+    end();
+    await press(ada, /^Message$/);
+    await shows(ada, "Not sent: the files could not reach the internet. Tap send to try again when connected.");
+    await ada.unroute(uploads);
+    // The page ends, and another one finds what was not sent.
+    await ada.reload();
+    await openMessages(ada);
+    await press(ada, /Happy birthday/);
+    await ada.getByRole("button", { name: "Remove buoy.png" }).click();
+    expect(await ada.getByRole("textbox", { name: "Message" }).inputValue()).toBe("A buoy");
+    await ada.getByRole("textbox", { name: "Message" }).fill("");
+
     // A full disk takes no message: its words and its photo stand there again.
     const browser = await ada.context().newCDPSession(ada);
     await browser.send("Storage.overrideQuotaForOrigin", { origin: new URL(application.address).origin, quotaSize: 1 });
-    const again = ada.waitForEvent("filechooser");
-    await press(ada, "Add photos or videos");
-    await (await again).setFiles({ name: "sea.png", mimeType: "image/png", buffer: await ada.screenshot() });
+    await pick({ name: "sea.png", mimeType: "image/png", buffer: await ada.screenshot() });
     await write(ada, "Look at the sea");
     await shows(ada, "Not sent: this device is out of storage space.");
     await ada.getByRole("button", { name: "Remove sea.png" }).waitFor();

@@ -14,17 +14,21 @@ import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
 import { pickFiles } from "../../elements/pickFile.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
+import { chatDrafts } from "../../model/chat/chatDrafts.ts";
 import { chatFileStore } from "../../model/chat/media/chatFileStore.ts";
 import { pickedMedia } from "../../model/chat/media/pickedMedia.ts";
 import { type ChatAttempt, extensionOf, prepareAttachments } from "../../model/chat/media/prepareAttachments.ts";
 import type { ThreadHead } from "./threadHead.ts";
 
 const MEDIA = "image/*,video/*";
-/** Words that were not sent, by conversation: they wait until one comes back to it. */
-const drafts = new Map<string, string>();
+/** Those that still sent photos when their conversation was left. Whoever comes back sees what became of them. */
+const left = new Map<string, ChatComposer>();
 
-/** Another account does not find them. */
-export const forgetDrafts = (): void => drafts.clear();
+/** Another account does not find what was begun. */
+export function forgetDrafts(): void {
+  left.clear();
+  void chatDrafts.forget();
+}
 
 export interface ComposerParts {
   readonly account: () => string | null;
@@ -43,7 +47,7 @@ interface SentDraft {
 }
 
 export class ChatComposer {
-  private readonly parts: ComposerParts;
+  private parts: ComposerParts;
   private readonly thread: string;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
@@ -54,8 +58,17 @@ export class ChatComposer {
   private attempt: ChatAttempt | null = null;
   /** The last message, until it is known that it was kept. */
   private last: SentDraft | null = null;
+  private hasDraft = false;
 
-  constructor(thread: string, parts: ComposerParts) {
+  /** The one that was left while it sent, or a new one. */
+  static of(thread: string, parts: ComposerParts): ChatComposer {
+    const composer = left.get(thread) ?? new ChatComposer(thread, parts);
+    left.delete(thread);
+    composer.parts = parts;
+    return composer;
+  }
+
+  private constructor(thread: string, parts: ComposerParts) {
     this.thread = thread;
     this.parts = parts;
     this.root.className = "qm-composer";
@@ -63,16 +76,30 @@ export class ChatComposer {
   }
 
   /** Once it stands in the page, where its words can be measured. */
-  restoreDraft(): void {
-    const draft = drafts.get(this.thread);
-    if (draft !== undefined) this.putBack(draft);
+  async restoreDraft(): Promise<void> {
+    if (this.hasDraft) return;
+    const draft = await chatDrafts.get(this.thread, this.parts.account());
+    this.hasDraft = true;
+    if (!draft) return;
+    this.picks = [...draft.picks, ...this.picks].slice(0, CHAT_MEDIA_MAX_FILES);
+    if (draft.text !== "") this.putBack(draft.text);
+    this.view.draw();
+  }
+
+  /** The device may end the page at any moment. */
+  keepDraft(): void {
+    const account = this.parts.account();
+    if (!this.hasDraft || account === null) return;
+    const { picks } = this;
+    const text = this.field?.value ?? "";
+    const isEmpty = text.trim() === "" && picks.length === 0;
+    void chatDrafts.keep(this.thread, isEmpty ? null : { account, text, picks });
   }
 
   close(): void {
-    const { field, thread } = this;
-    if (field && field.value.trim() !== "") drafts.set(thread, field.value);
-    else drafts.delete(thread);
-    this.view.close();
+    this.keepDraft();
+    if (this.status.busy) left.set(this.thread, this);
+    else this.view.close();
   }
 
   draw(): void {
@@ -163,6 +190,7 @@ export class ChatComposer {
     const words = t("messages.remove", { name });
     const remove = () => {
       this.picks = this.picks.filter((one) => one !== file);
+      this.keepDraft();
       this.status.clear();
     };
     const cannotShow = () => {
@@ -192,6 +220,7 @@ export class ChatComposer {
     this.status.clear();
     const { picks, note } = pickedMedia(this.picks, files);
     this.picks = picks;
+    this.keepDraft();
     if (note === "") this.view.draw();
     else this.status.fail(note);
   }
@@ -205,7 +234,7 @@ export class ChatComposer {
   }
 
   private async send(): Promise<void> {
-    const { field, picks, status, parts } = this;
+    const { field, picks, status } = this;
     const raw = field?.value ?? "";
     const text = raw.trim();
     if (status.busy || (text === "" && picks.length === 0)) return;
@@ -214,9 +243,10 @@ export class ChatComposer {
       return;
     }
     status.clear();
+    if (picks.length > 0) this.keepDraft();
     const body = picks.length > 0 ? await this.withFiles(text) : text;
     if (body === null) return;
-    if (!parts.send(body)) {
+    if (!this.parts.send(body)) {
       status.fail(t("messages.notSent"));
       return;
     }
@@ -224,11 +254,10 @@ export class ChatComposer {
     this.attempt = null;
     this.picks = [];
     if (field && field.value === raw) field.value = "";
-    // The conversation was left while its photos were on their way.
-    if (drafts.get(this.thread) === raw) drafts.delete(this.thread);
+    this.keepDraft();
     this.grow();
     this.view.draw();
-    parts.sent();
+    this.parts.sent();
   }
 
   /** Null: it was not sent, and the line says why. */

@@ -67,7 +67,7 @@ export class ChatView {
     this.refusals = store.view.refusedSend?.n ?? 0;
     // Whoever opens it has all that is new in the list.
     this.size = Math.min(UNREAD_MAX, WINDOW + (store.view.unread[thread] ?? 0));
-    this.composer = new ChatComposer(thread, {
+    this.composer = ChatComposer.of(thread, {
       account: () => parts.facts().account,
       head: () => this.head,
       send: (body) => store.send({ type: "chat.send", thread, body }),
@@ -78,7 +78,7 @@ export class ChatView {
     });
     this.lines.root.className = "qm-chat-lines";
     this.root.append(this.lines.root, this.composer.root);
-    this.composer.restoreDraft();
+    void this.composer.restoreDraft();
     const { signal } = this.ending;
     document.addEventListener("visibilitychange", () => this.sightChanged(), { signal });
     scroller.addEventListener("scroll", () => this.scrolled(), { signal, passive: true });
@@ -113,6 +113,7 @@ export class ChatView {
     const isSeen = document.visibilityState === "visible";
     this.parts.store.send({ type: "chat.viewing", thread: isSeen ? this.thread : null });
     if (isSeen) this.draw();
+    else this.composer.keepDraft();
   }
 
   private get head(): ThreadHead {
