@@ -194,6 +194,17 @@ it("gives up a ring after a minute, and an answered call once its member is sile
   expect([device(ANN).shown?.[1], device(BEN).shown?.[1]]).toEqual(["unreachable", "unreachable"]);
 });
 
+it("ends also for who was away while the other hung up, before their silence told", () => {
+  call(BEN);
+  answer(BEN);
+  away.add(BEN);
+  hangUp(ANN);
+  pass(55_000);
+  away.clear();
+  pass(2500);
+  expect(device(BEN).shown).toEqual(["ended", "hangup", "left"]);
+});
+
 it("ends for those who talk with somebody that left the crew or was removed", () => {
   call(BEN, CY);
   for (const id of [BEN, CY]) answer(id);

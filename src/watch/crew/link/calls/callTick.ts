@@ -22,6 +22,8 @@ import {
 const RING_ACK_MS = 8000;
 /** Any message is given up then. */
 const PENDING_MAX_MS = 30_000;
+/** That a call ended is told until whoever did not hear it must have found the silence, or they would talk to nobody. */
+const END_MAX_MS = QUIET_FRESH_MS + PENDING_MAX_MS;
 /** A member of an answered call that was not heard for so long has gone. */
 const PEER_QUIET_MS = 30_000;
 const ANSWERED_EVERY_MS = 1000;
@@ -36,10 +38,10 @@ export function callTick(link: CallLink, c: CrewStepContext): void {
 }
 
 function tickMessage(link: CallLink, c: CrewStepContext, message: PendingMessage): void {
-  const { to, envelope, firstM } = message;
+  const { to, envelope } = message;
   const isEnd = envelope.m.t === "end";
   const isOn = callOn(link)?.id === envelope.id;
-  if (c.m - firstM >= PENDING_MAX_MS) {
+  if (c.m >= givenUpM(message)) {
     giveUp(link, message);
     if (!isEnd && isOn) failed(link, c, to, "unreachable", isGone);
   } else if (!isEnd && !isOn) {
@@ -51,6 +53,9 @@ function tickMessage(link: CallLink, c: CrewStepContext, message: PendingMessage
     link.delivery.again(link, c, message);
   }
 }
+
+const givenUpM = ({ envelope, firstM }: PendingMessage): number =>
+  firstM + (envelope.m.t === "end" ? END_MAX_MS : PENDING_MAX_MS);
 
 const giveUp = ({ delivery }: CallLink, message: PendingMessage): void => delivery.drop((other) => other === message);
 
@@ -117,10 +122,10 @@ function tickAnswered(link: CallLink, c: CrewStepContext): void {
 }
 
 export function callDue({ ring, call, delivery, lastM }: CallLink): readonly (number | null)[] {
-  const messages = delivery.waiting.flatMap(({ envelope, nextM, firstM }) => [
-    nextM,
-    firstM + PENDING_MAX_MS,
-    envelope.m.t === "ring" ? firstM + RING_ACK_MS : null,
+  const messages = delivery.waiting.flatMap((message) => [
+    message.nextM,
+    givenUpM(message),
+    message.envelope.m.t === "ring" ? message.firstM + RING_ACK_MS : null,
   ]);
   const answered = call?.phase === "answered" ? lastM + ANSWERED_EVERY_MS : null;
   const again = call?.ringUntilM == null ? null : call.ringAgainM;
