@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { GuardFrame, TimedSound, WatchStatus } from "../src/coreHost/hostMessages.ts";
+import { useCoreLang } from "../src/i18n/coreLangs.ts";
 import { GUARDS } from "../src/watch/host/guardTimings.ts";
 import { type AlarmKind, made } from "../src/watch/present/alarmKinds.ts";
 import { DEADMAN } from "../src/watch/present/deadman.ts";
@@ -7,6 +8,7 @@ import { WatchPresenter } from "./watchPresenter.ts";
 
 /** All that was done, in words. */
 let done: string[];
+let noted: string;
 let now: number;
 let watch: WatchPresenter;
 
@@ -16,8 +18,9 @@ beforeEach(() => {
   const does = (what: string) => () => void done.push(what);
   watch = new WatchPresenter({
     shell: {
-      notify: ({ title }) => {
+      notify: ({ title, body }) => {
         done.push(`note ${title}`);
+        noted = body;
         return { close: does("note closed"), on: () => {} };
       },
       blockSleep: () => {
@@ -58,6 +61,13 @@ test("an alarm that sounds while a silent warning stands comes forward, too", ()
   expect(did().filter((what) => what.startsWith("note"))).toEqual(["note Stopped"]);
   watch.setWatch(status("drag"));
   expect(did().filter((what) => what.startsWith("note"))).toEqual(["note closed", "note Dragging"]);
+});
+
+test("the key for silence stands in the notification in the alarm's language", () => {
+  useCoreLang("fr");
+  watch.setWatch(status("drag"));
+  useCoreLang("en");
+  expect(noted).toMatch(/^40 m\nSilence\u00a0: /);
 });
 
 test("an alarm brings the window forward once, until it is over", () => {

@@ -137,9 +137,9 @@ export class WatchPresenter {
     }
   }
 
-  private bringForward({ title, body }: PresentedAlarm): void {
+  private bringForward({ title, body, silenceKey }: PresentedAlarm): void {
     const { shell, window } = this.options;
-    const text = `${body}\nSilence: ${SHORTCUT_SHOWN}`;
+    const text = `${body}\n${silenceKey}${SHORTCUT_SHOWN}`;
     this.alarmNote = shell.notify({ title, body: text, urgency: "critical", silent: true });
     this.alarmNote?.on("click", () => window()?.show());
     window()?.show();

@@ -1,5 +1,5 @@
 // The eight kinds of alarm: how each sounds, looks and is answered.
-import { t } from "../../i18n/index.ts";
+import { colon, t } from "../../i18n/index.ts";
 
 export type AlarmTone = "siren" | "depth" | "weather" | "chime";
 
@@ -94,6 +94,8 @@ export interface PresentedAlarm {
   readonly actions: readonly AlarmAction[];
   /** The label of the button that opens the chart. */
   readonly open: string;
+  /** What stands before the key for silence in the desktop's notification. */
+  readonly silenceKey: string;
   readonly palette: Palettes;
 }
 
@@ -101,5 +103,6 @@ export function made(kind: AlarmKind, title: string, body: string): PresentedAla
   const { colour } = KINDS[kind];
   const actions = actionsFor(kind);
   const silenceable = actions.some(({ id }) => id === "silence");
-  return { kind, title, body, colour, silenceable, actions, open: t("core.openChart"), palette: ALARM_COLOURS[colour] };
+  const words = { open: t("core.openChart"), silenceKey: t("core.silence") + colon() };
+  return { kind, title, body, colour, silenceable, actions, ...words, palette: ALARM_COLOURS[colour] };
 }
