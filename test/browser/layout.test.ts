@@ -2,6 +2,7 @@
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { el } from "../../src/i18n/el/core.ts";
 import { LANGS } from "../../src/i18n/languages.ts";
 import { VisitedPage } from "./builtPage.ts";
 import type {} from "./layoutPage/main.ts";
@@ -201,19 +202,21 @@ test("the button under a form keeps in sight where there is room for a field ove
   expect(await isSeen()).toBe(false);
 });
 
-test("status lines that scroll beside the chart show an error's words whole", async () => {
-  const page = await opened([740, 360]);
-  await page.evaluate(() =>
-    window.stage.failed("The GPS could not be started. Check that location is on and allowed, and try again."),
-  );
+test.each([
+  [740, 360, "col", "The GPS could not be started. Check that location is on and allowed, and try again."],
+  [360, 640, "row", el["core.stall.both.noGps"]],
+] as const)("on a phone of %d by %d status lines that scroll show an error's words whole", async (...shown) => {
+  const [width, height, band, words] = shown;
+  const page = await opened([width, height]);
+  await page.evaluate((given) => window.stage.failed(given), words);
   await settled(page);
-  const cutPx = await page.evaluate(() => {
+  const cutPx = await page.evaluate((side) => {
     const { shell } = window.stage.layout.parts;
     shell.classList.add("fit-statusscroll");
-    shell.dataset.band = "col";
+    shell.dataset.band = side;
     const box = document.querySelector(".qm-status-box") as HTMLElement;
     return box.scrollHeight - box.clientHeight;
-  });
+  }, band);
   expect(cutPx).toBe(0);
 });
 
