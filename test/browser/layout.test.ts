@@ -756,6 +756,15 @@ test("Silence counts at once, and pressed once more it does not answer the weath
   expect((await told()).at(-1)).toBe("weather.action");
 });
 
+test("a squall that comes nearer is told once", async () => {
+  const page = await opened([390, 844]);
+  await page.evaluate(() => {
+    window.stage.watchAlarms();
+    window.stage.squallNears();
+  });
+  expect(await page.locator(".qm-sline").allInnerTexts()).toEqual(["Squall line 9 km W"]);
+});
+
 test("a full disk is told, and that a reload ends the anchor watch only where an anchor is down", async () => {
   const page = await opened([740, 360]);
   await page.evaluate(() => window.stage.watchAlarms());

@@ -182,15 +182,18 @@ export class PlainScreen {
     // The depth alarms are armed anew by the settings.
     const isLostByReload = !this.core.isKept && this.core.watchState?.armed?.anchor === true;
     this.status.show("storage", isLostByReload ? t("native.core.storageFull") : null, "error");
-    const { presentation, lowBattery } = this.core.watchState ?? {};
+    const { presentation, lowBattery, weather } = this.core.watchState ?? {};
     // What the alarm above says already is not said twice.
     const unsaid = (line: string | null | undefined) => (line && line !== this.alarm?.body ? line : null);
     this.status.show("watch", unsaid(presentation?.liveness?.statusLine), "error");
     this.status.show("position", unsaid(presentation?.sourceStatus?.line), "error");
     // Without a chart the watch line itself stands there.
     const notes = this.hasConsole ? (presentation?.notes ?? []) : [];
+    // A squall's line hears of new words right after the state.
+    const squall = this.status.text(WEATHER_LINE);
     const isSaid = (note: string) =>
-      note === this.status.text(WEATHER_LINE) || (isLostByReload && note === t("core.storageFailureLine"));
+      (squall !== null && (note === squall || note === weather?.status)) ||
+      (isLostByReload && note === t("core.storageFailureLine"));
     this.status.show("notes", notes.filter((note) => !isSaid(note)).join(" · ") || null);
     this.status.show("battery", lowBattery?.lines.join(" ") || null);
   }

@@ -9,6 +9,7 @@ import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanelFrame.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
+import { WEATHER_LINE } from "../../../page/model/weather/shownWarning.ts";
 import { openPlaceClaim } from "../../../page/screens/places/placeClaim.ts";
 import { PlainScreen, type PlainScreenParts } from "../../../page/screens/plainScreen/plainScreen.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
@@ -27,6 +28,7 @@ useEnglish([chrome, coreWords, native, placeEdits, places]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
+let watchLines: StatusStack | undefined;
 const task = new TaskPanelFrame({
   back: () => taskEvents.push("back"),
   fullscreen: (on) => taskEvents.push(`fullscreen ${on}`),
@@ -203,9 +205,10 @@ const stage = {
 
   /** The strip of the watch's alarms and its status lines, over a core that only listens. */
   watchAlarms(): void {
+    watchLines = new StatusStack(layout);
     const parts = {
       layout,
-      status: new StatusStack(layout),
+      status: watchLines,
       watch: { core },
       theme: { mode: "auto", onChange: nobody },
     };
@@ -221,6 +224,14 @@ const stage = {
     const presentation = { notes: [t("core.storageFailureLine")] };
     const watchState = { armed: { anchor, grounding: true, sounder: false }, presentation };
     Object.assign(core, { isKept: false, watchState });
+    present(QUIET_OUTPUT);
+  },
+
+  /** The watch's state has a squall that is nearer; the line that tells of it hears so right after. */
+  squallNears(): void {
+    watchLines?.show(WEATHER_LINE, "Squall line 9 km W", "note");
+    const status = "Squall line 8 km W";
+    Object.assign(core, { watchState: { presentation: { notes: [status] }, weather: { status } } });
     present(QUIET_OUTPUT);
   },
 
