@@ -303,3 +303,23 @@ test(
   },
   5 * SLOW_MS,
 );
+
+test(
+  "the frame has its figures again after the graphics processor was lost",
+  async () => {
+    /** Between the outer line and the bars. */
+    const ink = () =>
+      page.evaluate(() => {
+        const strip = document.querySelector<HTMLCanvasElement>(".qm-neatline.top");
+        const { data } = strip?.getContext("2d")?.getImageData(0, 5, strip.width, 7) ?? { data: [] };
+        return data.filter((value, i) => i % 4 === 0 && value < 128).length;
+      });
+    await expect.poll(ink, { timeout: SLOW_MS }).toBeGreaterThan(50);
+    const before = await ink();
+    await (await browser.newBrowserCDPSession()).send("Browser.crashGpuProcess").catch(() => {});
+    await page.waitForTimeout(2000);
+    await page.getByRole("button", { name: "Zoom in" }).click();
+    await expect.poll(ink, { timeout: SLOW_MS }).toBeGreaterThan(before / 2);
+  },
+  3 * SLOW_MS,
+);

@@ -40,7 +40,8 @@ function lettered(bank: GlyphBank, text: string, ink: string): HTMLCanvasElement
   const canvas = document.createElement("canvas");
   const { w, h } = drawLettering(bank, picture, Math.min(devicePixelRatio, MAX_RATIO), (width, height) => {
     Object.assign(canvas, { width, height });
-    const context = canvas.getContext("2d");
+    // In plain memory: what a graphics processor keeps is empty once it was lost.
+    const context = canvas.getContext("2d", { willReadFrequently: true });
     if (!context) throw new Error("no canvas to draw letters in");
     return context;
   });
