@@ -91,3 +91,12 @@ it("asks sooner after a failure, which it logs once, and at once when the intern
   transport.server.online = true;
   expect(calls(1)).toHaveLength(2);
 });
+
+it("tells the backend at once when the internet is back, also after it failed a moment ago", () => {
+  ends.ended(c, [token(1)]);
+  answer(calls(0, null)[0]?.id, "", false, null);
+  transport.server.online = false;
+  expect(calls(1, null)).toEqual([]);
+  transport.server.online = true;
+  expect(calls(1, null).map(({ call }) => call)).toEqual([`end_crew ${token(1)}`]);
+});

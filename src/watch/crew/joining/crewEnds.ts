@@ -73,7 +73,10 @@ export class CrewEnds {
       this.questions = null;
       this.nextAskM = NEVER;
     }
-    if (online === true && this.online === false) this.nextAskM = NEVER;
+    if (online === true && this.online === false) {
+      this.nextAskM = NEVER;
+      this.nextPostM = NEVER;
+    }
     this.online = online;
     if (!backend || online === false) return end;
     this.tell(c, backend);
