@@ -85,12 +85,12 @@ test.each<[string, ReturnType<typeof ask>, object]>([
       0,
       { boat: "anchor", params: BOAT, tide: { state: "none" } },
       {
-        fix: () => ({ win: null, building: true, failed: { at: 0, message: "off", cLon: -30, cLat: 46.8, fails: 1 } }),
+        fix: () => ({ win: null, building: true, failed: { at: 0, message: "off.", cLon: -30, cLat: 46.8, fails: 1 } }),
       },
     ),
     {
       winState: "failed",
-      reason: "Depth here unavailable — off",
+      reason: "Depth here unavailable — off.",
       warning: "⚠ Depth here unavailable — off. Retrying…",
       tideStatus: "none",
     },

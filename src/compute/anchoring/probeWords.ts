@@ -32,8 +32,8 @@ export function missingWindowWords({ boat, failed, chartUpdated, newParams }: Mi
 }
 
 /** The warning beside them, while the read is tried again. */
-export const retryingWords = (boat: string, { message: why }: WindowFailure): string =>
-  t(isHere(boat) ? "compute.depth.retryingHere" : "compute.depth.retryingBoat", { why });
+export const retryingWords = (boat: string, { message }: WindowFailure): string =>
+  t(isHere(boat) ? "compute.depth.retryingHere" : "compute.depth.retryingBoat", { why: message.replace(/\.$/, "") });
 
 /** Nothing when the window lacks nothing that is not on its way. */
 export function boatWindowWarning(win: BoatWindow): string | undefined {
