@@ -15,6 +15,7 @@ const { westBay } = OBJECTS;
 const HOME = [westBay.lon, westBay.lat] as const;
 /** In the bay, in the shallows of its shore, and on the island. */
 const PLACES = [HOME, [-29.997, 46.8265], [-29.9765, 46.832]] as const;
+const SHORE = [-29.9812, westBay.lat] as const;
 const { deep, land } = STANDARD.day;
 
 beforeAll(async () => {
@@ -66,6 +67,12 @@ describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
     await page.waitForTimeout(300);
     await expectTheBay();
     await page.evaluate(() => window.depths.map.stop());
+  });
+
+  test("zoomed in, it is soft and not made of blocks until the next picture comes", async () => {
+    const step = await page.evaluate((shore) => window.depths.sharpestStep([...shore], 16.5), SHORE);
+    expect(step).toBeLessThan(32);
+    await page.evaluate(() => window.depths.rest());
   });
 
   test("it stays where memory runs short, and can still be moved", async () => {

@@ -58,12 +58,24 @@ uniform ivec2 uSize, uHoleSize;
 uniform vec3 uR0, uR1, uHole0, uHole1;
 uniform bool uHoleOn;
 out vec4 colour;
+vec4 texel(ivec2 at) {
+  vec4 straight = vec4(texelFetch(uImg, clamp(at, ivec2(0), uSize - 1), 0)) / 255.0;
+  return vec4(straight.rgb * straight.a, straight.a);
+}
+/** While the chart is zoomed or turned: until the next picture comes, its pixels may be large blocks. */
+vec4 between(vec2 at) {
+  ivec2 first = ivec2(floor(at));
+  vec2 part = fract(at);
+  vec4 above = mix(texel(first), texel(first + ivec2(1, 0)), part.x);
+  vec4 below = mix(texel(first + ivec2(0, 1)), texel(first + 1), part.x);
+  return mix(above, below, part.y);
+}
 void main() {
   ivec2 at = placed(uR0, uR1);
   if (!within(at, uSize)) discard;
   if (uHoleOn && within(placed(uHole0, uHole1), uHoleSize)) discard;
-  vec4 texel = vec4(texelFetch(uImg, at, 0)) / 255.0;
-  colour = vec4(texel.rgb * texel.a, texel.a);
+  bool isPixelForPixel = uR0.xy == vec2(1.0, 0.0) && uR1.xy == vec2(0.0, 1.0);
+  colour = isPixelForPixel ? texel(at) : between(vec2(dot(uR0, here()), dot(uR1, here())) - 0.5);
 }`;
 
 const GROUND = `${PLACED}

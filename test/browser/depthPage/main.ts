@@ -72,6 +72,17 @@ const depths = {
     const paper = Math.max(...reds);
     return reds.filter((red) => red < 0.88 * paper).length / reds.length;
   },
+  /** The greatest step in brightness from a pixel to the next, along the middle of the first frame after a zoom. */
+  async sharpestStep(center: [lon: number, lat: number], zoom: number): Promise<number> {
+    const drawn = new Promise((resolve) => map.once("render", resolve));
+    map.jumpTo({ center, zoom });
+    map.triggerRepaint();
+    await drawn;
+    const { gl } = map.painter.context;
+    const row = new Uint8Array(4 * gl.drawingBufferWidth);
+    gl.readPixels(0, gl.drawingBufferHeight >> 1, gl.drawingBufferWidth, 1, gl.RGBA, gl.UNSIGNED_BYTE, row);
+    return row.reduce((most, value, i) => (i < 4 ? most : Math.max(most, Math.abs(value - (row[i - 4] ?? 0)))), 0);
+  },
   /** The depth and the colour at places of the chart. */
   async look(
     places: readonly (readonly [lon: number, lat: number])[],
