@@ -153,6 +153,17 @@ test(
     const drop = page.locator(".qm-console-main");
     await drop.waitFor();
     await expect.poll(() => drop.evaluate((button) => button.getBoundingClientRect().bottom)).toBeLessThan(360);
+
+    // With words of the usual size what to do now is read whole, over a hint about the boat's GPS too.
+    await page.evaluate(() => document.documentElement.style.removeProperty("--qm-size"));
+    await page.getByText("Menü › Boot").waitFor();
+    const lead = page.locator(".qm-anchor-task > p").first();
+    const hiddenPx = () =>
+      lead.evaluate((words) => {
+        const body = words.closest(".qm-task-body") as Element;
+        return words.getBoundingClientRect().bottom - body.getBoundingClientRect().bottom;
+      });
+    await expect.poll(hiddenPx).toBeLessThan(0);
     await context.close();
   },
   6 * SLOW_MS,
