@@ -22,3 +22,14 @@ it.each([
   }
   expect(sent.filter(({ track }) => track).length).toBe(1 + more);
 });
+
+it("tells a core that has started anew once more", () => {
+  const sent: PublishCommand[] = [];
+  let run = "1";
+  const publishing = new BoatPublishing({
+    ...{ coreRun: () => run, trail: async () => [] },
+    publish: (command) => sent.push(command),
+  });
+  for (run of ["1", "1", "2"]) publishing.tell(SPEC);
+  expect(sent).toHaveLength(2);
+});

@@ -1,5 +1,7 @@
 import "fake-indexeddb/auto";
+import { zlibSync } from "fflate";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { b64url } from "../../../src/bytes.ts";
 import type { HistoryRow } from "../../../src/watch/crew/history/ownHistoryPages.ts";
 import { AT_ONCE } from "../../../src/workRunner.ts";
 import { SourceHistoryDb } from "../../../storage/history/sourceHistoryDb.ts";
@@ -122,6 +124,18 @@ it("gives a device that slept what the other one recorded meanwhile, and then bo
   vi.setSystemTime(NOW + HOUR_MS);
   await exchange(a, b);
   expect([a.sent, b.sent]).toEqual([["S"], ["S"]]);
+});
+
+it("takes no positions of itself from others", async () => {
+  const [a, b] = pair();
+  const c = NOW - 2 * HOUR_MS;
+  for (const id of [A, C]) {
+    await b.record(id, c, c + 60_000);
+    const { bytes = new Uint8Array() } = (await b.store.stored(`device:${id}`, c)) ?? {};
+    a.hear(JSON.stringify({ t: "D", s: `device:${id}`, nm: "", c, x: b64url(zlibSync(bytes)) }));
+    await a.sync.settled();
+  }
+  expect((await a.store.digests()).map(({ src }) => src)).toEqual([`device:${C}`]);
 });
 
 it("sends its own positions first, the newest before all, also while its page is hidden", async () => {
