@@ -70,8 +70,13 @@ function boatsOf({ db, me }: Asked, id: string): object[] {
         .filter(({ account }) => account === user_id)
         .map(({ device }) => devices.get(device) ?? { name: "", kind: "", aboard: false }),
     }));
-    const signedInDevices = new Set(seats.map(({ device }) => device));
-    const unsigned = [...devices].filter(([device]) => !signedInDevices.has(device)).map(([, device]) => device);
+    // Also of those who hide from this account. What a boat said of her crew outlasts the last one who left her.
+    const taken = db.all<{ device: string }>("SELECT device FROM seats WHERE vessel = :vessel_id", {
+      vessel_id: boat.vessel_id,
+    });
+    const isSeated = (id: string) => taken.some(({ device }) => device === id);
+    const unsigned =
+      taken.length === 0 ? [] : [...devices].filter(([device]) => !isSeated(device)).map(([, device]) => device);
     return { ...boat, crew: { accounts, unsigned } };
   });
 }

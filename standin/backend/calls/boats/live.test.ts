@@ -97,6 +97,12 @@ it("keeps flotillas: boats come by the code, and their owner stays until somebod
     { name: "Wild Duck", captain_name: "Ann" },
     { crew: { accounts: [{ name: "Ben" }] } },
   ]);
+  const fix = { tier: 2, lon: -30, lat: 46.8, heading: null, speed: 0, fixed_at: new Date().toISOString() };
+  const crew = [{ device: seat.p_device, name: "Ann", kind: "phone", aboard: true }];
+  await ann.rpc("boat_live_save", {
+    ...{ p_vessel: "v1", p_device: seat.p_device, p_publish: { ...fix, track: [], settled: false, takeover: false } },
+    p_meta: { ...META, crew },
+  });
   // Who is blocked reads that her boat is there, and nothing of her.
   await ann.rpc("block_person", { p_user: ben.id });
   expect(JSON.stringify((await ben.rpc("my_flotillas")).body[0].boats)).not.toContain("Ann");
