@@ -147,6 +147,10 @@ test(
     await ben.getByText("Point the camera at the other device’s code").waitFor();
     const field = ben.getByRole("textbox", { name: "Paste a link instead" });
     await ben.getByText("Paste a link instead").click();
+    // On a phone held sideways the camera's picture leaves room for the field alone.
+    await field.fill(code.slice(0, 40));
+    await button(ben, "Apply pasted link").click();
+    await poll(() => isWhole(ben.getByText("That code is not valid"))).toBe(true);
     await field.fill(code);
     await button(ben, "Apply pasted link").click();
     await sam.getByText("Connected to Ben Bower").waitFor();

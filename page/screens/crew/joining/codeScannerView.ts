@@ -1,6 +1,7 @@
 // The camera's picture in which a code is looked for, with a choice of cameras and a field for a pasted link.
 import { html, nothing } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
+import { StatusLine } from "../../../elements/statusLine.ts";
 import { View } from "../../../elements/view.ts";
 import { startCodeScanner } from "../../../platform/codeScanner.ts";
 import "./joining.css";
@@ -16,7 +17,8 @@ export class CodeScannerView {
   private scan: { readonly stop: () => void } | null = null;
   private cameraId: string | null = null;
   private cameras: readonly MediaDeviceInfo[] = [];
-  private status = { words: "", isError: false };
+  private readonly status = new StatusLine(() => this.view.draw());
+  private hasFailed = false;
   private isPasting = false;
 
   /** `take` hears each text that was scanned or pasted. */
@@ -29,8 +31,9 @@ export class CodeScannerView {
   }
 
   say(words: string, isError = false): void {
-    this.status = { words, isError };
-    this.view.draw();
+    this.hasFailed = isError;
+    if (isError) this.status.fail(words);
+    else this.status.say(words);
   }
 
   start(): void {
@@ -49,7 +52,7 @@ export class CodeScannerView {
         console.warn("scanner:", error);
         this.video.hidden = true;
         this.isPasting = true;
-        if (!this.status.isError) this.say(`⚠ ${t("crew.scan.cameraUnavailable")}`, true);
+        if (!this.hasFailed) this.say(`⚠ ${t("crew.scan.cameraUnavailable")}`, true);
       },
     });
     this.view.draw();
@@ -74,7 +77,7 @@ export class CodeScannerView {
   }
 
   private template(): unknown {
-    const { video, pasted, status } = this;
+    const { video, pasted } = this;
     pasted.placeholder = t("crew.scan.pastePlaceholder");
     pasted.setAttribute("aria-label", t("crew.scan.pasteInstead"));
     const apply = () => this.take(pasted.value, false);
@@ -83,7 +86,7 @@ export class CodeScannerView {
     };
     return html`
       ${video} ${this.picker()}
-      <p class="qm-status" role="status" ?data-error=${status.isError}>${status.words}</p>
+      ${this.status.line()}
       <details .open=${this.isPasting} @toggle=${toggled}>
         <summary>${t("crew.scan.pasteInstead")}</summary>
         ${pasted}
