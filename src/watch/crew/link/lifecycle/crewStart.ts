@@ -1,4 +1,5 @@
 // How a crew begins on this device: kept from before, made here, or handed over by a member.
+import { t } from "../../../../i18n/index.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { CrewHandoff } from "../../document/crewRecord.ts";
 import { memberOf } from "../../document/crewRoles.ts";
@@ -6,6 +7,7 @@ import { withBoxFor } from "../../document/epochCell.ts";
 import { Replica } from "../../document/replica.ts";
 import type { Joiner } from "../../joining/pairing.ts";
 import { crewOf, type Link } from "../linkState.ts";
+import { refuse } from "../notices.ts";
 import { FAREWELL_MS, farewellTo } from "./farewell.ts";
 
 /** `replica` is the new crew's. */
@@ -35,7 +37,10 @@ export function mintCrew(
 ): boolean {
   const { self, devicePub } = link.vault;
   const replica = Replica.mint(c, self, devicePub, { ...arrival(link), vessel });
-  if (!replica) return false;
+  if (!replica) {
+    refuse(link, c, "crew.start", t("crewCore.problem.saveCrew"));
+    return false;
+  }
   // Its record has replaced the old one already.
   if (link.replica) link.dropCrew(c, "left", false);
   link.replica = replica;
@@ -75,7 +80,10 @@ export function crewFor(
 export function takeCrew(link: Link, c: CrewStepContext, crew: CrewHandoff, inviter: string): boolean {
   const { replica: before, leaving } = link;
   const replica = Replica.handed(c, link.vault.selfId, crew, arrival(link));
-  if (!replica) return false;
+  if (!replica) {
+    refuse(link, c, "crew.join", t("crewCore.problem.saveCrew"));
+    return false;
+  }
   if (before && (leaving || before.crewId !== crew.crewId)) link.dropCrew(c, "left", false);
   link.replica = replica;
   link.forgetMembers();

@@ -168,11 +168,12 @@ describe("coming from another crew", () => {
     expect(parseCrewHandoff(JSON.parse(ben.c.store.get(CREW_KV.crew) ?? "").farewell)).toBeNull();
   });
 
-  it("stays where it is when the new crew cannot be stored", () => {
+  it("stays where it is when the new crew cannot be stored, and says so", () => {
     ben.link.mintCrew(ben.c, null);
     const { crew } = ben;
     ben.c.storing = false;
     expect([ben.join(ann), ben.link.mintCrew(ben.c, null), ben.crew === crew]).toEqual([false, false, true]);
+    expect(ben.link.notices).toMatchObject([{ command: "crew.join" }, { command: "crew.start" }]);
   });
 });
 
