@@ -89,6 +89,14 @@ const NIGHTS = {
     { atM: 65 * S, by: C, does: "raise" },
     { atM: 70 * S, by: C, does: "meet" },
   ),
+  "an anchor is dropped beside a clock that runs ahead, and one that is away drops the next": night(
+    { atM: 50 * S, by: A, does: "part", places: [0, 1, 1], online: [false, false, false] },
+    { atM: 51 * S, by: C, does: "clock", jumpMs: 600_000 },
+    { atM: 52 * S, by: C, does: "name", name: "Cleo" },
+    { atM: 60 * S, by: B, does: "drop", radiusM: 31 },
+    { atM: 70 * S, by: A, does: "drop", radiusM: 32 },
+    { atM: 80 * S, by: A, does: "meet" },
+  ),
   "a computer is closed for some minutes, and then she drags": {
     ...night({ atM: 60 * S, by: C, does: "sleep", ms: 150 * S, counts: false }, drag(280 * S, 60 * S)),
     computer: C,
@@ -124,6 +132,10 @@ it.each(Object.entries(NIGHTS))(
   },
   120_000,
 );
+
+interface Judging {
+  isEarlierSet(): boolean;
+}
 
 /** Stamps as of any other change. */
 function stampedNow(rule: "raiseStamp" | "editStamp"): void {
@@ -165,6 +177,12 @@ describe("a rule taken out is found out:", () => {
         });
       },
       /the watch of B ends by itself/,
+    ],
+    [
+      "an anchor that was set earlier ends no watch",
+      "an anchor is dropped beside a clock that runs ahead, and one that is away drops the next",
+      () => vi.spyOn(BoatAnchor.prototype as unknown as Judging, "isEarlierSet").mockReturnValue(false),
+      /the watch of A ends by itself/,
     ],
     [
       "moving an anchor counts for the one that was known where it was moved",

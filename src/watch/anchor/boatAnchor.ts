@@ -45,6 +45,8 @@ export class BoatAnchor {
   private taken: StepClock | null = null;
   /** The crew link has said in this run which crew this is. */
   private crewKnown = false;
+  /** The crew has had the anchor that is held here. */
+  private isAgreed = false;
 
   constructor(state: AnchorState, positions: SourcePositions, saved: RestoredAnchor) {
     this.state = state;
@@ -74,6 +76,7 @@ export class BoatAnchor {
     const { shared } = this.state;
     const isSame = anchor === shared || JSON.stringify(anchor) === JSON.stringify(shared);
     if (!isSame) this.change(c, anchor, false, crew);
+    this.isAgreed = true;
   }
 
   /** Takes over a watch that the page had judged; the circle is there already. */
@@ -85,7 +88,7 @@ export class BoatAnchor {
     const { state } = this;
     const before = state.shared;
     const isNewSet = next !== null && next.setAt !== before?.setAt;
-    if (crew && before && isNewSet && state.drag.armed) {
+    if (crew && before && isNewSet && state.drag.armed && !this.isEarlierSet(before, next)) {
       this.end(c, before, "crew-raise", byWhom(crew));
     }
     if (next) this.raised = false;
@@ -103,6 +106,14 @@ export class BoatAnchor {
     this.spans = closeWatch(this.spans, isBefore ? c.t : Math.min(c.t, at)) ?? this.spans;
     if (crew) this.end(c, before, "crew-raise", byWhom(crew));
     else this.end(c, before, "watch-stopped");
+  }
+
+  /**
+   * By a crewmate's clock that runs ahead, an anchor that was set before this one may be the crew's when they meet again.
+   * Nobody has set one anew: an alarm that is on goes on with it, and sounds where the boat lies elsewhere.
+   */
+  private isEarlierSet(before: SharedAnchor, next: SharedAnchor): boolean {
+    return this.isAgreed && this.state.drag.state.alarmOn && next.setAt < before.setAt;
   }
 
   private noteChange(before: SharedAnchor | null, next: SharedAnchor | null, at: number): void {
@@ -171,6 +182,7 @@ export class BoatAnchor {
     this.crewKnown = true;
     if (crewId === before) return;
     this.crewId = crewId;
+    this.isAgreed = false;
     const { state } = this;
     state.dirty = true;
     if (before === null) return;
