@@ -68,6 +68,15 @@ test(
     await press(ben, /Fish is ready/);
     await write(ben, "Coming");
     await shows(ada, "Coming");
+    // On a phone that is turned the end stays in sight.
+    await ada.setViewportSize({ width: 667, height: 375 });
+    const overField = () =>
+      ada.evaluate(() => {
+        const boxOf = (selector: string) => [...document.querySelectorAll(selector)].at(-1)?.getBoundingClientRect();
+        return (boxOf(".qm-composer")?.top ?? 0) - (boxOf(".qm-bubble")?.bottom ?? 0);
+      });
+    await poll(overField).toBeGreaterThanOrEqual(0);
+    await ada.setViewportSize({ width: 390, height: 844 });
 
     // To one alone, from the card that the other's words lead to.
     await ada.getByText("Coming", { exact: true }).click();

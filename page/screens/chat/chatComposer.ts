@@ -225,10 +225,10 @@ export class ChatComposer {
     else this.status.fail(note);
   }
 
-  /** The field is as high as its words. */
+  /** The field is as high as its words, also where the browser does not see to it. */
   private grow(): void {
     const { field } = this;
-    if (!field) return;
+    if (!field || CSS.supports("field-sizing: content")) return;
     field.style.height = "auto";
     field.style.height = `${field.scrollHeight + 2}px`;
   }

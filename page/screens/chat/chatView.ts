@@ -55,6 +55,8 @@ export class ChatView {
   private size: number;
   private firstId: string | null = null;
   private isFresh = true;
+  /** Its end is in sight, and stays there when a keyboard takes room, the phone is turned or photos have loaded. */
+  private isFollowed = true;
   private askedBefore: number | null = null;
   private refusals: number;
   private title = "";
@@ -82,6 +84,11 @@ export class ChatView {
     const { signal } = this.ending;
     document.addEventListener("visibilitychange", () => this.sightChanged(), { signal });
     scroller.addEventListener("scroll", () => this.scrolled(), { signal, passive: true });
+    const sizes = new ResizeObserver(() => {
+      if (this.isFollowed) scroller.scrollTop = scroller.scrollHeight;
+    });
+    for (const part of [scroller, this.lines.root, this.composer.root]) sizes.observe(part);
+    signal.addEventListener("abort", () => sizes.disconnect());
     if (this.head.peer !== null) store.send({ type: "chat.left", thread });
     // Who has not commented on a post is not told of its comments: they are asked for, whatever the clocks say.
     if (this.head.isPost) {
@@ -131,12 +138,12 @@ export class ChatView {
     this.title = title;
     const { messages } = this;
     this.takeRefusals(messages);
-    const wasAtEnd = this.isFresh || this.isAtEnd;
+    this.isFollowed ||= this.isFresh;
     const fromEnd = scroller.scrollHeight - scroller.scrollTop;
     this.lines.drawNow();
     this.drawComposer();
     const first = messages[0]?.id ?? null;
-    if (wasAtEnd) scroller.scrollTop = scroller.scrollHeight;
+    if (this.isFollowed) scroller.scrollTop = scroller.scrollHeight;
     else if (first !== this.firstId) scroller.scrollTop = scroller.scrollHeight - fromEnd;
     if (messages.length > 0) this.isFresh = false;
     this.firstId = first;
@@ -150,7 +157,8 @@ export class ChatView {
 
   private scrolled(): void {
     const { store, scroller } = this.parts;
-    if (this.isAtEnd) this.markShown(this.messages);
+    this.isFollowed = this.isAtEnd;
+    if (this.isFollowed) this.markShown(this.messages);
     if (this.isFresh || scroller.scrollTop > NEAR_TOP_PX) return;
     const all = store.messages(this.thread);
     const [oldest] = all;
