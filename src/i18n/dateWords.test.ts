@@ -9,6 +9,8 @@ import {
   monthRange,
   offsetText,
 } from "./dateWords.ts";
+import { deFormat } from "./de/format.ts";
+import { setLang } from "./index.ts";
 
 const at = (iso: string) => localTime(Date.parse(`${iso}Z`), 0);
 const now = at("2026-06-10T23:30");
@@ -47,6 +49,13 @@ test("stretches of days and months leave out what both ends share", () => {
   expect(monthRange(at("2025-06-01T00:00"), at("2026-07-01T00:00"))).toBe("Jun 2025 – Jul 2026");
   expect(monthRange(at("2025-06-01T00:00"), at("2025-07-01T00:00"))).toBe("Jun – Jul 2025");
   expect(monthRange(at("2025-06-01T00:00"), at("2025-06-30T00:00"))).toBe("Jun 2025");
+});
+
+test("both days of a German stretch are ordinals", () => {
+  setLang("de", deFormat);
+  const words = dayRange(at("2026-06-03T00:00"), at("2026-06-09T00:00"), now);
+  setLang("en");
+  expect(words).toBe("3.–9. Juni");
 });
 
 test("offsets are rough, lengths are not", () => {

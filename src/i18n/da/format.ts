@@ -27,7 +27,7 @@ export const daFormat: Translation<"da", typeof format> = {
   "format.weekdayDate": "{weekday} {day}. {month}",
   "format.weekdayDateYear": "{weekday} {day}. {month} {year}",
   "format.range": "{from} – {to}",
-  "format.dayRange": "{from}–{to}",
+  "format.dayRange": "{from}.–{to}",
   "format.monthsToNow": "{from} – nu",
   "format.dateTime": "{date}, {time}",
   "format.weekdayTime": "{weekday} {time}",

@@ -27,7 +27,7 @@ export const deFormat: Translation<"de", typeof format> = {
   "format.weekdayDate": "{weekday}, {day}. {month}",
   "format.weekdayDateYear": "{weekday}, {day}. {month} {year}",
   "format.range": "{from} – {to}",
-  "format.dayRange": "{from}–{to}",
+  "format.dayRange": "{from}.–{to}",
   "format.monthsToNow": "{from} – jetzt",
   "format.dateTime": "{date}, {time}",
   "format.weekdayTime": "{weekday} {time}",
