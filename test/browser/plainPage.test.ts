@@ -57,6 +57,13 @@ test(
   5 * SLOW_MS,
 );
 
+test("the figures stand side by side: one above the other they left a call no room on a phone held sideways", async () => {
+  const tops = await ada
+    .locator(".qm-hud-cell")
+    .evaluateAll((cells) => cells.map((cell) => cell.getBoundingClientRect().top));
+  expect(tops).toEqual([tops[0], tops[0], tops[0]]);
+});
+
 test(
   "a device turns on its alarm for the boat's anchor, hears who raised it, and the captain disbands the crew",
   async () => {

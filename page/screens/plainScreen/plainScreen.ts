@@ -165,16 +165,16 @@ export class PlainScreen {
     const metres = depth?.depthBelowTransducerM;
     const from = trueWindDirection?.directionTrueDeg;
     const wind = trueWindDirection ?? apparentWind;
-    return [
-      figure(t("ops.history.depth"), metres === undefined ? "—" : fixed(metres, 1), "m", ""),
-      figure(
+    return html`<div class="qm-hud-cells">
+      ${figure(t("ops.history.depth"), metres === undefined ? "—" : fixed(metres, 1), "m", "")}
+      ${figure(
         t(trueWindDirection || !apparentWind ? "cards.wind.trueSpeed" : "ops.history.apparentWindSpeed"),
         wind ? fixed(wind.speedKt, 0) : "—",
         "kn",
         from === undefined ? "" : compassPoint(from),
-      ),
-      figure(t("chrome.hud.sog"), motion ? fixed(motion.sogMps / KNOT_MPS, 1) : "—", "kn", "GPS"),
-    ];
+      )}
+      ${figure(t("chrome.hud.sog"), motion ? fixed(motion.sogMps / KNOT_MPS, 1) : "—", "kn", "GPS")}
+    </div>`;
   }
 
   private showStatus(): void {
