@@ -96,9 +96,9 @@ function isAlone({ crew }: WorldDevice): boolean {
   return crew !== null && activeMembers(crew.doc).length === 1 && Object.keys(crew.doc.members).length > 1;
 }
 
-/** On one network, or both with internet. */
-const canHear = ({ end: a }: WorldDevice, { end: b }: WorldDevice): boolean =>
-  a.place === b.place || (a.online && b.online);
+/** On one network, or both signed in and with internet. */
+const canHear = (a: WorldDevice, b: WorldDevice): boolean =>
+  a.end.place === b.end.place || [a, b].every(({ end, hasAccount }) => end.online && hasAccount);
 
 /** Where two records differ, and how. */
 function differences(one: unknown, two: unknown, path = ""): string[] {
