@@ -29,7 +29,9 @@ const one = () => {
 const id = (n: number) => `0b0a0000-0000-7000-8000-${String(n).padStart(12, "0")}`;
 const row = (n: number, fields: object = {}) => {
   const at = new Date(ada.c.t + n).toISOString();
-  return { id: id(n), thread: CREW, sender: account("b"), body: `Row ${n}`, sent_at: at, created_at: at, ...fields };
+  // Finer than a millisecond, as the server counts.
+  const created_at = at.replace("Z", "789Z");
+  return { id: id(n), thread: CREW, sender: account("b"), body: `Row ${n}`, sent_at: at, created_at, ...fields };
 };
 const fetchAll = (messages: readonly object[] = []) => {
   ada.answer(one().id, []);
