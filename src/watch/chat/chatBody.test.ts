@@ -22,6 +22,8 @@ test("a body is read as it was written", () => {
     `${body} `,
   ];
   for (const text of texts) expect(parseBody(text)).toEqual({ text, files: [] });
+  // What names the files counts as well.
+  expect(bodyWithFiles("x".repeat(950), files)).toBeNull();
 });
 
 test.each([
