@@ -20,7 +20,7 @@ import type { ChartMap } from "../map/chartMap.ts";
 import { project } from "../map/project.ts";
 import { type ChartTitle, chartTitle, type LandGrid, titleText } from "./chartTitle.ts";
 import type { OrnamentLook } from "./engravedSvg.ts";
-import { isInTheWay, isKeptClear, isLine, isOfOtherView } from "./keptClear.ts";
+import { around, boxOfThing, isInTheWay, isKeptClear, isLine, isOfOtherView } from "./keptClear.ts";
 import { coverOf } from "./ornamentCover.ts";
 import type { OrnamentLayers } from "./ornamentLayers.ts";
 import { rosePicture, type Size, titlePicture } from "./ornamentPictures.ts";
@@ -60,7 +60,6 @@ const SOON_MS = 250;
 /** Around the boat and other things that must stay in sight. */
 const BOAT_PX = 48;
 const VESSEL_PX = 20;
-const MARK_PX = 12;
 const COURSE_PX = 12;
 const LINE_STEP_PX = 24;
 const MOST_STEPS = 400;
@@ -297,9 +296,7 @@ export class Engraving {
       if (isLine(layer.id)) return alongLine(map, geometry);
       if (geometry.type !== "Point" || !isInTheWay(layer.id, properties, shallowM)) return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
-      const at = project(map, lon, lat);
-      const [w, h] = [Number(properties.w), Number(properties.h)];
-      return [w > 0 && h > 0 ? around(at, w / 2, h / 2) : around(at, MARK_PX)];
+      return [boxOfThing(project(map, lon, lat), properties)];
     });
   }
 }
@@ -342,10 +339,6 @@ const isLandCode = (code: number): boolean => code <= 0 && code > SENTINEL;
 
 const square = (side: number): Size => ({ w: side, h: side });
 const meets = (a: ScreenBox, b: ScreenBox): boolean => a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1;
-
-function around({ x, y }: { readonly x: number; readonly y: number }, across: number, up = across): ScreenBox {
-  return { x0: x - across, y0: y - up, x1: x + across, y1: y + up };
-}
 
 function sizeOf({ x0, y0, x1, y1 }: ScreenBox): keyof typeof SIZES {
   const least = Math.min(x1 - x0, y1 - y0);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isInTheWay, isKeptClear, isOfOtherView } from "./keptClear.ts";
+import { boxOfThing, isInTheWay, isKeptClear, isOfOtherView } from "./keptClear.ts";
 
 test.each([
   ["official-sounding-engraved", { d: 1.8 }, true],
@@ -9,6 +9,11 @@ test.each([
   ["official-area", { d: 1 }, false],
 ])("rose and title keep clear of %s %o: %s", (layer, properties, isClear) => {
   expect(isKeptClear(layer) && isInTheWay(layer, properties, 5)).toBe(isClear);
+});
+
+test("they keep clear of where a word is written, which may be beside its fixed point", () => {
+  const label = { w: 80, h: 20, _size: 10, _dx: 4, _dy: -1 };
+  expect(boxOfThing({ x: 100, y: 50 }, label)).toEqual({ x0: 100, y0: 30, x1: 180, y1: 50 });
 });
 
 test("they are put away when the chart is zoomed out under them or a level in, until another place is found", () => {

@@ -1,6 +1,9 @@
 // What rose and title never hide, by the layers of the chart that draw it.
+import { offsetPx } from "../../../src/chart/labels/labelOffset.ts";
 import { isShallowSounding } from "../../../src/chart/labels/selectSoundings.ts";
+import type { ScreenBox } from "../../../src/chart/markTiles/decoration.ts";
 import type { Properties } from "../../../src/data/features/feature.ts";
+import type { ScreenPoint } from "../map/chartHost.ts";
 
 const SOUNDINGS = /^(official|charted)-sounding-/;
 const THINGS =
@@ -14,6 +17,21 @@ export const isLine = (layerId: string): boolean => LINES.test(layerId);
 /** Deep soundings stand all over open water. A shallow one may be all that tells of a rock. */
 export const isInTheWay = (layerId: string, properties: Properties, shallowM: number): boolean =>
   !SOUNDINGS.test(layerId) || isShallowSounding({ properties }, shallowM);
+
+/** Half of one. */
+const MARK_PX = 12;
+
+export function around({ x, y }: { readonly x: number; readonly y: number }, across: number, up = across): ScreenBox {
+  return { x0: x - across, y0: y - up, x1: x + across, y1: y + up };
+}
+
+/** Of a mark or a word that is fixed at a point of the screen. */
+export function boxOfThing({ x, y }: ScreenPoint, properties: Properties): ScreenBox {
+  const { dx, dy } = offsetPx(properties);
+  const [w, h] = [Number(properties.w), Number(properties.h)];
+  const middle = { x: x + dx, y: y + dy };
+  return w > 0 && h > 0 ? around(middle, w / 2, h / 2) : around(middle, MARK_PX);
+}
 
 const SAME_ZOOM = 0.1;
 
