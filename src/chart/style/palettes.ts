@@ -173,7 +173,8 @@ export const ENG_PALETTE: {
     washVery: [39, 80, 106],
     washShallow: [29, 58, 80],
     freeOcean: [12, 20, 30],
-    hatch: { base: [34, 46, 58, 255], stripe: [82, 100, 116, 255] },
+    // Where there is no chart it may fill half the screen.
+    hatch: STANDARD.night.hatch,
     alpha: 0.9,
     hairAlpha: 0.65,
   },
