@@ -97,6 +97,18 @@ test("a line that a broken device dates beyond all calendars holds nothing back"
   expect(one().args).toMatchObject({ p_msgs: [{ body: "Hello" }] });
 });
 
+test("a line of another boat's crew is put on the server by its own author alone", () => {
+  crew.device("ben", "b");
+  fetchAll();
+  const line = { v: id(9), t: ada.c.t, b: "Elsewhere" };
+  ada.heard.push(
+    { from: "ben", item: chatItem("chat", { ...line, id: id(1) }) },
+    { from: "ben", item: chatItem("chat-old", { ...line, id: id(2), s: account("a") }) },
+  );
+  ada.step();
+  expect([ada.lines(crewThread(id(9))).length, ada.asked()]).toEqual([2, []]);
+});
+
 test("a message that the server refuses counts as sent once it came over the crew's link", () => {
   const ben = crew.device("ben", "b");
   crew.pass(200);
