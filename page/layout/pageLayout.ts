@@ -69,6 +69,9 @@ const LEAST_FORM = { scaledPx: 290, part: 0.75 } as const;
 /** In a lower one there is no room for a field over the button that sends it, at the usual size of words. */
 const LOW_BODY_PX = 150;
 
+/** In less, a dialog's answers stand under its words on a low screen too. */
+const DIALOG_BESIDE_PX = 440;
+
 const NO_FRAME: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 
 /**
@@ -364,6 +367,8 @@ export class PageLayout {
     const { style } = this.parts.shell;
     style.setProperty("--modal-top", `${area.top}px`);
     style.setProperty("--modal-left", `${area.left}px`);
+    const isNarrow = widthOf(boxOf(this.parts.shell)) - area.left < DIALOG_BESIDE_PX * uiScale();
+    this.parts.modalHost.toggleAttribute("data-narrow", isNarrow);
     const lift = this.keyboard.sync(area.top);
     if (isStill) this.placeReport(lift);
     this.modal.markReport();

@@ -71,6 +71,14 @@ test(
     await call(ben);
     await button(ben, "Answer").waitFor();
     expect(await heard(ben)).toBe(0);
+    // Beside the readouts of a phone held sideways it is in sight to its edge.
+    await ben.setViewportSize({ width: 667, height: 375 });
+    const isWithinCard = () =>
+      button(ben, "Answer").evaluate((answer) => {
+        const rightOf = (element: Element | null) => element?.getBoundingClientRect().right ?? 0;
+        return rightOf(answer) < rightOf(answer.closest(".qm-card"));
+      });
+    await poll(isWithinCard).toBe(true);
     await button(ben, "Answer").click();
     for (const page of [ada, ben]) {
       await page.getByRole("dialog", { name: "Call" }).getByRole("timer").waitFor();
