@@ -6,6 +6,7 @@ import { reworded } from "../../elements/view.ts";
 import { leaveOutCameraCopies } from "./cameraCopies.ts";
 import { tellChangedLayers } from "./changedLayers.ts";
 import { rememberCoveringTiles } from "./coveringTiles.ts";
+import { leaveOutCrowdedTiles } from "./crowdedTiles.ts";
 import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
@@ -43,6 +44,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   copies: leaveOutCameraCopies,
   washes: blendWashes,
   paced: paceFrames,
+  crowded: leaveOutCrowdedTiles,
 };
 
 /** The renderer's own words for screen readers. */

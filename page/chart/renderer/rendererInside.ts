@@ -46,7 +46,12 @@ export interface InnerSource {
   boundsBuffer?: object | null;
 }
 
+/** Tiles by their key. */
+export type RetainedTiles = Record<string, { readonly overscaledZ: number }>;
+
 export interface TileManager {
+  /** Of its source. */
+  readonly id: string;
   readonly used: boolean;
   readonly usedForTerrain: boolean;
   readonly map: MapRenderer & { readonly transform?: InnerCamera };
@@ -56,6 +61,11 @@ export interface TileManager {
   update(camera: InnerCamera, terrain?: object): void;
   clearTiles(): void;
   _removeTile(key: string): void;
+  /** Puts finer tiles in place of missing ones, and answers which of these they do not cover. */
+  _retainLoadedChildren(
+    retained: RetainedTiles,
+    missing: ReadonlySet<{ readonly overscaledZ: number }>,
+  ): ReadonlySet<object>;
 }
 
 export interface InnerLayer {
