@@ -8,16 +8,19 @@ const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 /** A table of words of one language. */
 const WORDS = /\/src\/i18n\/(?!en)(\w\w)\/(\w+)\.ts$/;
-/** The tables that a page shows its first words from, before the application is there or without it. */
-const FIRST_WORDS = new Set(["account", "chrome", "format", "map", "ops", "sharing", "social", "web"]);
+/** The tables that the sign-in and a start that fails are worded from: over a slow network one waits for them. */
+const FIRST_WORDS = new Set(["account", "chrome", "ops"]);
+/** Those that the pages of the product's links need besides. */
+const LINK_WORDS = new Set(["format", "map", "sharing", "web"]);
 
 /** The application itself, and the pages that the product's links open. */
 const entries = readdirSync(at("page")).flatMap((name) => (name.endsWith(".html") ? [at(`page/${name}`)] : []));
 
-/** Two files for each language: forty small ones take longer. The offline worker picks the device's by their names. */
+/** Three files for each language: forty small ones take longer. The offline worker picks the device's by their names. */
 function wordsFile(module: string): string | null {
   const [, lang, namespace = ""] = WORDS.exec(module) ?? [];
-  return lang === undefined ? null : `i18n-${lang}-${FIRST_WORDS.has(namespace) ? "first" : "page"}`;
+  if (lang === undefined) return null;
+  return `i18n-${lang}-${FIRST_WORDS.has(namespace) ? "first" : LINK_WORDS.has(namespace) ? "link" : "page"}`;
 }
 
 /** Puts the first script into the page itself: a file of its own would come after the first paint. */
@@ -25,19 +28,21 @@ function firstPaint(): Plugin {
   const place = /<!-- first paint:.*?-->/;
   return {
     name: "first-paint",
-    async transformIndexHtml(html, { bundle = {} }) {
+    async transformIndexHtml(html, { bundle = {}, path }) {
       if (!place.test(html)) return html;
-      const words = Object.values(bundle).flatMap((file) => {
-        const lang = /i18n-(\w\w)-first-.*\.js$/.exec(file.fileName)?.[1];
-        if (lang === undefined || file.type !== "chunk") return [];
+      const words: Record<string, string[]> = {};
+      for (const file of Object.values(bundle)) {
+        const [, lang, group] = /i18n-(\w\w)-(first|link)-.*\.js$/.exec(file.fileName) ?? [];
+        if (lang === undefined || file.type !== "chunk" || (group === "link" && path === "/index.html")) continue;
         // A browser fetches what a file imports only once it has read it.
-        return [[lang, [file.fileName, ...file.imports].map((name) => `./${name}`)]];
-      });
+        const files = [file.fileName, ...file.imports].map((name) => `./${name}`);
+        words[lang] = [...new Set([...(words[lang] ?? []), ...files])];
+      }
       const built = await build({
         configFile: false,
         logLevel: "warn",
         publicDir: false,
-        define: { FIRST_WORDS: JSON.stringify(Object.fromEntries(words)) },
+        define: { FIRST_WORDS: JSON.stringify(words) },
         build: {
           write: false,
           target: "es2022",

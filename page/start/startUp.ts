@@ -3,7 +3,6 @@
 import { account } from "../../src/i18n/en/account.ts";
 import { chrome } from "../../src/i18n/en/chrome.ts";
 import { ops } from "../../src/i18n/en/ops.ts";
-import { social } from "../../src/i18n/en/social.ts";
 import { t, useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
@@ -29,7 +28,7 @@ import { showStartFailure } from "./startFailure.ts";
 import { takeWaitingBuild } from "./waitingBuild.ts";
 
 /** The tables that the gate words itself with. */
-const GATE_WORDS = { account, chrome, ops, social };
+const GATE_WORDS = { account, chrome, ops };
 
 /** Part of the page lies under the keyboard; the gate scrolls above it. */
 async function followKeyboard(): Promise<void> {

@@ -76,7 +76,11 @@ test(
       page.waitForResponse(/\/i18n-de-first-/),
       page.goto(application.address, { waitUntil: "commit" }),
     ]);
-    for (const [, file = ""] of (await words.text()).matchAll(/from"\.\/([^"]+)"/g))
+    const text = await words.text();
+    // Over a slow network one waits for each word: those that nobody reads before signing in come later.
+    expect(text).toContain("account.login.email");
+    expect(text).not.toContain("social.");
+    for (const [, file = ""] of text.matchAll(/from"\.\/([^"]+)"/g))
       await expect.poll(() => asked).toContainEqual(expect.stringContaining(file));
     await context.close();
   },
