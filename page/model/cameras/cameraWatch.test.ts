@@ -47,3 +47,13 @@ test("the cameras of a French phone have Dutch names aboard a Dutch one", () => 
   setLang("en");
   expect(labels).toEqual(["Achtercamera", "Camera 2"]);
 });
+
+test("two devices that one person shares are told apart", () => {
+  const camera = { cameras: [{ id: "c1", label: "" }], paused: false };
+  const members = [
+    { id: "bbbbbbbbbbbb", name: "Ann", kind: "iPhone", camera },
+    { id: "cccccccccccc", name: "Ann", kind: "iPad", camera },
+  ];
+  const cameras = new CameraWatch({ command: () => {}, watchState: { crew: { members } } as unknown as WatchState });
+  expect(cameras.cameraSources.map(({ name }) => name)).toEqual(["Ann's phone", "Ann's tablet"]);
+});

@@ -1,4 +1,5 @@
 // Watches a camera that another device of the crew shares: one at a time.
+import { crewDeviceNames } from "../../../src/deviceNames.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { CameraEnd, CameraSignal, CrewView } from "../../../src/watch/crew/crewView.ts";
 import type { OfferedCamera } from "../../../src/watch/crew/document/crewDoc.ts";
@@ -14,6 +15,7 @@ export type CameraStatus = "none" | "connecting" | "playing" | CameraEnd;
 export interface CameraSource {
   /** The device that shares them. */
   readonly peerId: string;
+  /** The device's: one person may share several. */
   readonly name: string;
   readonly cameras: readonly OfferedCamera[];
   /** The page of that device is hidden. */
@@ -46,9 +48,12 @@ export class CameraWatch {
   }
 
   get cameraSources(): readonly CameraSource[] {
-    return (this.core.watchState?.crew?.members ?? []).flatMap(({ id, name, camera }) =>
+    const crew = this.core.watchState?.crew;
+    if (!crew) return [];
+    const names = crewDeviceNames(crew.members, null);
+    return crew.members.flatMap(({ id, camera }) =>
       camera && camera.cameras.length > 0
-        ? [{ peerId: id, name, ...camera, cameras: camera.cameras.map(namedHere) }]
+        ? [{ peerId: id, name: names.get(id) ?? "", ...camera, cameras: camera.cameras.map(namedHere) }]
         : [],
     );
   }
