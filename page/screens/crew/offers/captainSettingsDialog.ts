@@ -2,7 +2,7 @@
 import { html } from "lit-html";
 import { fixed, t, wordsOf } from "../../../../src/i18n/index.ts";
 import { PARAM_META } from "../../../../src/settings/boatParams.ts";
-import { fmtLen } from "../../../../src/units.ts";
+import { fmtLen, toDisplay } from "../../../../src/units.ts";
 import { openDialog } from "../../../elements/dialogs.ts";
 import { icon } from "../../../elements/icon.ts";
 import { segments } from "../../../elements/segments.ts";
@@ -21,17 +21,26 @@ const NAMES = new Map([
 
 const nameOf = (key: CaptainKey): string => wordsOf(NAMES.get(key) ?? `settings.${key}`);
 
-export function settingValueText(key: CaptainKey, value: CaptainValues[CaptainKey]): string {
+/** `decimals`: whole figures have none, and others one, unless they are given. */
+export function settingValueText(key: CaptainKey, value: CaptainValues[CaptainKey], decimals?: number): string {
   if (value === null || value === undefined) return NO_VALUE;
   if (key === "trueWindFrom") return t(value === "gps" ? "crew.trueWind.gps" : "crew.trueWind.instruments");
   if (key === "groundAlarmMode" && (value === "off" || value === "chart" || value === "sounder" || value === "both")) {
     return t(`crew.groundMode.${value}`);
   }
   if (typeof value !== "number") return String(value);
-  const digits = Number.isInteger(value) ? 0 : 1;
   const unit = PARAM_META.find((row) => row.key === key)?.unit ?? "m";
+  const figure = unit === "m" ? toDisplay(value) : value;
+  const digits = decimals ?? (Number.isInteger(Number(figure.toFixed(1))) ? 0 : 1);
   if (unit === "m") return fmtLen(value, digits);
   return unit === ":1" ? `${fixed(value, digits)}:1` : `${fixed(value, digits)} ${unit}`;
+}
+
+/** Both values, told apart: a draft typed in feet is 2.13 m beside 2.1 m. */
+export function settingTexts(key: CaptainKey, { captain, mine }: Pick<CaptainOffer, "captain" | "mine">) {
+  const texts = (decimals?: number) => [captain, mine].map((values) => settingValueText(key, values[key], decimals));
+  const [theirs, own] = texts();
+  return theirs === own ? texts(2) : [theirs, own];
 }
 
 /** `answer` hears the keys taken, none when the card is left. Answers how to take the offer back. */
@@ -51,9 +60,10 @@ export function captainSettingsDialog(
       else taken.delete(key);
       dialog.view.draw();
     };
+    const [theirs, own] = settingTexts(key, { captain, mine });
     const choices = [
-      { value: "captain", words: `${t("crew.prompt.captains")}\n${settingValueText(key, captain[key])}` },
-      { value: "mine", words: `${t("crew.prompt.mine")}\n${settingValueText(key, mine[key])}` },
+      { value: "captain", words: `${t("crew.prompt.captains")}\n${theirs}` },
+      { value: "mine", words: `${t("crew.prompt.mine")}\n${own}` },
     ] as const;
     return html`<li class="qm-crew-setting">
       <span>${nameOf(key)}</span>
