@@ -119,6 +119,12 @@ interface Watch {
   isKept: boolean;
 }
 
+interface EndedCrew {
+  readonly keys: ReadonlySet<string>;
+  readonly isServerTold: boolean;
+  readonly by: WorldDevice;
+}
+
 interface Anchoring {
   /** On the world's clock, and on that of who did it: the crew's document goes by the latter. */
   readonly atM: number;
@@ -148,7 +154,7 @@ class CrewWorld {
   /** Another device of their account left the crew, and they with it. */
   private readonly leftWith = new Set<WorldDevice>();
   /** Crews that were ended: under which keys, and whether the server was told. */
-  private readonly ended = new Map<string, { readonly keys: ReadonlySet<string>; readonly isServerTold: boolean }>();
+  private readonly ended = new Map<string, EndedCrew>();
   /** When each device pressed Silence. */
   private readonly silencedM = new Map<string, readonly number[]>();
   /** When somebody last removed each device, by its id. Who did it may have left before that one hears of it. */
@@ -409,8 +415,13 @@ class CrewWorld {
   private disband(device: WorldDevice): void {
     const crewId = device.crew?.doc.crewId;
     if (!crewId || !device.isRunning || !device.state?.crew?.crew?.mayDisband) return;
-    this.ended.set(crewId, { keys: new Set(device.keys), isServerTold: device.hasAccount });
+    const before = this.ended.get(crewId);
+    this.ended.set(crewId, { keys: new Set(device.keys), isServerTold: device.hasAccount, by: device });
     device.command("crew.disband");
+    // Killed in that step, it has written and sent nothing of it.
+    if (device.isRunning) return;
+    if (before) this.ended.set(crewId, before);
+    else this.ended.delete(crewId);
   }
 
   /** A boat outside her circle is heard on every device that watches, until somebody presses Silence. */
@@ -556,7 +567,9 @@ class CrewWorld {
       if (!crew) continue;
       const end = this.ended.get(crew.doc.crewId);
       // Who was away hears it from the server alone. One that has removed somebody since is asked as another crew.
-      if (end?.isServerTold && end.keys.has(crew.key)) return `${a.name} stays in a crew that was ended`;
+      // Whoever signs out before the internet is back cannot tell the server any more.
+      if (end?.isServerTold && end.by.hasAccount && end.keys.has(crew.key))
+        return `${a.name} stays in a crew that was ended`;
       if (end) continue;
       if (memberOf(crew.doc, a.id)?.status.v !== "active") return `${a.name} stays in a crew that it is not of`;
       const intruder = this.devices.find(
