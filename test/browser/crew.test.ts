@@ -156,6 +156,7 @@ test(
     await sam.getByText("Connected to Ben Bower").waitFor();
     await button(ben.getByRole("dialog", { name: "Turn this device's alarms off?" }), "Turn them off").click();
 
+    await button(ben, "Disembark").click();
     await button(sam, /^Aboard/).click();
     await sam.getByRole("menuitem", { name: /^Disband/ }).click();
     await button(sam.getByRole("dialog"), "Disband").click();
@@ -164,6 +165,8 @@ test(
       .first()
       .waitFor();
     await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
+    // There is nothing left to disembark from.
+    expect(await ben.getByRole("dialog").count()).toBe(0);
   },
   20 * SLOW_MS,
 );

@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { type MessageKey, t, wordsOf } from "../../../../src/i18n/index.ts";
 import type { CrewCommand } from "../../../../src/watch/crew/crewCommand.ts";
-import { confirmDialog } from "../../../elements/dialogs.ts";
+import { confirmDialog, type Question } from "../../../elements/dialogs.ts";
 import { View } from "../../../elements/view.ts";
 import type { TaskPanel } from "../../../layout/tasks.ts";
 import { type CrewGroup, crewGroups } from "../../../model/crew/crewGroups.ts";
@@ -89,6 +89,10 @@ export class CrewPanel implements PanelActions {
 
   get isOpen(): boolean {
     return this.step !== null;
+  }
+
+  get untilLeft(): Pick<Question, "signal"> {
+    return this.isOpen ? { signal: this.left.signal } : {};
   }
 
   send(command: CrewCommand): void {
@@ -232,7 +236,7 @@ export class CrewPanel implements PanelActions {
       title,
       body: () => lines.map((line) => html`<p>${line}</p>`),
       yes: t("crew.disembark"),
-      danger: true,
+      ...{ danger: true, ...this.untilLeft },
       // Only where other devices would go along does it differ from "yes".
       ...(crew && crew.disembarks.length > 0 && { also: { label: t("crew.removeThisDevice"), run: removeThis } }),
     });

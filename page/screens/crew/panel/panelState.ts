@@ -1,5 +1,6 @@
 // What the steps and sheets of the Crew task find, and what they may ask of it.
 import type { CrewCommand } from "../../../../src/watch/crew/crewCommand.ts";
+import type { Question } from "../../../elements/dialogs.ts";
 import type { CrewActions } from "../../../model/crew/crewActions.ts";
 import type { CrewFedAlarm } from "../../../model/crew/crewFedAlarm.ts";
 import type { CrewGroup } from "../../../model/crew/crewGroups.ts";
@@ -62,6 +63,8 @@ export interface PanelActions {
   readonly pairing: PairingFacts;
   /** The device that was just paired with. */
   readonly pairedId: string | null;
+  /** For a question: it is taken back when the present step ends, as when somebody else ends the crew. */
+  readonly untilLeft: Pick<Question, "signal">;
 
   send(command: CrewCommand): void;
   /**

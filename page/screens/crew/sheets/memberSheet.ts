@@ -74,7 +74,8 @@ export function showMember(panel: PanelActions, id: string): void {
 async function makeCaptain(panel: PanelActions, id: string): Promise<void> {
   const name = panel.roster.named(id);
   const question = { title: t("crew.makeCaptainTitle", { name }), lead: t("crew.makeCaptainLead", { name }) };
-  if (await confirmDialog({ ...question, yes: t("crew.makeCaptain") })) panel.send({ type: "crew.make-captain", id });
+  if (await confirmDialog({ ...question, ...panel.untilLeft, yes: t("crew.makeCaptain") }))
+    panel.send({ type: "crew.make-captain", id });
 }
 
 async function remove(panel: PanelActions, id: string): Promise<void> {
@@ -82,7 +83,7 @@ async function remove(panel: PanelActions, id: string): Promise<void> {
   const isWatching = panel.roster.anchor(id)?.on === true;
   const stops = isWatching ? [t("crewCore.disband.anchor", { name })] : [];
   const lead = [...stops, t("crew.removeLead", { name })].join(" ");
-  const question = { title: t("crew.removeTitle", { name }), lead };
+  const question = { title: t("crew.removeTitle", { name }), lead, ...panel.untilLeft };
   if (await confirmDialog({ ...question, yes: t("crew.remove"), danger: true }))
     panel.send({ type: "crew.remove", id });
 }
