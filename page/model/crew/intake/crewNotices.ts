@@ -18,6 +18,9 @@ export class CrewNotices {
   private seen: ReadonlySet<string> | null = null;
   /** Of whom the Crew task says that they are captain now. */
   private toldCaptain: string | null = null;
+  /** The Crew task says that this device has left: not any more once it is aboard again. */
+  private toldGone = false;
+  private wasAboard = false;
 
   constructor(host: NoticeHost) {
     this.host = host;
@@ -31,6 +34,12 @@ export class CrewNotices {
       this.toldCaptain = null;
       this.host.setNotice(null, "captain");
     }
+    const isAboard = view.crew !== null;
+    if (this.toldGone && isAboard && !this.wasAboard) {
+      this.toldGone = false;
+      this.host.setNotice(null, "disband");
+    }
+    this.wasAboard = isAboard;
     if (seen) for (const notice of view.notices) if (!seen.has(notice.id)) this.tell(notice, view);
   }
 
@@ -67,7 +76,7 @@ export class CrewNotices {
       ...(anchor ? [t("chart.disband.anchorStopped")] : []),
     ].join(" ");
     this.host.toast(words, "warn");
-    this.host.setNotice(words, "disband");
+    this.gone(words);
   }
 
   private disbanded({ by, boat, anchor }: Told<"disbanded">): void {
@@ -78,6 +87,11 @@ export class CrewNotices {
     ].join(" ");
     diaryRow("crew-disbanded", "crew-core", { by, boat });
     this.host.toast(words, "info");
+    this.gone(words);
+  }
+
+  private gone(words: string): void {
+    this.toldGone = true;
     this.host.setNotice(words, "disband");
   }
 }

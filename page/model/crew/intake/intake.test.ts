@@ -50,6 +50,18 @@ test("who is captain now is said as long as it is true, and never to a captain w
   expect(told.slice(2)).toEqual([null]);
 });
 
+test("that this device has left is said until it is aboard again", () => {
+  const told: (string | null)[] = [];
+  const notices = new CrewNotices({ toast: () => {}, setNotice: (words) => told.push(words) });
+  const take = (crew: CrewView["crew"], ...more: CrewNotice[]) => notices.take(madeCrewView({ crew, notices: more }));
+  take(madeOwnCrew());
+  take(null, { id: "1", kind: "disbanded", by: null, boat: "" });
+  take(null);
+  expect(told).toEqual([expect.stringMatching(/^You disbanded/)]);
+  take(madeOwnCrew());
+  expect(told.slice(1)).toEqual([null]);
+});
+
 test("the account's name and contacts go to the core once, and again when it has others", () => {
   const sent: unknown[] = [];
   let hear = (_: WatchState) => {};
