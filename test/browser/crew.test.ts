@@ -130,9 +130,12 @@ test(
 test(
   "who disembarked comes back by a pasted code, until the captain disbands the crew",
   async () => {
+    await button(sam, /^More for/).click();
     await button(ben, "Disembark").click();
     await button(ben.getByRole("dialog"), "Disembark").click();
     await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
+    // What it said of a device that has left would not be true.
+    await sam.getByRole("dialog").waitFor({ state: "hidden" });
     await sam.getByText("Nobody else in the crew right now. Invite someone below.").waitFor();
 
     // Both devices watch the depth.

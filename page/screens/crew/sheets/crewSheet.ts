@@ -6,8 +6,13 @@ import type { PanelActions } from "../panel/panelState.ts";
 
 let open: Dialog | null = null;
 
-/** One at a time. `content` gets how to close it. */
-export function openCrewSheet(panel: PanelActions, title: string, content: (close: () => void) => unknown): Dialog {
+/** One at a time, until the device that it is about has left the crew. `content` gets how to close it. */
+export function openCrewSheet(
+  panel: PanelActions,
+  device: string,
+  title: string,
+  content: (close: () => void) => unknown,
+): Dialog {
   open?.close();
   let release = () => {};
   const close = () => dialog.close();
@@ -21,7 +26,10 @@ export function openCrewSheet(panel: PanelActions, title: string, content: (clos
     },
   });
   open = dialog;
-  release = panel.host.source.subscribe(() => dialog.view.draw());
+  release = panel.host.source.subscribe(() => {
+    if (panel.roster.has(device)) dialog.view.draw();
+    else close();
+  });
   return dialog;
 }
 

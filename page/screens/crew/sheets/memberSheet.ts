@@ -31,7 +31,7 @@ function heardWords({ roster }: PanelActions, id: string, now: number): string {
 
 export function showMember(panel: PanelActions, id: string): void {
   const { showOnChart, watchCamera } = panel.host.actions;
-  openCrewSheet(panel, panel.roster.device(id), (close) => {
+  openCrewSheet(panel, id, panel.roster.device(id), (close) => {
     const { roster } = panel;
     const now = Date.now();
     const member = roster.member(id);

@@ -5,7 +5,7 @@ import type { PanelActions } from "../panel/panelState.ts";
 import { doneButton, openCrewSheet } from "./crewSheet.ts";
 
 export function showSharing(panel: PanelActions): void {
-  openCrewSheet(panel, t("crew.sharing"), (close) => {
+  openCrewSheet(panel, panel.roster.selfId, t("crew.sharing"), (close) => {
     const openContacts = () => {
       close();
       panel.host.openContacts();
