@@ -187,7 +187,11 @@ describe("a rule taken out is found out:", () => {
     [
       "moving an anchor counts for the one that was known where it was moved",
       "one is away, and moves the anchor of before",
-      () => stampedNow("editStamp"),
+      () => {
+        stampedNow("editStamp");
+        // It would keep the watch on.
+        vi.spyOn(BoatAnchor.prototype as unknown as Judging, "isEarlierSet").mockReturnValue(false);
+      },
       /the watch of [AB] ends by itself/,
     ],
     [
