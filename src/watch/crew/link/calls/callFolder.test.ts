@@ -258,8 +258,9 @@ it("ends on a person's other devices when one answers, and goes on for others", 
   for (const { link } of crew.values()) Object.assign(link.replica ?? {}, { doc });
   call(BEN, CY);
   answer(BEN);
-  expect([device(ANN).shown, device(CY).shown?.slice(0, 2)]).toEqual([
+  expect([device(ANN).shown, device(BEN).shown, device(CY).shown?.slice(0, 2)]).toEqual([
     ["answered", null, "answered", "no-answer"],
+    ["answered", null, "ringing", "no-answer"],
     ["ended", "decline"],
   ]);
 });

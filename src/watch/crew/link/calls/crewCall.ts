@@ -138,7 +138,9 @@ function newCall(link: CallLink, { m }: CrewStepContext, call: NewCall): CrewCal
 export function callAnswer(link: CallLink, c: CrewStepContext, id: string): void {
   const { call } = link;
   if (call?.id !== id || call.phase !== "ringing" || call.role !== "callee") return;
-  change(link, call, { phase: "answered", startedAt: c.t, ringUntilM: null });
+  const rung = siblingRings(link, call, link.vault.selfId);
+  const siblings = withPeers(call, "no-answer", ({ id }) => rung.includes(id));
+  change(link, call, { phase: "answered", startedAt: c.t, ringUntilM: null, ...siblings });
   stopRing(link, c);
   link.delivery.send(link, c, call.from, id, { t: "answered" });
 }
@@ -304,15 +306,23 @@ function takeAnswer(link: CallLink, c: CrewStepContext, call: CrewCall, from: st
   if (call.role === "caller") endSiblingRings(link, c, answered, from);
 }
 
-/** A call to one person rings on all of that person's devices, until one answers. */
-function endSiblingRings(link: CallLink, c: CrewStepContext, call: CrewCall, answeredBy: string): void {
-  const accountOf = (id: string) => (link.replica && memberOf(link.replica.doc, id)?.account?.v) ?? null;
+/** A call to one person rings on all of that person's devices, until one answers: those that rang in vain. */
+function siblingRings({ replica }: CallLink, { peers, from }: CrewCall, answeredBy: string): readonly string[] {
+  const accountOf = (id: string) => (replica && memberOf(replica.doc, id)?.account?.v) ?? null;
   const account = accountOf(answeredBy);
-  if (account === null || call.peers.some(({ id }) => accountOf(id) !== account)) return;
-  const isRung = ({ state }: CallPeerView) => state === "invited" || state === "ringing";
-  const rung = call.peers.filter(isRung).map(({ id }) => id);
+  const called = peers.filter(({ id }) => id !== from);
+  if (account === null || called.some(({ id }) => accountOf(id) !== account)) return [];
+  return called.filter(({ state }) => state === "invited" || state === "ringing").map(({ id }) => id);
+}
+
+function endSiblingRings(link: CallLink, c: CrewStepContext, call: CrewCall, answeredBy: string): void {
+  const rung = siblingRings(link, call, answeredBy);
   if (rung.length === 0) return;
-  change(link, call, withPeers(call, "no-answer", isRung));
+  change(
+    link,
+    call,
+    withPeers(call, "no-answer", ({ id }) => rung.includes(id)),
+  );
   link.delivery.drop(({ to, envelope }) => envelope.id === call.id && rung.includes(to));
   for (const id of rung) link.delivery.send(link, c, id, call.id, { t: "end", reason: "decline" });
 }
