@@ -25,6 +25,23 @@ test("leaving says who goes along, and whose alarm that stops", () => {
   ]);
 });
 
+test.each([
+  [
+    "one that is heard watches the anchor",
+    { live: true },
+    ["gps"],
+    "The other devices keep their anchor watch as it is.",
+  ],
+  ["none watches it", { live: true }, [], "No other device watches the anchor."],
+  ["the one that did is not heard", { live: false }, ["gps"], "stop here."],
+])("who leaves a boat at anchor reads whether the others watch: %s", (_, heard, sources, end) => {
+  const members = [madeMember("B", { ...heard, alarmSources: { ...reads("B"), anchor: sources } })];
+  const view = madeCrewView({ members, crew: madeOwnCrew({ anchor }) });
+  for (const lines of [crewLeaveWords(view).lines, crewSignOutLines(view, "phone")]) {
+    expect(lines[1]?.endsWith(end)).toBe(true);
+  }
+});
+
 test("a device alone aboard leaves with two lines", () => {
   const vessel = { id: "v", name: " Vela ", values: {}, edit: "", editable: true, owned: true };
   const { lines } = crewLeaveWords(madeCrewView({ crew: madeOwnCrew({ vessel }) }));

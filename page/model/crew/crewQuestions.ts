@@ -24,6 +24,13 @@ function fedBy(members: readonly CrewMemberView[], devices: readonly string[]): 
   });
 }
 
+/** Whether those that stay watch the anchor. Of watchers that are not heard nothing is said. */
+function anchorWatchOf(staying: readonly CrewMemberView[]): string {
+  const watchers = staying.filter(({ alarmSources }) => alarmSources?.anchor.length);
+  if (watchers.some(({ live }) => live)) return t("crew.leave.othersWatch");
+  return staying.length > 0 && watchers.length === 0 ? t("crew.leave.nobodyWatches") : "";
+}
+
 /** Before this account's devices leave. */
 export function crewLeaveWords(view: CrewView): CrewQuestion {
   const title = t("crew.leave.title");
@@ -36,13 +43,13 @@ export function crewLeaveWords(view: CrewView): CrewQuestion {
   const leaving = [self.id, ...disembarks];
   const staying = members.filter(({ id }) => !disembarks.includes(id));
   const fed = fedBy(staying, leaving).map(({ label, kind }) => deviceName(label, kind));
-  const anchorKey = along ? (othersToo ? "anchorMineOthers" : "anchorMine") : "anchorThisDevice";
   return {
     title,
     lines: filled([
       along ? allMine() : onlyThis(),
       inOneLine(
-        crew.anchor && t(`crew.leave.${anchorKey}`),
+        crew.anchor && t(along ? "crew.leave.anchorMine" : "crew.leave.anchorThisDevice"),
+        crew.anchor && anchorWatchOf(staying),
         fed.length > 0 && t("crew.leave.feeds", { n: fed.length, names: andList(fed) }),
         crew.watchFromCrew && t("crew.leave.ownAlarm"),
       ),
@@ -100,7 +107,7 @@ export function crewSignOutLines({ self, members, crew }: CrewView, kind: KindNo
   );
   return filled([
     boat === "" ? t("crew.signOut.leavesUnnamed", { noun }) : t("crew.signOut.leaves", { noun, boat }),
-    crew.anchor && t("crew.signOut.anchor", { noun }),
+    crew.anchor && inOneLine(t("crew.signOut.anchor", { noun }), anchorWatchOf(members)),
     fed.length > 0 &&
       t("crew.signOut.fed", { n: fed.length, noun, names: fed.reduce((a, b) => t("crew.signOut.and", { a, b })) }),
     crew.watchFromCrew && t("crew.signOut.ownAlarm", { noun }),

@@ -238,11 +238,10 @@ export const daCrew: Translation<"da", typeof crew> = {
     "{device} forlader fartøjet. Sporet stopper: intet optages, før den går om bord igen, og den holder op med at dele positioner, alarmer og opkald med besætningen. For at komme tilbage går du om bord igen med knappen Om bord, eller nogen i besætningen inviterer den.",
   "crew.leave.oneUnnamed":
     "{device} forlader fartøjet. Sporet stopper: intet optages, før den går om bord igen. For at komme tilbage går du om bord igen med knappen Om bord.",
-  "crew.leave.anchorMineOthers":
-    "Dine enheder slipper bådens anker: cirklen og ankeralarmen stopper på dem. De andre enheder beholder deres ankervagt, som den er.",
   "crew.leave.anchorMine": "Dine enheder slipper bådens anker: cirklen og ankeralarmen stopper på dem.",
-  "crew.leave.anchorThisDevice":
-    "Denne enhed slipper bådens anker: cirklen og ankeralarmen stopper her. De andre enheder beholder deres ankervagt, som den er.",
+  "crew.leave.anchorThisDevice": "Denne enhed slipper bådens anker: cirklen og ankeralarmen stopper her.",
+  "crew.leave.othersWatch": "De andre enheder beholder deres ankervagt, som den er.",
+  "crew.leave.nobodyWatches": "Ingen anden enhed overvåger ankeret.",
   "crew.leave.feeds": {
     one: "{names} bruger denne enheds målinger til en alarm og får dem ikke længere.",
     other: "{names} bruger denne enheds målinger til en alarm og får dem ikke længere.",
@@ -268,8 +267,7 @@ export const daCrew: Translation<"da", typeof crew> = {
     "Denne enhed ({noun}) forlader besætningen på {boat} og holder op med at dele dens positioner, alarmer og opkald. Når du er logget ind igen, hører den først til besætningen, når den går med igen (Besætning › Gå med i besætning).",
   "crew.signOut.leavesUnnamed":
     "Denne enhed ({noun}) forlader bådens besætning og holder op med at dele dens positioner, alarmer og opkald. Når du er logget ind igen, hører den først til besætningen, når den går med igen (Besætning › Gå med i besætning).",
-  "crew.signOut.anchor":
-    "Denne enhed ({noun}) slipper bådens anker: cirklen og ankeralarmen stopper her. De andre enheder beholder deres ankervagt, som den er.",
+  "crew.signOut.anchor": "Denne enhed ({noun}) slipper bådens anker: cirklen og ankeralarmen stopper her.",
   "crew.signOut.fed": {
     one: "Alarmen på {names} får sin position eller dybde fra denne enhed ({noun}): det hører op.",
     other: "Alarmerne på {names} får deres position eller dybde fra denne enhed ({noun}): det hører op.",

@@ -241,12 +241,12 @@ export const deCrew: Translation<"de", typeof crew> = {
     "{device} verlässt das Schiff. Bis es wieder an Bord geht, zeichnet es keinen Track auf und teilt mit der Crew keine Positionen, Alarme und Anrufe mehr. Zurück kommst du mit der Taste „An Bord“, oder jemand aus der Crew lädt es ein.",
   "crew.leave.oneUnnamed":
     "{device} verlässt das Schiff. Bis es wieder an Bord geht, zeichnet es keinen Track auf. Zurück kommst du mit der Taste „An Bord“.",
-  "crew.leave.anchorMineOthers":
-    "Deine Geräte überwachen den Anker des Boots nicht mehr: Sein Kreis und sein Ankeralarm enden auf ihnen. Die anderen Geräte behalten ihre Ankerwache, wie sie ist.",
   "crew.leave.anchorMine":
     "Deine Geräte überwachen den Anker des Boots nicht mehr: Sein Kreis und sein Ankeralarm enden auf ihnen.",
   "crew.leave.anchorThisDevice":
-    "Dieses Gerät überwacht den Anker des Boots nicht mehr: Sein Kreis und sein Ankeralarm enden hier. Die anderen Geräte behalten ihre Ankerwache, wie sie ist.",
+    "Dieses Gerät überwacht den Anker des Boots nicht mehr: Sein Kreis und sein Ankeralarm enden hier.",
+  "crew.leave.othersWatch": "Die anderen Geräte behalten ihre Ankerwache, wie sie ist.",
+  "crew.leave.nobodyWatches": "Kein anderes Gerät überwacht den Anker.",
   "crew.leave.feeds": {
     one: "{names} nutzt für einen Alarm die Messwerte dieses Geräts und wird sie nicht mehr hören.",
     other: "{names} nutzen für einen Alarm die Messwerte dieses Geräts und werden sie nicht mehr hören.",
@@ -274,7 +274,7 @@ export const deCrew: Translation<"de", typeof crew> = {
   "crew.signOut.leavesUnnamed":
     "Dieses Gerät ({noun}) verlässt die Crew des Boots und teilt deren Positionen, Alarme und Anrufe nicht mehr. Wieder angemeldet, gehört es erst zur Crew, wenn es ihr wieder beitritt (Crew › Crew beitreten).",
   "crew.signOut.anchor":
-    "Dieses Gerät ({noun}) überwacht den Anker des Boots nicht mehr: Sein Kreis und sein Ankeralarm enden hier. Die anderen Geräte behalten ihre Ankerwache, wie sie ist.",
+    "Dieses Gerät ({noun}) überwacht den Anker des Boots nicht mehr: Sein Kreis und sein Ankeralarm enden hier.",
   "crew.signOut.fed": {
     one: "Der Alarm {names} nimmt Position oder Tiefe von diesem Gerät ({noun}): Er bekommt sie nicht mehr.",
     other: "Die Alarme {names} nehmen Position oder Tiefe von diesem Gerät ({noun}): Sie bekommen sie nicht mehr.",

@@ -255,7 +255,7 @@ export const crew = {
   "crew.flotilla.peopleOn": "People on {boat}",
   "crew.flotilla.aboard": "Aboard",
   "crew.flotilla.ashore": "Ashore",
-  // the Disembark question: its title, who leaves and what stops for them, the boat's anchor, alarms that read this device or that this device reads from the crew, a new captain, and the tracks that stay
+  // the Disembark question: its title, who leaves and what stops for them, the boat's anchor, whether the devices that stay watch it, alarms that read this device or that this device reads from the crew, a new captain, and the tracks that stay
   "crew.leave.title": "Disembark?",
   "crew.leave.allMineCrew":
     "All your devices leave {vessel}: this device, {devices}. Tracking stops on them until they board again, and they stop sharing positions, alarms and calls with the crew. A device switched off now leaves when it next reaches the internet. Remove this device takes only this one off.",
@@ -273,11 +273,10 @@ export const crew = {
     "{device} leaves the vessel. Tracking stops: no track records until it boards again, and it stops sharing positions, alarms and calls with the crew. To come back, board it again from the Aboard button, or someone in the crew invites it.",
   "crew.leave.oneUnnamed":
     "{device} leaves the vessel. Tracking stops: no track records until it boards again. To come back, board it again from the Aboard button.",
-  "crew.leave.anchorMineOthers":
-    "Your devices let go of the boat’s anchor: its circle and its anchor alarm stop on them. The other devices keep their anchor watch as it is.",
   "crew.leave.anchorMine": "Your devices let go of the boat’s anchor: its circle and its anchor alarm stop on them.",
-  "crew.leave.anchorThisDevice":
-    "This device lets go of the boat’s anchor: its circle and its anchor alarm stop here. The other devices keep their anchor watch as it is.",
+  "crew.leave.anchorThisDevice": "This device lets go of the boat’s anchor: its circle and its anchor alarm stop here.",
+  "crew.leave.othersWatch": "The other devices keep their anchor watch as it is.",
+  "crew.leave.nobodyWatches": "No other device watches the anchor.",
   "crew.leave.feeds": {
     one: "{names} uses this device’s readings for an alarm and will no longer hear them.",
     other: "{names} use this device’s readings for an alarm and will no longer hear them.",
@@ -306,8 +305,7 @@ export const crew = {
     "This {noun} leaves {boat}’s crew and stops sharing their positions, alarms and calls. Signed in again, it is crew only once it joins again (Crew › Join crew).",
   "crew.signOut.leavesUnnamed":
     "This {noun} leaves the boat’s crew and stops sharing their positions, alarms and calls. Signed in again, it is crew only once it joins again (Crew › Join crew).",
-  "crew.signOut.anchor":
-    "This {noun} lets go of the boat’s anchor: its circle and its anchor alarm stop here. The other devices keep their anchor watch as it is.",
+  "crew.signOut.anchor": "This {noun} lets go of the boat’s anchor: its circle and its anchor alarm stop here.",
   "crew.signOut.fed": {
     one: "{names} alarm takes its position or depth from this {noun}: it stops getting it.",
     other: "{names} alarms take its position or depth from this {noun}: it stops getting it.",

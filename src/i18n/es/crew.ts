@@ -244,12 +244,12 @@ export const esCrew: Translation<"es", typeof crew> = {
     "{device} deja el barco. No se graba ningún track hasta que vuelva a embarcar, y ya no comparte posiciones, alarmas ni llamadas con la tripulación. Para volver, embarca otra vez con el botón A bordo, o pide a alguien de la tripulación que lo invite.",
   "crew.leave.oneUnnamed":
     "{device} deja el barco. No se graba ningún track hasta que vuelva a embarcar. Para volver, embarca otra vez con el botón A bordo.",
-  "crew.leave.anchorMineOthers":
-    "Tus dispositivos dejan de vigilar el ancla del barco: su círculo y su alarma se detienen en ellos. Los demás dispositivos siguen con su vigilancia del ancla.",
   "crew.leave.anchorMine":
     "Tus dispositivos dejan de vigilar el ancla del barco: su círculo y su alarma se detienen en ellos.",
   "crew.leave.anchorThisDevice":
-    "Este dispositivo deja de vigilar el ancla del barco: su círculo y su alarma se detienen aquí. Los demás dispositivos siguen con su vigilancia del ancla.",
+    "Este dispositivo deja de vigilar el ancla del barco: su círculo y su alarma se detienen aquí.",
+  "crew.leave.othersWatch": "Los demás dispositivos siguen con su vigilancia del ancla.",
+  "crew.leave.nobodyWatches": "Ningún otro dispositivo vigila el ancla.",
   "crew.leave.feeds": {
     one: "{names} usa los datos de este dispositivo para una alarma y dejará de recibirlos.",
     many: "{names} usan los datos de este dispositivo para una alarma y dejarán de recibirlos.",
@@ -278,7 +278,7 @@ export const esCrew: Translation<"es", typeof crew> = {
   "crew.signOut.leavesUnnamed":
     "Este dispositivo ({noun}) deja la tripulación del barco y ya no comparte con ella posiciones, alarmas ni llamadas. Cuando vuelvas a iniciar sesión, solo será de la tripulación si se une de nuevo (Tripulación › Unirse a una tripulación).",
   "crew.signOut.anchor":
-    "Este dispositivo ({noun}) deja de vigilar el ancla del barco: su círculo y su alarma se detienen aquí. Los demás dispositivos siguen con su vigilancia del ancla.",
+    "Este dispositivo ({noun}) deja de vigilar el ancla del barco: su círculo y su alarma se detienen aquí.",
   "crew.signOut.fed": {
     one: "La alarma {names} toma su posición o profundidad de este dispositivo ({noun}): dejará de recibirla.",
     many: "Las alarmas {names} toman su posición o profundidad de este dispositivo ({noun}): dejarán de recibirla.",

@@ -240,11 +240,10 @@ export const fiCrew: Translation<"fi", typeof crew> = {
     "{device} poistuu aluksesta. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen, eikä se enää jaa sijainteja, hälytyksiä ja puheluita miehistön kanssa. Takaisin pääset nousemalla alukseen Veneessä-painikkeesta tai miehistön kutsulla.",
   "crew.leave.oneUnnamed":
     "{device} poistuu aluksesta. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen. Takaisin pääset nousemalla alukseen Veneessä-painikkeesta.",
-  "crew.leave.anchorMineOthers":
-    "Laitteesi luopuvat veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat niissä. Muiden laitteiden ankkurivahti jatkuu ennallaan.",
   "crew.leave.anchorMine": "Laitteesi luopuvat veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat niissä.",
-  "crew.leave.anchorThisDevice":
-    "Tämä laite luopuu veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat tässä. Muiden laitteiden ankkurivahti jatkuu ennallaan.",
+  "crew.leave.anchorThisDevice": "Tämä laite luopuu veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat tässä.",
+  "crew.leave.othersWatch": "Muiden laitteiden ankkurivahti jatkuu ennallaan.",
+  "crew.leave.nobodyWatches": "Mikään muu laite ei valvo ankkuria.",
   "crew.leave.feeds": {
     one: "{names} käyttää hälytykseensä tämän laitteen lukemia eikä enää saa niitä.",
     other: "{names} käyttävät hälytyksiinsä tämän laitteen lukemia eivätkä enää saa niitä.",
@@ -270,8 +269,7 @@ export const fiCrew: Translation<"fi", typeof crew> = {
     "Tämä {noun} lähtee veneen {boat} miehistöstä eikä enää jaa sijainteja, hälytyksiä ja puheluita sen kanssa. Uudelleen kirjautuneena se kuuluu miehistöön vasta, kun se liittyy taas (Miehistö › Liity miehistöön).",
   "crew.signOut.leavesUnnamed":
     "Tämä {noun} lähtee veneen miehistöstä eikä enää jaa sijainteja, hälytyksiä ja puheluita sen kanssa. Uudelleen kirjautuneena se kuuluu miehistöön vasta, kun se liittyy taas (Miehistö › Liity miehistöön).",
-  "crew.signOut.anchor":
-    "Tämä {noun} luopuu veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat tässä. Muiden laitteiden ankkurivahti jatkuu ennallaan.",
+  "crew.signOut.anchor": "Tämä {noun} luopuu veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat tässä.",
   "crew.signOut.fed": {
     one: "{names}: hälytys saa sijaintinsa tai syvyytensä tästä laitteesta ({noun}) eikä saa niitä enää.",
     other: "{names}: hälytykset saavat sijaintinsa tai syvyytensä tästä laitteesta ({noun}) eivätkä saa niitä enää.",

@@ -243,12 +243,12 @@ export const frCrew: Translation<"fr", typeof crew> = {
     "{device} quitte le bateau. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau, et il ne partage plus positions, alarmes ni appels avec l’équipage. Pour revenir, embarquez de nouveau avec le bouton « À bord », ou faites-vous inviter par quelqu’un de l’équipage.",
   "crew.leave.oneUnnamed":
     "{device} quitte le bateau. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau. Pour revenir, embarquez de nouveau avec le bouton « À bord ».",
-  "crew.leave.anchorMineOthers":
-    "Vos appareils ne surveillent plus l’ancre du bateau : son cercle et son alarme s’arrêtent dessus. Les autres appareils gardent leur surveillance du mouillage telle quelle.",
   "crew.leave.anchorMine":
     "Vos appareils ne surveillent plus l’ancre du bateau : son cercle et son alarme s’arrêtent dessus.",
   "crew.leave.anchorThisDevice":
-    "Cet appareil ne surveille plus l’ancre du bateau : son cercle et son alarme s’arrêtent ici. Les autres appareils gardent leur surveillance du mouillage telle quelle.",
+    "Cet appareil ne surveille plus l’ancre du bateau : son cercle et son alarme s’arrêtent ici.",
+  "crew.leave.othersWatch": "Les autres appareils gardent leur surveillance du mouillage telle quelle.",
+  "crew.leave.nobodyWatches": "Aucun autre appareil ne surveille le mouillage.",
   "crew.leave.feeds": {
     one: "{names} utilise les mesures de cet appareil pour une alarme et ne les recevra plus.",
     many: "{names} utilisent les mesures de cet appareil pour une alarme et ne les recevront plus.",
@@ -277,7 +277,7 @@ export const frCrew: Translation<"fr", typeof crew> = {
   "crew.signOut.leavesUnnamed":
     "Cet appareil ({noun}) quitte l’équipage du bateau et ne partage plus avec lui positions, alarmes ni appels. Une fois reconnecté au compte, il n’est de l’équipage que s’il le rejoint de nouveau (Équipage › Rejoindre un équipage).",
   "crew.signOut.anchor":
-    "Cet appareil ({noun}) ne surveille plus l’ancre du bateau : son cercle et son alarme s’arrêtent ici. Les autres appareils gardent leur surveillance du mouillage telle quelle.",
+    "Cet appareil ({noun}) ne surveille plus l’ancre du bateau : son cercle et son alarme s’arrêtent ici.",
   "crew.signOut.fed": {
     one: "L’alarme {names} prend sa position ou sa profondeur de cet appareil ({noun}) : elle ne la recevra plus.",
     many: "Les alarmes {names} prennent leur position ou leur profondeur de cet appareil ({noun}) : elles ne la recevront plus.",

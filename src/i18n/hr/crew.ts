@@ -240,11 +240,10 @@ export const hrCrew: Translation<"hr", typeof crew> = {
     "{device} napušta plovilo. Ne bilježi trag dok se opet ne ukrca i više ne dijeli položaje, alarme i pozive s posadom. Za povratak se ukrcajte gumbom „Na brodu” ili neka ga pozove netko iz posade.",
   "crew.leave.oneUnnamed":
     "{device} napušta plovilo. Ne bilježi trag dok se opet ne ukrca. Za povratak se ukrcajte gumbom „Na brodu”.",
-  "crew.leave.anchorMineOthers":
-    "Vaši uređaji puštaju sidro broda: na njima staju njegov krug i alarm. Ostali uređaji zadržavaju svoj nadzor sidra kakav jest.",
   "crew.leave.anchorMine": "Vaši uređaji puštaju sidro broda: na njima staju njegov krug i alarm.",
-  "crew.leave.anchorThisDevice":
-    "Ovaj uređaj pušta sidro broda: ovdje staju njegov krug i alarm. Ostali uređaji zadržavaju svoj nadzor sidra kakav jest.",
+  "crew.leave.anchorThisDevice": "Ovaj uređaj pušta sidro broda: ovdje staju njegov krug i alarm.",
+  "crew.leave.othersWatch": "Ostali uređaji zadržavaju svoj nadzor sidra kakav jest.",
+  "crew.leave.nobodyWatches": "Nijedan drugi uređaj ne nadzire sidro.",
   "crew.leave.feeds": {
     one: "{names}: alarm koristi očitanja ovog uređaja i više ih neće primati.",
     few: "{names}: alarmi koriste očitanja ovog uređaja i više ih neće primati.",
@@ -271,8 +270,7 @@ export const hrCrew: Translation<"hr", typeof crew> = {
     "Ovaj uređaj ({noun}) napušta posadu broda {boat} i više ne dijeli njezine položaje, alarme i pozive. Kad se opet prijavite, u posadi je tek kad joj se ponovno pridruži (Posada › Pridruži se).",
   "crew.signOut.leavesUnnamed":
     "Ovaj uređaj ({noun}) napušta posadu broda i više ne dijeli njezine položaje, alarme i pozive. Kad se opet prijavite, u posadi je tek kad joj se ponovno pridruži (Posada › Pridruži se).",
-  "crew.signOut.anchor":
-    "Ovaj uređaj ({noun}) pušta sidro broda: ovdje staju njegov krug i alarm. Ostali uređaji zadržavaju svoj nadzor sidra kakav jest.",
+  "crew.signOut.anchor": "Ovaj uređaj ({noun}) pušta sidro broda: ovdje staju njegov krug i alarm.",
   "crew.signOut.fed": {
     one: "{names}: alarm uzima položaj ili dubinu s ovog uređaja ({noun}) i prestaje ih primati.",
     few: "{names}: alarmi uzimaju položaj ili dubinu s ovog uređaja ({noun}) i prestaju ih primati.",

@@ -242,12 +242,12 @@ export const itCrew: Translation<"it", typeof crew> = {
     "{device} lascia l’imbarcazione. Non registra più la traccia finché non torna a bordo, e non condivide più posizioni, allarmi e chiamate con l’equipaggio. Per tornare, risali a bordo dal pulsante “A bordo”, o fatti invitare da qualcuno dell’equipaggio.",
   "crew.leave.oneUnnamed":
     "{device} lascia l’imbarcazione. Non registra più la traccia finché non torna a bordo. Per tornare, risali a bordo dal pulsante “A bordo”.",
-  "crew.leave.anchorMineOthers":
-    "I tuoi dispositivi non sorvegliano più l’ancora della barca: su di essi si fermano il suo cerchio e il suo allarme. Gli altri dispositivi tengono la loro sorveglianza dell’ancora così com’è.",
   "crew.leave.anchorMine":
     "I tuoi dispositivi non sorvegliano più l’ancora della barca: su di essi si fermano il suo cerchio e il suo allarme.",
   "crew.leave.anchorThisDevice":
-    "Questo dispositivo non sorveglia più l’ancora della barca: qui si fermano il suo cerchio e il suo allarme. Gli altri dispositivi tengono la loro sorveglianza dell’ancora così com’è.",
+    "Questo dispositivo non sorveglia più l’ancora della barca: qui si fermano il suo cerchio e il suo allarme.",
+  "crew.leave.othersWatch": "Gli altri dispositivi tengono la loro sorveglianza dell’ancora così com’è.",
+  "crew.leave.nobodyWatches": "Nessun altro dispositivo sorveglia l’ancora.",
   "crew.leave.feeds": {
     one: "{names} usa per un allarme le letture di questo dispositivo e non le riceverà più.",
     many: "{names} usano per un allarme le letture di questo dispositivo e non le riceveranno più.",
@@ -276,7 +276,7 @@ export const itCrew: Translation<"it", typeof crew> = {
   "crew.signOut.leavesUnnamed":
     "Questo dispositivo ({noun}) lascia l’equipaggio della barca e non ne condivide più posizioni, allarmi e chiamate. Dopo un nuovo accesso, torna nell’equipaggio solo se vi entra di nuovo (Equipaggio › Entra in un equipaggio).",
   "crew.signOut.anchor":
-    "Questo dispositivo ({noun}) non sorveglia più l’ancora della barca: qui si fermano il suo cerchio e il suo allarme. Gli altri dispositivi tengono la loro sorveglianza dell’ancora così com’è.",
+    "Questo dispositivo ({noun}) non sorveglia più l’ancora della barca: qui si fermano il suo cerchio e il suo allarme.",
   "crew.signOut.fed": {
     one: "L’allarme {names} prende posizione o profondità da questo dispositivo ({noun}): non le riceverà più.",
     many: "Gli allarmi {names} prendono posizione o profondità da questo dispositivo ({noun}): non le riceveranno più.",

@@ -239,11 +239,10 @@ export const nbCrew: Translation<"nb", typeof crew> = {
     "{device} forlater fartøyet. Sporet stopper: ingenting tas opp før den går om bord igjen, og den slutter å dele posisjoner, alarmer og samtaler med mannskapet. For å komme tilbake går du om bord igjen med knappen Om bord, eller noen i mannskapet inviterer den.",
   "crew.leave.oneUnnamed":
     "{device} forlater fartøyet. Sporet stopper: ingenting tas opp før den går om bord igjen. For å komme tilbake går du om bord igjen med knappen Om bord.",
-  "crew.leave.anchorMineOthers":
-    "Enhetene dine slipper båtens anker: sirkelen og ankeralarmen stopper på dem. De andre enhetene beholder ankervakten sin som den er.",
   "crew.leave.anchorMine": "Enhetene dine slipper båtens anker: sirkelen og ankeralarmen stopper på dem.",
-  "crew.leave.anchorThisDevice":
-    "Denne enheten slipper båtens anker: sirkelen og ankeralarmen stopper her. De andre enhetene beholder ankervakten sin som den er.",
+  "crew.leave.anchorThisDevice": "Denne enheten slipper båtens anker: sirkelen og ankeralarmen stopper her.",
+  "crew.leave.othersWatch": "De andre enhetene beholder ankervakten sin som den er.",
+  "crew.leave.nobodyWatches": "Ingen annen enhet overvåker ankeret.",
   "crew.leave.feeds": {
     one: "{names} bruker målingene fra denne enheten til en alarm og får dem ikke lenger.",
     other: "{names} bruker målingene fra denne enheten til en alarm og får dem ikke lenger.",
@@ -269,8 +268,7 @@ export const nbCrew: Translation<"nb", typeof crew> = {
     "Denne enheten ({noun}) forlater mannskapet på {boat} og slutter å dele posisjoner, alarmer og samtaler med det. Når du er logget på igjen, hører den til mannskapet først når den blir med på nytt (Mannskap › Bli med i mannskap).",
   "crew.signOut.leavesUnnamed":
     "Denne enheten ({noun}) forlater båtens mannskap og slutter å dele posisjoner, alarmer og samtaler med det. Når du er logget på igjen, hører den til mannskapet først når den blir med på nytt (Mannskap › Bli med i mannskap).",
-  "crew.signOut.anchor":
-    "Denne enheten ({noun}) slipper båtens anker: sirkelen og ankeralarmen stopper her. De andre enhetene beholder ankervakten sin som den er.",
+  "crew.signOut.anchor": "Denne enheten ({noun}) slipper båtens anker: sirkelen og ankeralarmen stopper her.",
   "crew.signOut.fed": {
     one: "Alarmen på {names} får posisjonen eller dybden sin fra denne enheten ({noun}): det tar slutt.",
     other: "Alarmene på {names} får posisjonen eller dybden sin fra denne enheten ({noun}): det tar slutt.",

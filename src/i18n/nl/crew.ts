@@ -241,12 +241,12 @@ export const nlCrew: Translation<"nl", typeof crew> = {
     "{device} gaat van boord. De track stopt: er loopt geen track tot het weer aan boord gaat, en het deelt geen posities, alarmen en gesprekken meer met de bemanning. Terugkomen kan met de knop Aan boord, of iemand van de bemanning nodigt het uit.",
   "crew.leave.oneUnnamed":
     "{device} gaat van boord. De track stopt: er loopt geen track tot het weer aan boord gaat. Terugkomen kan met de knop Aan boord.",
-  "crew.leave.anchorMineOthers":
-    "Je apparaten bewaken het anker van de boot niet meer: de cirkel en het ankeralarm stoppen erop. De andere apparaten houden hun ankerwacht zoals die is.",
   "crew.leave.anchorMine":
     "Je apparaten bewaken het anker van de boot niet meer: de cirkel en het ankeralarm stoppen erop.",
   "crew.leave.anchorThisDevice":
-    "Dit apparaat bewaakt het anker van de boot niet meer: de cirkel en het ankeralarm stoppen hier. De andere apparaten houden hun ankerwacht zoals die is.",
+    "Dit apparaat bewaakt het anker van de boot niet meer: de cirkel en het ankeralarm stoppen hier.",
+  "crew.leave.othersWatch": "De andere apparaten houden hun ankerwacht zoals die is.",
+  "crew.leave.nobodyWatches": "Geen ander apparaat bewaakt het anker.",
   "crew.leave.feeds": {
     one: "{names} gebruikt de metingen van dit apparaat voor een alarm en zal ze niet meer ontvangen.",
     other: "{names} gebruiken de metingen van dit apparaat voor een alarm en zullen ze niet meer ontvangen.",
@@ -274,7 +274,7 @@ export const nlCrew: Translation<"nl", typeof crew> = {
   "crew.signOut.leavesUnnamed":
     "Dit apparaat ({noun}) verlaat de bemanning van de boot en deelt daar geen posities, alarmen en gesprekken meer. Log je weer in, dan hoort het er pas bij als het zich opnieuw aansluit (Bemanning › Aansluiten bij bemanning).",
   "crew.signOut.anchor":
-    "Dit apparaat ({noun}) bewaakt het anker van de boot niet meer: de cirkel en het ankeralarm stoppen hier. De andere apparaten houden hun ankerwacht zoals die is.",
+    "Dit apparaat ({noun}) bewaakt het anker van de boot niet meer: de cirkel en het ankeralarm stoppen hier.",
   "crew.signOut.fed": {
     one: "Het alarm van {names} krijgt zijn positie of diepte van dit apparaat ({noun}): dat houdt op.",
     other: "De alarmen van {names} krijgen hun positie of diepte van dit apparaat ({noun}): dat houdt op.",

@@ -241,11 +241,10 @@ export const plCrew: Translation<"pl", typeof crew> = {
     "{device} opuszcza jednostkę. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład; przestaje ono też dzielić z załogą pozycje, alarmy i połączenia. Aby wrócić, wejdź znów na pokład przyciskiem „Na pokładzie” albo poproś załogę o zaproszenie.",
   "crew.leave.oneUnnamed":
     "{device} opuszcza jednostkę. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład. Aby wrócić, wejdź znów na pokład przyciskiem „Na pokładzie”.",
-  "crew.leave.anchorMineOthers":
-    "Twoje urządzenia porzucają kotwicę jachtu: jej krąg i alarm kotwiczny na nich ustają. Pozostałe urządzenia zachowują swój nadzór kotwicy.",
   "crew.leave.anchorMine": "Twoje urządzenia porzucają kotwicę jachtu: jej krąg i alarm kotwiczny na nich ustają.",
-  "crew.leave.anchorThisDevice":
-    "To urządzenie porzuca kotwicę jachtu: jej krąg i alarm kotwiczny tu ustają. Pozostałe urządzenia zachowują swój nadzór kotwicy.",
+  "crew.leave.anchorThisDevice": "To urządzenie porzuca kotwicę jachtu: jej krąg i alarm kotwiczny tu ustają.",
+  "crew.leave.othersWatch": "Pozostałe urządzenia zachowują swój nadzór kotwicy.",
+  "crew.leave.nobodyWatches": "Żadne inne urządzenie nie nadzoruje kotwicy.",
   "crew.leave.feeds": {
     one: "{names} używa odczytów tego urządzenia do alarmu i przestanie je dostawać.",
     few: "{names} używają odczytów tego urządzenia do alarmu i przestaną je dostawać.",
@@ -273,8 +272,7 @@ export const plCrew: Translation<"pl", typeof crew> = {
     "Ten {noun} opuszcza załogę jachtu {boat} i przestaje dzielić z nią pozycje, alarmy i połączenia. Po ponownym zalogowaniu należy do załogi dopiero, gdy znów dołączy (Załoga › Dołącz do załogi).",
   "crew.signOut.leavesUnnamed":
     "Ten {noun} opuszcza załogę jachtu i przestaje dzielić z nią pozycje, alarmy i połączenia. Po ponownym zalogowaniu należy do załogi dopiero, gdy znów dołączy (Załoga › Dołącz do załogi).",
-  "crew.signOut.anchor":
-    "Ten {noun} porzuca kotwicę jachtu: jej krąg i alarm kotwiczny tu ustają. Pozostałe urządzenia zachowują swój nadzór kotwicy.",
+  "crew.signOut.anchor": "Ten {noun} porzuca kotwicę jachtu: jej krąg i alarm kotwiczny tu ustają.",
   "crew.signOut.fed": {
     one: "{names}: alarm bierze pozycję lub głębokość z tego urządzenia ({noun}) i przestanie je dostawać.",
     few: "{names}: alarmy biorą pozycję lub głębokość z tego urządzenia ({noun}) i przestaną je dostawać.",

@@ -242,11 +242,10 @@ export const ptCrew: Translation<"pt", typeof crew> = {
     "{device} deixa o barco. Não é gravado nenhum trajeto até voltar a embarcar, e deixa de partilhar posições, alarmes e chamadas com a tripulação. Para regressar, embarque de novo com o botão «A bordo», ou peça a alguém da tripulação que o convide.",
   "crew.leave.oneUnnamed":
     "{device} deixa o barco. Não é gravado nenhum trajeto até voltar a embarcar. Para regressar, embarque de novo com o botão «A bordo».",
-  "crew.leave.anchorMineOthers":
-    "Os seus dispositivos deixam de vigiar a âncora do barco: o círculo e o alarme param neles. Os outros dispositivos mantêm a sua vigilância da âncora.",
   "crew.leave.anchorMine": "Os seus dispositivos deixam de vigiar a âncora do barco: o círculo e o alarme param neles.",
-  "crew.leave.anchorThisDevice":
-    "Este dispositivo deixa de vigiar a âncora do barco: o círculo e o alarme param aqui. Os outros dispositivos mantêm a sua vigilância da âncora.",
+  "crew.leave.anchorThisDevice": "Este dispositivo deixa de vigiar a âncora do barco: o círculo e o alarme param aqui.",
+  "crew.leave.othersWatch": "Os outros dispositivos mantêm a sua vigilância da âncora.",
+  "crew.leave.nobodyWatches": "Nenhum outro dispositivo vigia a âncora.",
   "crew.leave.feeds": {
     one: "{names} usa os dados deste dispositivo para um alarme e deixará de os receber.",
     many: "{names} usam os dados deste dispositivo para um alarme e deixarão de os receber.",
@@ -274,8 +273,7 @@ export const ptCrew: Translation<"pt", typeof crew> = {
     "Este {noun} deixa a tripulação de {boat} e deixa de partilhar com ela posições, alarmes e chamadas. Quando voltar a iniciar sessão, só é da tripulação se entrar de novo (Tripulação › Entrar numa tripulação).",
   "crew.signOut.leavesUnnamed":
     "Este {noun} deixa a tripulação do barco e deixa de partilhar com ela posições, alarmes e chamadas. Quando voltar a iniciar sessão, só é da tripulação se entrar de novo (Tripulação › Entrar numa tripulação).",
-  "crew.signOut.anchor":
-    "Este {noun} deixa de vigiar a âncora do barco: o círculo e o alarme param aqui. Os outros dispositivos mantêm a sua vigilância da âncora.",
+  "crew.signOut.anchor": "Este {noun} deixa de vigiar a âncora do barco: o círculo e o alarme param aqui.",
   "crew.signOut.fed": {
     one: "O alarme {names} recebe a posição ou a profundidade deste {noun}: deixará de a receber.",
     many: "Os alarmes {names} recebem a posição ou a profundidade deste {noun}: deixarão de a receber.",

@@ -239,11 +239,10 @@ export const svCrew: Translation<"sv", typeof crew> = {
     "{device} lämnar fartyget. Spåret stoppas: inget spelas in förrän den går ombord igen, och den slutar dela positioner, larm och samtal med besättningen. För att komma tillbaka går du ombord igen med knappen Ombord, eller så bjuder någon i besättningen in den.",
   "crew.leave.oneUnnamed":
     "{device} lämnar fartyget. Spåret stoppas: inget spelas in förrän den går ombord igen. För att komma tillbaka går du ombord igen med knappen Ombord.",
-  "crew.leave.anchorMineOthers":
-    "Dina enheter släpper båtens ankare: cirkeln och ankarlarmet stoppas på dem. De andra enheterna behåller sin ankarvakt som den är.",
   "crew.leave.anchorMine": "Dina enheter släpper båtens ankare: cirkeln och ankarlarmet stoppas på dem.",
-  "crew.leave.anchorThisDevice":
-    "Den här enheten släpper båtens ankare: cirkeln och ankarlarmet stoppas här. De andra enheterna behåller sin ankarvakt som den är.",
+  "crew.leave.anchorThisDevice": "Den här enheten släpper båtens ankare: cirkeln och ankarlarmet stoppas här.",
+  "crew.leave.othersWatch": "De andra enheterna behåller sin ankarvakt som den är.",
+  "crew.leave.nobodyWatches": "Ingen annan enhet bevakar ankaret.",
   "crew.leave.feeds": {
     one: "{names} använder den här enhetens mätvärden till ett larm och får dem inte längre.",
     other: "{names} använder den här enhetens mätvärden till ett larm och får dem inte längre.",
@@ -270,8 +269,7 @@ export const svCrew: Translation<"sv", typeof crew> = {
     "Den här enheten ({noun}) lämnar besättningen på {boat} och slutar dela dess positioner, larm och samtal. När du har loggat in igen hör den till besättningen först när den går med på nytt (Besättning › Gå med i besättning).",
   "crew.signOut.leavesUnnamed":
     "Den här enheten ({noun}) lämnar båtens besättning och slutar dela dess positioner, larm och samtal. När du har loggat in igen hör den till besättningen först när den går med på nytt (Besättning › Gå med i besättning).",
-  "crew.signOut.anchor":
-    "Den här enheten ({noun}) släpper båtens ankare: cirkeln och ankarlarmet stoppas här. De andra enheterna behåller sin ankarvakt som den är.",
+  "crew.signOut.anchor": "Den här enheten ({noun}) släpper båtens ankare: cirkeln och ankarlarmet stoppas här.",
   "crew.signOut.fed": {
     one: "Larmet på {names} tar sin position eller sitt djup från den här enheten ({noun}): det får dem inte längre.",
     other: "Larmen på {names} tar sin position eller sitt djup från den här enheten ({noun}): de får dem inte längre.",

@@ -238,11 +238,10 @@ export const trCrew: Translation<"tr", typeof crew> = {
     "{device} tekneden ayrılır. Yeniden binene kadar iz kaydedilmez; cihaz mürettebatla konum, alarm ve arama paylaşmayı da bırakır. Geri dönmek için “Teknede” düğmesiyle yeniden binin ya da mürettebattan biri davet etsin.",
   "crew.leave.oneUnnamed":
     "{device} tekneden ayrılır. Yeniden binene kadar iz kaydedilmez. Geri dönmek için “Teknede” düğmesiyle yeniden binin.",
-  "crew.leave.anchorMineOthers":
-    "Cihazlarınız teknenin demirini bırakır: çemberi ve demir alarmı onlarda durur. Diğer cihazlar demir nöbetini olduğu gibi sürdürür.",
   "crew.leave.anchorMine": "Cihazlarınız teknenin demirini bırakır: çemberi ve demir alarmı onlarda durur.",
-  "crew.leave.anchorThisDevice":
-    "Bu cihaz teknenin demirini bırakır: çemberi ve demir alarmı burada durur. Diğer cihazlar demir nöbetini olduğu gibi sürdürür.",
+  "crew.leave.anchorThisDevice": "Bu cihaz teknenin demirini bırakır: çemberi ve demir alarmı burada durur.",
+  "crew.leave.othersWatch": "Diğer cihazlar demir nöbetini olduğu gibi sürdürür.",
+  "crew.leave.nobodyWatches": "Demiri başka hiçbir cihaz izlemiyor.",
   "crew.leave.feeds": {
     one: "{names} bir alarm için bu cihazın ölçümlerini kullanıyor ve artık alamayacak.",
     other: "{names} bir alarm için bu cihazın ölçümlerini kullanıyor ve artık alamayacak.",
@@ -268,8 +267,7 @@ export const trCrew: Translation<"tr", typeof crew> = {
     "Bu {noun} {boat} mürettebatından ayrılır; konum, alarm ve arama paylaşmayı bırakır. Yeniden oturum açınca ancak yeniden katılırsa mürettebattan sayılır (Mürettebat › Mürettebata katıl).",
   "crew.signOut.leavesUnnamed":
     "Bu {noun} teknenin mürettebatından ayrılır; konum, alarm ve arama paylaşmayı bırakır. Yeniden oturum açınca ancak yeniden katılırsa mürettebattan sayılır (Mürettebat › Mürettebata katıl).",
-  "crew.signOut.anchor":
-    "Bu {noun} teknenin demirini bırakır: çemberi ve demir alarmı burada durur. Diğer cihazlar demir nöbetini olduğu gibi sürdürür.",
+  "crew.signOut.anchor": "Bu {noun} teknenin demirini bırakır: çemberi ve demir alarmı burada durur.",
   "crew.signOut.fed": {
     one: "{names}: alarmı konumunu veya derinliğini bu cihazdan ({noun}) alıyor, artık alamayacak.",
     other: "{names}: alarmları konumunu veya derinliğini bu cihazdan ({noun}) alıyor, artık alamayacak.",
