@@ -157,7 +157,7 @@ export class CoreService {
     });
     this.host.start();
     if (left === undefined) this.input({ kind: "watch", op: "started" });
-    this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
+    this.input({ kind: "watch", op: "info", fullTracking: true });
     this.networkChanged();
   }
 

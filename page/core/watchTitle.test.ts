@@ -18,7 +18,10 @@ test.each(["page", "service"])("a depth alarm alone is no anchor watch in the wo
       standing = hear;
     },
   } as unknown as CoreHandle);
-  const armed = (anchor: boolean) => ({ armed: { anchor, grounding: false, sounder: true } }) as WatchState;
+  const armed = (anchor: boolean, sounder = true) => ({ armed: { anchor, grounding: false, sounder } }) as WatchState;
+  // What a core says until it hears of another line.
+  state(armed(false, false));
+  expect(told.splice(0)).toEqual([""]);
   for (const anchor of [false, false, true]) state(armed(anchor));
   expect(told).toEqual(["Depth alarm on", "Anchor watch on"]);
   standing({ state: "starting" });
