@@ -185,6 +185,13 @@ test.each([
   expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "failed" });
 });
 
+test("who answered and is given up before a voice came has not missed the call: it did not go through", async () => {
+  ben.calls.presentIncoming({ callId: CALL, fromDevice: ADA, name: "Ada" });
+  await ben.calls.answer();
+  ben.calls.endQuietly(CALL);
+  expect(ben.calls.current.endedReason).toBe("failed");
+});
+
 test("without a microphone the call ends, and says so", async () => {
   ada.microphone = () => Promise.reject(new Error("NotAllowedError"));
   expect(await ada.calls.startCall([BEN])).toBe(false);

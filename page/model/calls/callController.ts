@@ -228,7 +228,7 @@ export class CallController {
 
   /** Ended by somebody else who has told everyone: another device answered, or the account's server said so. */
   endQuietly(callId: string, reason = "hangup"): void {
-    if (this.isActive && this.callId === callId) this.finish(reason, false);
+    if (this.isActive && this.callId === callId) this.finish(this.unheard(reason), false);
   }
 
   mute(on: boolean): void {
@@ -604,7 +604,13 @@ export class CallController {
 
   private endUnlessLive(reason: string): void {
     if ([...this.peers.values()].some((peer) => this.isEngaged(peer))) this.changed();
-    else if (this.isActive) this.finish(reason, !this.isOnPage);
+    else if (this.isActive) this.finish(this.unheard(reason), !this.isOnPage);
+  }
+
+  /** Who answered here and was given up before a voice came has missed no call: it did not go through. */
+  private unheard(reason: string): string {
+    const isGivenUp = reason === "hangup" || reason === "no-answer";
+    return isGivenUp && this.isOnPage && this.phase === "connecting" ? "failed" : reason;
   }
 
   /** Members whom others invited are no reason to go on alone. */

@@ -54,6 +54,8 @@ export class CallScreen {
   /** Who rings or rang here; null: this device placed the call. */
   private from: { readonly id: string; readonly name: string } | null = null;
   private connectedAt: number | null = null;
+  /** Also when no voice came. */
+  private wasAnswered = false;
   private lengthMs: number | null = null;
   private clock: ReturnType<typeof setInterval> | undefined;
   private closing: ReturnType<typeof setTimeout> | undefined;
@@ -89,7 +91,11 @@ export class CallScreen {
       return;
     }
     if (call.phase === "calling") this.from = null;
-    if (before.callId !== call.callId) this.connectedAt = null;
+    if (before.callId !== call.callId) {
+      this.connectedAt = null;
+      this.wasAnswered = false;
+    }
+    if (call.phase === "connecting" || call.phase === "in-call") this.wasAnswered = true;
     if (call.startedAt !== null) this.connectedAt = call.startedAt;
     if (call.phase === "ended" && before.phase !== "ended") {
       this.lengthMs = this.connectedAt === null ? null : Date.now() - this.connectedAt;
@@ -128,13 +134,13 @@ export class CallScreen {
   }
 
   private get shown(): ShownCall {
-    const { call, from, hooks, connectedAt, lengthMs } = this;
+    const { call, from, hooks, wasAnswered, lengthMs } = this;
     const others = call.participants.filter(({ local }) => !local);
     const isGroup = others.length > 1;
     const other = isGroup ? undefined : others[0];
     const person = isGroup ? undefined : (from?.id ?? other?.id);
     return {
-      ...{ call, others, isGroup, lengthMs, isIncoming: from !== null, wasOn: connectedAt !== null },
+      ...{ call, others, isGroup, lengthMs, isIncoming: from !== null, wasAnswered },
       name: from?.name || other?.name || t("calls.member"),
       contacts: person === undefined ? [] : hooks.contactsOf(person),
       endedNote: call.callId === null ? "" : hooks.endedNote(call.callId),

@@ -11,13 +11,13 @@ function ended(endedReason: string | null, facts: Partial<ShownCall> = {}): Show
   };
   const others = [{ id: "b", name: "Ben", state: "left", local: false }] as const;
   return {
-    ...{ call, others, isGroup: false, name: "Ben", isIncoming: false, wasOn: false, lengthMs: null },
+    ...{ call, others, isGroup: false, name: "Ben", isIncoming: false, wasAnswered: false, lengthMs: null },
     ...{ contacts: [], endedNote: "", ...facts },
   };
 }
 
 test.each<[string, ShownCall, title: string, line: string, again: string | null, quiet: boolean]>([
-  ["the other hung up", ended("hangup", { wasOn: true, lengthMs: 61_000 }), "Call ended", "1 min", null, true],
+  ["the other hung up", ended("hangup", { wasAnswered: true, lengthMs: 61_000 }), "Call ended", "1 min", null, true],
   ["a call was missed", ended("hangup", { isIncoming: true }), "Missed call from Ben", "", "Call Ben back", false],
   [
     ...(["a call to the whole crew was missed", ended("no-answer", { isGroup: true, isIncoming: true })] as const),

@@ -23,7 +23,7 @@ export interface ShownCall {
   readonly name: string;
   readonly isIncoming: boolean;
   /** It was answered at some time. */
-  readonly wasOn: boolean;
+  readonly wasAnswered: boolean;
   /** Milliseconds; null when it was never answered. */
   readonly lengthMs: number | null;
   /** How else the only other one can be reached. */
@@ -33,8 +33,8 @@ export interface ShownCall {
 }
 
 /** The call stopped before anybody here answered. */
-export const isMissed = ({ call, isIncoming, wasOn }: ShownCall): boolean =>
-  isIncoming && !wasOn && (call.endedReason === "hangup" || call.endedReason === "no-answer");
+export const isMissed = ({ call, isIncoming, wasAnswered }: ShownCall): boolean =>
+  isIncoming && !wasAnswered && (call.endedReason === "hangup" || call.endedReason === "no-answer");
 
 /** Nothing about the end needs to be read. */
 export function endsQuietly(shown: ShownCall): boolean {
