@@ -112,8 +112,10 @@ export class FlotillaService {
   }
 
   /** To the captain of another boat in it, by the account. */
-  transferOwnership(id: string, captain: string): Promise<FlotillaActionResult> {
-    return this.act("flotilla_transfer", { p_id: id, p_captain: captain });
+  async transferOwnership(id: string, captain: string): Promise<FlotillaActionResult> {
+    const result = await this.act("flotilla_transfer", { p_id: id, p_captain: captain });
+    const isPassed = this.list.some((flotilla) => flotilla.id === id && flotilla.ownerId === captain);
+    return isPassed ? { ok: true } : result;
   }
 
   private async ask(): Promise<readonly Flotilla[]> {

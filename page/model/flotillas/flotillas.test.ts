@@ -76,6 +76,20 @@ it("founds one flotilla, also when the answer was lost", async () => {
   expect(founded.size).toBe(2);
 });
 
+it("has passed a flotilla on once, also when the answer was lost", async () => {
+  let [owner, isLost] = ["ann", true];
+  const service = new FlotillaService(async (name) => {
+    const refused = name !== "my_flotillas" && owner !== "ann" ? "only_owner_passes" : "";
+    if (name !== "my_flotillas") owner = "ben";
+    const problem = isLost || refused ? new BackendError("", 400, "P0001", refused) : null;
+    return { data: [{ ...row, owner_id: owner }], problem };
+  });
+  service.start("ann");
+  expect(await service.transferOwnership("f", "ben")).toMatchObject({ ok: false });
+  isLost = false;
+  expect(await service.transferOwnership("f", "ben")).toEqual({ ok: true });
+});
+
 it("reads the list again when a boat has joined or left, and not for what it knows", async () => {
   let reads = 0;
   let data: readonly unknown[] = [];
