@@ -9,7 +9,6 @@ import { isSealedBox } from "../../../../src/watch/crew/sealing/sealedBox.ts";
 import { callWithDeadline } from "../../../backend/backendCall.ts";
 import type { BackendAnswer } from "../../../backend/backendClient.ts";
 import { BackendError } from "../../../backend/backendError.ts";
-import { problemKind } from "../../../backend/backendProblem.ts";
 import { diaryRow } from "../../../diagnostics/diary.ts";
 
 const POLL_MS = 3000;
@@ -120,8 +119,9 @@ export class CrewJoinRequest {
     try {
       const { data, error } = await this.host.ask(name, args);
       if (!error) return { data };
-      const isNetwork = problemKind(error) === "network";
-      if (request === this.current) this.fail(request, isNetwork ? "network" : "refused", name, error.message);
+      // Once the request has been taken, and where the server itself has a fault, nobody was refused.
+      const isRefused = name === "request_crew_join" && !error.isTransport && error.status < 500;
+      if (request === this.current) this.fail(request, isRefused ? "refused" : "network", name, error.message);
     } catch (error) {
       const isTimeout = error instanceof FetchFailed && error.reason === "timeout";
       const { message } = BackendError.of(error);

@@ -3,6 +3,7 @@ import { expect, it } from "vitest";
 import { sealJoinAnswer } from "../../../../src/crew/joinRequest.ts";
 import { FetchFailed } from "../../../../src/data/blocks/fetchFailed.ts";
 import type { AccountChanges } from "../../../../src/watch/crew/account/accountInbox.ts";
+import { BackendError } from "../../../backend/backendError.ts";
 import { CrewJoinOffer } from "./crewJoinOffer.ts";
 import { CrewJoinRequest, type CrewJoinState } from "./crewJoinRequest.ts";
 
@@ -28,6 +29,7 @@ async function asked(sent: unknown, status: readonly ((key: string) => unknown)[
       }
       if (name === "cancel_crew_join") return { data: null, error: null };
       const answer = (left.length > 1 ? left.shift() : left[0])?.(key);
+      if (answer instanceof BackendError) return { data: null, error: answer };
       if (answer instanceof Error) throw answer;
       return { data: answer, error: null };
     },
@@ -54,6 +56,7 @@ it.each<[string, unknown, (key: string) => unknown, string]>([
   ["nobody answers for five minutes", "offline", () => ({ listening: true }), "expired"],
   ["the answer is sealed for somebody else", "sent", () => ({ answer: { p: "", n: "", x: "" } }), "network"],
   ["the server stalls", "sent", () => new FetchFailed("timeout", "timed out"), "timeout"],
+  ["the server has a fault", "sent", () => new BackendError("", 500), "network"],
   ["this device may not ask", "no", () => null, "refused"],
 ])("fails when %s", async (_, sent, status, why) => {
   expect((await asked(sent, [status])).states.at(-1)).toEqual({ state: "failed", why });
