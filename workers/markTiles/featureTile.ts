@@ -7,6 +7,7 @@ import { areaLimitRuns } from "../../src/chart/shapes/areaLimits.ts";
 import { limitFormOf } from "../../src/chart/shapes/limitForms.ts";
 import { SEABED_CLASS } from "../../src/data/charts/seabedNature.ts";
 import type { ChartFeature, GeoJsonFeature } from "../../src/data/features/feature.ts";
+import { bearingStretches } from "./bearingStretches.ts";
 import { limitSigns } from "./limitSigns.ts";
 import type { MarkReaders } from "./markReaders.ts";
 import type { BuiltTile } from "./tileBuilder.ts";
@@ -51,8 +52,9 @@ export async function featureTile(
       ? openMarks(shownAt(z, dropDuplicateAreas(eachOnce(tiles.osm), official)), official)
       : official;
     const drawn = isOpen ? marks : withoutOwnTwins(marks);
-    const signs = limitSigns(drawn, isOpen ? [...drawn, ...official] : drawn, z);
-    return [...drawn.flatMap((mark) => [mark, ...edgeLines(mark)]), ...signs];
+    const about = isOpen ? [...drawn, ...official] : drawn;
+    const lines = drawn.flatMap((mark) => [mark, ...edgeLines(mark)]);
+    return [...lines, ...limitSigns(drawn, about, z), ...bearingStretches(drawn, about, z)];
   };
   const incomplete = failures.length > 0;
   const key = [layer, z, publicOnly, ...keys.official, ...keys.osm].join("|");

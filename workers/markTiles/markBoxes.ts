@@ -90,11 +90,11 @@ function linesOf({ geometry, properties }: MarkFeature, zoom: number): readonly 
   return geometry.type === "MultiLineString" ? geometry.coordinates : [];
 }
 
-type Pixel = readonly [x: number, y: number];
+export type Pixel = readonly [x: number, y: number];
 const LINE = { half: 3, every: 6, longest: 256 } as const;
 
 /** One box about all of them. */
-function around(boxes: readonly PixelBox[]): PixelBox {
+export function around(boxes: readonly PixelBox[]): PixelBox {
   let [left, right, top, bottom] = [Infinity, -Infinity, Infinity, -Infinity];
   for (const { x, y, hw, hh } of boxes) {
     left = Math.min(left, x - hw);

@@ -24,9 +24,9 @@ export const areaLabelLayers = (): SymbolLayerSpecification[] =>
         ...from,
         id: `${PREFIXES[side]}-navline-label`,
         minzoom: 12,
-        filter: ["all", shapeIs("LineString"), ["has", "_brg"]],
+        filter: ["has", "along"],
         layout: {
-          "text-field": ["get", "_brg"],
+          "text-field": ["get", "along"],
           "text-font": [MAP_FONT],
           "text-size": 10.5,
           "symbol-placement": "line",
