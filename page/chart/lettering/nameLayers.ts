@@ -48,13 +48,15 @@ const MARK_LABELS = "feat-osm-mark-label";
 const HAS_LABEL: FilterSpecification = ["has", "_lbl"];
 
 /** Two numbers as one offset: between the corners of a square that holds them all. */
-function offsetUpTo(far: number): ExpressionSpecification {
+function offsetUpTo(far: number, sign: 1 | -1 = 1): ExpressionSpecification {
   const [across, down] = ["_dx", "_dy"].map((name) => ["coalesce", ["get", name], 0]);
   const along = (by: unknown, at: (step: number) => unknown) => [
     ...["interpolate", ["linear"], by],
     ...[-far, far].flatMap((step) => [step, at(step)]),
   ];
-  return along(down, (dy) => along(across, (dx) => ["literal", [dx, dy]])) as unknown as ExpressionSpecification;
+  return along(down, (dy) =>
+    along(across, (dx) => ["literal", [sign * dx, sign * dy]]),
+  ) as unknown as ExpressionSpecification;
 }
 /** In sizes of the font. */
 const TEXT_OFFSET = offsetUpTo(40);
@@ -71,6 +73,16 @@ const pictureOf = (theme: Theme): ExpressionSpecification => [
 
 /** Each turn of the names has all tiles laid out anew. */
 const TURN_STEP_DEG = 15;
+
+/** A label turns with the chart, so that it stays at its own mark, but for half a turn where it would stand on its head. */
+export function markLabelTurn(bearing: number): NonNullable<SymbolLayerSpecification["layout"]> {
+  const isOver = bearing > 90 || bearing <= -90;
+  return {
+    "text-rotation-alignment": "map",
+    "text-rotate": isOver ? 180 : 0,
+    "text-offset": isOver ? offsetUpTo(40, -1) : TEXT_OFFSET,
+  };
+}
 
 /** Tiles come with names that are placed already. What else stands on the map still goes before them. */
 const PLACED = { "text-padding": 0, "icon-padding": 0 } as const;
@@ -133,7 +145,7 @@ export class NameLayers implements ChartGroup {
         "text-size": ["get", "_size"],
         "text-max-width": 1000,
         "text-justify": "center",
-        "text-offset": TEXT_OFFSET,
+        ...markLabelTurn(0),
         "symbol-sort-key": ["case", ["any", ["has", "lch"], ["has", "lcol"]], 0, 1],
       },
       paint: { "text-halo-width": 1.4 },
@@ -209,9 +221,10 @@ export class NameLayers implements ChartGroup {
     }
   }
 
-  /** Names along straits turn with the chart, and none stands on its head. */
+  /** Names along straits and labels of marks turn with the chart, and none stands on its head. */
   private turnNames(): void {
     const bearing = Math.round((this.host?.map.getBearing() ?? 0) / TURN_STEP_DEG) * TURN_STEP_DEG;
+    for (const [name, value] of Object.entries(markLabelTurn(bearing))) this.setLayout(MARK_LABELS, name, value);
     const turned: ExpressionSpecification = ["-", ["get", "rot"], bearing];
     const upright: ExpressionSpecification = ["-", ["%", ["+", turned, 90 + 720], 180], 90];
     this.setLayout(LETTERING, "icon-rotate", ["case", ["has", "rot"], upright, 0]);
