@@ -6,6 +6,9 @@ import { criticalBottomOver } from "./modalHost.ts";
 /** What can be lifted as a whole: the bar with its task, a card, a dialog. */
 const SURFACES = ".qm-taskbar, .qm-cardslot > *, .qm-modal-host > *";
 
+/** With less room than this, such as under an alarm, the title and the field alone fill a task. */
+const LOW_PX = 240;
+
 /** Less than this is a toolbar of the browser. */
 const KEYBOARD_PX = 80;
 
@@ -74,7 +77,7 @@ export class KeyboardInset {
 
   /** Takes the lift away, so that the page can be measured as it lies. */
   drop(): void {
-    this.lifted?.classList.remove("qm-kbd-lift", "qm-kbd-fit");
+    this.lifted?.classList.remove("qm-kbd-lift", "qm-kbd-fit", "qm-kbd-low");
   }
 
   /** Measures the keyboard and lifts the surface that holds the field. Answers how far the bottom bar is lifted. */
@@ -101,6 +104,7 @@ export class KeyboardInset {
     style.setProperty("--kbd-max-h", `${room}px`);
     this.lifted.classList.add("qm-kbd-lift");
     this.lifted.classList.toggle("qm-kbd-fit", heightOf(box) > room);
+    this.lifted.classList.toggle("qm-kbd-low", heightOf(box) > room && room < LOW_PX);
     this.reveal(field, top);
     return isTask ? lift : 0;
   }

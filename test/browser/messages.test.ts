@@ -77,6 +77,24 @@ test(
       });
     await poll(overField).toBeGreaterThanOrEqual(0);
     await ada.setViewportSize({ width: 390, height: 844 });
+    // Nor does a keyboard that leaves little room, as under an alarm, cover what was written last.
+    const keyboard = (px: number) =>
+      ada.evaluate((covered) => {
+        Object.defineProperty(visualViewport, "height", { configurable: true, get: () => innerHeight - covered });
+        visualViewport?.dispatchEvent(new Event("resize"));
+      }, px);
+    await ada.getByRole("textbox", { name: "Message" }).focus();
+    await keyboard(560);
+    const underHead = () =>
+      ada.evaluate(() => {
+        const last = [...document.querySelectorAll(".qm-bubble")].at(-1);
+        return (
+          (last?.getBoundingClientRect().bottom ?? 0) -
+          (last?.closest(".qm-task-body")?.getBoundingClientRect().top ?? 0)
+        );
+      });
+    await poll(underHead).toBeGreaterThan(20);
+    await keyboard(0);
 
     // To one alone, from the card that the other's words lead to.
     await ada.getByText("Coming", { exact: true }).click();
