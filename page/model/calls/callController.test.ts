@@ -280,6 +280,12 @@ test("the crew's call follows the core: it rings, is answered there, and each si
   expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "unreachable" });
 });
 
+test("a call that was answered on the person's other device was not declined", () => {
+  ben.calls.syncCoreCall(view({}));
+  ben.calls.syncCoreCall(view({ phase: "ended", endedReason: "decline" }));
+  expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "taken" });
+});
+
 test("aboard without internet the voices are there at once: the ring has waited for the servers' answer", async () => {
   ben.iceServers = () => new Promise(() => {});
   ben.calls.syncCoreCall(view({}));

@@ -735,8 +735,10 @@ const hangupOf = (reason: string, pcid: string | null): Without<CallHangup> => (
 });
 
 /** The core says that the other one left; why, their page may have said just before. */
-function endReasonOf({ endedReason, media }: CallView): string {
+function endReasonOf({ endedReason, media, role }: CallView): string {
   const reason = endedReason ?? "hangup";
+  // What is declined here has ended before the core says so: another device of the same person answered.
+  if (role === "callee" && reason === "decline") return "taken";
   const hasFailed = media.some((signal) => signal.media.t === "call-hangup" && signal.media.reason === "failed");
   return reason === "hangup" && hasFailed ? "failed" : reason;
 }
