@@ -11,26 +11,39 @@ import { diaryRow } from "../diagnostics/diary.ts";
 import { deviceMemoryGiB } from "../run/deviceMemory.ts";
 import { onCollectGarbage } from "../run/memorySignals.ts";
 import { PageWorker } from "../run/pageWorker.ts";
+import { workerName } from "../start/earlyChart.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 type ReliefHost = PageWorker<ChartWorkerMessage<MessagePort>, ReliefHostAnswer>;
 
 const PING_MS = 5000;
 
-export function joinHachures({
-  chart,
-  depth,
-  workers,
-}: Pick<ChartScreen, "chart" | "depth" | "workers">): HachureLayer {
-  const layer = new HachureLayer(depth);
+interface HachureOptions {
+  /** The page is there to look at. */
+  readonly viewOnly?: boolean;
+  /** Whose data blocks it reads. */
+  readonly profile?: string;
+}
+
+export function joinHachures(
+  { chart, depth, workers }: Pick<ChartScreen, "chart" | "depth" | "workers">,
+  { viewOnly = false, profile = "" }: HachureOptions = {},
+): HachureLayer {
+  const layer = new HachureLayer(depth, { viewOnly });
   let host: ReliefHost | undefined;
+  let isOn = false;
+  const startHost = () => {
+    // Without the depth chart's land no hills are seen: whoever comes to look is shown that first.
+    if (isOn && (!viewOnly || depth.shownCamera())) host ??= startReliefHost(workers, layer, profile);
+  };
+  depth.shownImages.add(startHost);
   chart.add({
     name: "hachures",
     addLayers: (map) => map.addLayer(layer),
     recolour: ({ theme, traditional, cover }) => {
       // Pictures from the air show the hills themselves.
-      const isOn = traditional && cover === "none";
-      if (isOn) host ??= startReliefHost(workers, layer);
+      isOn = traditional && cover === "none";
+      startHost();
       layer.setTheme(theme);
       layer.setOn(isOn);
     },
@@ -45,13 +58,12 @@ export function joinHachures({
   return layer;
 }
 
-function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer): ReliefHost {
-  const name = new URLSearchParams(location.search).get("workerSlow");
+function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer, profile: string): ReliefHost {
   const host: ReliefHost = new PageWorker(
     () =>
       new Worker(new URL("../../workers/relief/reliefHost.ts", import.meta.url), {
         type: "module",
-        name: name ? `relief-host;workerSlow=${name}` : "relief-host",
+        name: workerName("relief-host") + profile,
       }),
   );
   let lastId = 0;

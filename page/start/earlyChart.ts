@@ -43,7 +43,8 @@ export function startEarlyChart(profile = ""): ChartWorkers {
   for (const worker of [compute, chart]) worker.onRestart(() => joinPorts({ compute, chart }));
   compute.onRestart(() => compute.post(wordsForWorkers()));
   joinPorts(started);
-  const view = readSavedView();
+  // Whoever opens a link is to see something else than his own chart's last view.
+  const view = profile === "" ? readSavedView() : null;
   if (view) {
     const camera = cameraOf(view);
     chart.post({ type: "chart-early", cam: camera });

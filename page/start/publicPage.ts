@@ -12,6 +12,7 @@ import { t, useEnglish } from "../../src/i18n/index.ts";
 import { besideLon } from "../../src/track/thinTrail.ts";
 import { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { joinDepthChart } from "../app/joinDepthChart.ts";
+import { joinHachures } from "../app/joinHachures.ts";
 import { siteRoot } from "../backend/buildSettings.ts";
 import { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
 import { ChartMarks } from "../chart/features/chartMarks.ts";
@@ -22,9 +23,9 @@ import { ChartMap } from "../chart/map/chartMap.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { View } from "../elements/view.ts";
 import type { Insets } from "../model/insets.ts";
-import { readThemeRecord, themeNow } from "../platform/themeStorage.ts";
+import { readChartLook, readThemeRecord, themeNow } from "../platform/themeStorage.ts";
 import { besideCard, keepInSight } from "./besideCard.ts";
-import { takeEarlyWorkers } from "./earlyChart.ts";
+import { startEarlyChart, takeEarlyWorkers } from "./earlyChart.ts";
 import { openMarkTiles } from "./openMarkTiles.ts";
 import { loadPageWords } from "./pageWords.ts";
 import "./publicPage.css";
@@ -43,6 +44,7 @@ export interface PublicPage {
 
 export async function openPublicPage(chartLabel: () => string, template: () => unknown): Promise<PublicPage> {
   useEnglish(Object.values(WORDS));
+  startEarlyChart(VISITOR_BLOCKS);
   await loadPageWords(Object.keys(WORDS)).catch((error) => console.warn("language words did not load:", error));
   const card = new View(() => html`${template()} ${foot()}`);
   card.root.className = "qm-card qm-public-card";
@@ -83,10 +85,11 @@ function openChart(container: HTMLElement, box: Bbox, card: View): ChartMap {
   const depth = new DepthChartLayer((buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers));
   const [west, south, east, north] = box;
   const view = { lon: (west + east) / 2, lat: (south + north) / 2, zoom: 9 };
-  const chart = new ChartMap(container, themeNow(readThemeRecord()), { depth, view });
+  const chart = new ChartMap(container, themeNow(readThemeRecord()), { depth, view, look: readChartLook() });
   addMarks(chart);
   const screen = { chart, depth, workers, compute: { setChartWarning: () => {} } };
   joinDepthChart(screen, new BlockClient({ workerName: VISITOR_BLOCKS }));
+  joinHachures(screen, { viewOnly: true, profile: VISITOR_BLOCKS });
   const padding = { ...roomBeside(card) };
   chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
   mountMapCredits(chart, { mount: (_, element) => container.after(element) });

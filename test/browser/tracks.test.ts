@@ -1,6 +1,7 @@
 // The boat sails a little: her track is listed, named, shown, shared with somebody who has no account, and deleted.
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { HachureLayer } from "../../page/chart/relief/hachureLayer.ts";
 import { SAFETY_READ_KEY } from "../../page/notices/safetyNotice.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { phonePage, servedApplication } from "./servedApplication.ts";
@@ -17,6 +18,9 @@ const drawnLines = (page: Page, layer: string) =>
     };
     return map.queryRenderedFeatures({ layers: [id] }).length;
   }, layer);
+
+const hasHills = (page: Page) =>
+  page.evaluate(() => (Reflect.get(window, "__quillomarn") as { hachures: HachureLayer }).hachures.isSettled);
 
 /** What the pages of that address keep in the browser. */
 const kept = (page: Page) =>
@@ -62,6 +66,7 @@ test(
     await guest.goto(address);
     await guest.getByRole("heading", { name: "To the bay" }).waitFor();
     await guest.locator("canvas").first().waitFor();
+    await expect.poll(() => hasHills(guest), { timeout: 4 * SLOW_MS }).toBe(true);
 
     // It can be stopped from the account's other devices, which were on before there was a link.
     await other.getByRole("button", { name: "Menu" }).first().click();

@@ -1,7 +1,7 @@
 // The page's relief host: a worker beside the chart worker, which makes the hachures of the land.
 import type { ChartWorkerMessage, ReliefHostAnswer } from "../../src/chart/chartMessages.ts";
 import { plateBytes, plateKey } from "../../src/chart/hachure/plate.ts";
-import { blocksName } from "../../src/data/blocks/blockChannel.ts";
+import { blocksName, keepsBlocks } from "../../src/data/blocks/blockChannel.ts";
 import { FEATURES_PRODUCT } from "../../src/data/features/featuresProduct.ts";
 import { RELIEF_ROOT } from "../../src/data/reliefRoot.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
@@ -19,7 +19,7 @@ import { ReliefLand } from "./land/landOver.ts";
 import { ReliefPlates } from "./reliefPlates.ts";
 import { reliefPool, reliefPoolSize } from "./reliefPool.ts";
 import { ReliefService } from "./reliefService.ts";
-import { ReliefTileCache } from "./reliefTileCache.ts";
+import { type CacheOptions, ReliefTileCache } from "./reliefTileCache.ts";
 
 expectTransfers();
 installErrorHooks("relief host");
@@ -30,14 +30,19 @@ const start = () => new Worker(new URL("./reliefWorker.ts", import.meta.url), { 
 const post = (answer: ReliefHostAnswer, transfer: Transferable[] = []) => postMessage(answer, transfer);
 
 const MIB = 2 ** 20;
-const plateCache = ReliefTileCache.create({
-  name: blocksName("quillomarn-relief", self.name),
+/** What a visitor's page makes does not stay on the device. */
+const keptTiles = <Tile>(options: CacheOptions<Tile>) =>
+  keepsBlocks(self.name)
+    ? ReliefTileCache.create<Tile>({ ...options, name: blocksName(options.name, self.name) })
+    : undefined;
+const plateCache = keptTiles({
+  name: "quillomarn-relief",
   bytesOf: plateBytes,
   highBytes: 64 * MIB,
   lowBytes: 48 * MIB,
 });
-const levelCache = ReliefTileCache.create<Uint8Array<ArrayBuffer>>({
-  name: blocksName("quillomarn-relief-levels", self.name),
+const levelCache = keptTiles<Uint8Array<ArrayBuffer>>({
+  name: "quillomarn-relief-levels",
   bytesOf: ({ length }) => length,
   highBytes: 24 * MIB,
   lowBytes: 16 * MIB,

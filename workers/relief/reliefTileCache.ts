@@ -13,7 +13,7 @@ interface Schema<Tile> extends DBSchema {
   tiles: { key: string; value: Kept<Tile>; indexes: { at: number; bytes: number } };
 }
 
-interface CacheOptions<Tile> {
+export interface CacheOptions<Tile> {
   readonly name: string;
   readonly bytesOf: (tile: Tile) => number;
   /** Above the first, the oldest go until the second is reached. */

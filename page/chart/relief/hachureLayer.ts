@@ -15,7 +15,7 @@ import { type WorldTile, worldBoxOf } from "../gpu/tileQuad.ts";
 import { DRAW_AT_ONCE } from "../renderer/pacedFrames.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
 import { type DrawnPlate, drawnPlate, HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
-import { hachureTilePlan, type ReliefTileWish } from "./hachureTilePlan.ts";
+import { hachureTilePlan, type ReliefTileWish, viewOnlyPlan } from "./hachureTilePlan.ts";
 import { type DrawnTexture, type InkColour, type LandMasks, ReliefComposite } from "./reliefComposite.ts";
 import { ReliefRequests, type ReliefSource, type WantedTile } from "./reliefRequests.ts";
 import { ReliefTextures, type TileTexture } from "./reliefTextures.ts";
@@ -61,6 +61,7 @@ export class HachureLayer extends GroundGlLayer {
   protected readonly glName = "hachures";
   readonly requests: ReliefRequests;
   private readonly land: LandMasks;
+  private readonly isViewOnly: boolean;
   private drawing: Drawing | null = null;
   private isOn = false;
   private theme: Theme = "day";
@@ -76,9 +77,11 @@ export class HachureLayer extends GroundGlLayer {
   /** The last frame had no hills. */
   private isBare = true;
 
-  constructor(land: LandMasks) {
+  /** `viewOnly`: on a page that is opened to look at something, and quickly. */
+  constructor(land: LandMasks, { viewOnly = false } = {}) {
     super();
     this.land = land;
+    this.isViewOnly = viewOnly;
     this.requests = new ReliefRequests({
       isDone: (tile) => this.levelsIn.has(tile.key) || this.isWhole(tile),
       hasPlate: (key) => this.hasPlate(key),
@@ -192,7 +195,7 @@ export class HachureLayer extends GroundGlLayer {
     if (key === this.planned) return;
     this.planned = key;
     const view = worldBoxOf(cam);
-    this.plan = hachureTilePlan(view, cam.zoom);
+    this.plan = this.isViewOnly ? viewOnlyPlan(view, cam.zoom, cam.dpr) : hachureTilePlan(view, cam.zoom);
     const wanted = new Map<string, WantedTile>();
     for (const { z, x, y, prio } of this.plan) {
       const spec: ReliefTileSpec = { zr: z, tx: wrap(x, 2 ** z), ty: y, dpr: cam.dpr };

@@ -18,6 +18,8 @@ export interface ReliefTileWish {
 const HIGHEST_ZOOM = 17;
 /** Of the tiles right around the view. */
 export const NEIGHBOUR_PRIO = 2;
+/** How many device pixels wide a CSS pixel of a coarse tile may become before its strokes blur. */
+const MOST_MAGNIFIED = 3;
 
 export const reliefZoomOf = (viewZoom: number): number => clamp(Math.round(viewZoom), 0, HIGHEST_ZOOM);
 
@@ -45,6 +47,14 @@ export function hachureTilePlan(view: WorldBox, viewZoom: number): ReliefTileWis
   ];
   if (isHigh) rings.push({ z: z - 1, inner: 3, outer: 3, scale: 2 });
   return rings.flatMap((ring) => tilesOf(view, ring));
+}
+
+/** For whoever only looks: nothing is made ahead, and just above the coarse tiles these are magnified. */
+export function viewOnlyPlan(view: WorldBox, viewZoom: number, pixelRatio: number): ReliefTileWish[] {
+  const isJustAbove = viewZoom > LEVELS.top && viewZoom <= LEVELS.top + Math.log2(MOST_MAGNIFIED / pixelRatio);
+  const zoom = isJustAbove ? LEVELS.top : viewZoom;
+  const isStandIn = ({ z, prio }: ReliefTileWish) => prio <= 1 && z <= LEVELS.top && z < reliefZoomOf(zoom);
+  return hachureTilePlan(view, zoom).filter((tile) => tile.draw || isStandIn(tile));
 }
 
 function tilesOf(view: WorldBox, { z, inner, outer, draw = false, pad = 0, scale = 1 }: Ring): ReliefTileWish[] {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ReliefPlate } from "../../../src/chart/chartMessages.ts";
 import { plateKey } from "../../../src/chart/hachure/plate.ts";
-import { hachureTilePlan } from "./hachureTilePlan.ts";
+import { hachureTilePlan, viewOnlyPlan } from "./hachureTilePlan.ts";
 import { type ReliefAsk, ReliefRequests, type WantedTile } from "./reliefRequests.ts";
 
 beforeEach(() => {
@@ -116,4 +116,23 @@ test("a view wants its own tiles first, those about it, and the zooms beside its
   expect(near[0]).toMatchObject({ z: 11, draw: false });
   expect(hachureTilePlan({ left: -0.1, right: 0.1, top: 0, bottom: 1 }, 0).map(({ z }) => z)).not.toContain(-1);
   expect(new Set(hachureTilePlan(view, 9).map(({ prio }) => prio))).toEqual(new Set([0, 1]));
+});
+
+test.each([
+  { zoom: 9, ratio: 1, drawn: 9, others: [8] },
+  // Just above them coarse tiles are magnified, and no strokes are traced. Fine screens show their pixels sooner.
+  { zoom: 12.5, ratio: 1, drawn: 11, others: [10] },
+  { zoom: 11.55, ratio: 2, drawn: 11, others: [10] },
+  { zoom: 11.65, ratio: 2, drawn: 12, others: [11] },
+  { zoom: 13.1, ratio: 1, drawn: 13, others: [11] },
+  { zoom: 15, ratio: 3, drawn: 15, others: [11] },
+])("to look alone, a view at zoom $zoom and ratio $ratio is drawn from $drawn, and nothing is made ahead", (given) => {
+  const size = 1.3 / 2 ** given.zoom;
+  const view = { left: 0.3, right: 0.3 + size, top: 0.4, bottom: 0.4 + size };
+  const plan = viewOnlyPlan(view, given.zoom, given.ratio);
+  const zooms = (isDrawn: boolean) => [...new Set(plan.filter(({ draw }) => draw === isDrawn).map(({ z }) => z))];
+  expect([zooms(true), zooms(false)]).toEqual([[given.drawn], given.others]);
+  const inView = ({ z, x, y }: (typeof plan)[number]) =>
+    (x + 1) / 2 ** z > view.left && x / 2 ** z < view.right && (y + 1) / 2 ** z > view.top && y / 2 ** z < view.bottom;
+  expect(plan.filter((tile) => !inView(tile))).toEqual([]);
 });
