@@ -1,5 +1,6 @@
 // The stretches of leading lines and tracks along which the map writes their bearing: it would stand on no mark.
 import type { MarkFeature } from "../../src/chart/marks/markFeature.ts";
+import { MARK_ZOOMS } from "../../src/chart/markTiles/markTileUrl.ts";
 import {
   fromWorldPixels,
   type PixelBox,
@@ -20,6 +21,7 @@ export function bearingStretches(
   marks: readonly MarkFeature[],
   zoom: number,
 ): GeoJsonFeature[] {
+  if (zoom < MARK_ZOOMS.bearings) return [];
   const told = lines.filter(({ properties }) => properties._brg !== undefined);
   if (told.length === 0) return [];
   const boxes = markBoxes(marks, zoom);
@@ -76,18 +78,21 @@ function clearParts(from: Pixel, to: Pixel, boxes: readonly PixelBox[], size: nu
   const length = Math.hypot(dx, dy);
   if (length === 0) return [[0, 1]];
   const [ux, uy] = [dx / length, dy / length];
-  const taken = boxes.flatMap(({ x, y, hw, hh }): Part[] => {
-    const across = x - from[0] - Math.round((x - from[0]) / size) * size;
+  const [alongX, alongY] = [Math.abs(ux), Math.abs(uy)];
+  const taken: Part[] = [];
+  for (const { x, y, hw, hh } of boxes) {
+    const east = x - from[0];
+    const across = east - Math.round(east / size) * size;
     const down = y - from[1];
-    if (Math.abs(across * uy - down * ux) >= hw * Math.abs(uy) + hh * Math.abs(ux) + REACH_PX) return [];
+    if (Math.abs(across * uy - down * ux) >= hw * alongY + hh * alongX + REACH_PX) continue;
     const middle = across * ux + down * uy;
-    const half = hw * Math.abs(ux) + hh * Math.abs(uy) + AIR_PX;
-    return [[(middle - half) / length, (middle + half) / length]];
-  });
+    const half = hw * alongX + hh * alongY + AIR_PX;
+    if (middle + half > 0 && middle - half < length) taken.push([(middle - half) / length, (middle + half) / length]);
+  }
   const parts: Part[] = [];
   let clearFrom = 0;
   for (const [start, end] of [...taken.sort(([a], [b]) => a - b), [1, 1] as const]) {
-    if (clearFrom < Math.min(start, 1)) parts.push([clearFrom, Math.min(start, 1)]);
+    if (clearFrom < start) parts.push([clearFrom, start]);
     clearFrom = Math.max(clearFrom, end);
   }
   return parts;

@@ -1,5 +1,6 @@
 // The words along leading lines and on offshore areas.
 import type { ExpressionSpecification, SymbolLayerSpecification } from "maplibre-gl";
+import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { PREFIXES } from "../features/markLayers.ts";
 import { FEATURE_SOURCES } from "../features/markSources.ts";
@@ -23,7 +24,7 @@ export const areaLabelLayers = (): SymbolLayerSpecification[] =>
       {
         ...from,
         id: `${PREFIXES[side]}-navline-label`,
-        minzoom: 12,
+        minzoom: MARK_ZOOMS.bearings,
         filter: ["has", "along"],
         layout: {
           "text-field": ["get", "along"],

@@ -19,6 +19,8 @@ export const MARK_ZOOMS = {
   landmarks: 11,
   churches: 13,
   structures: 12,
+  /** Along leading lines. */
+  bearings: 12,
   soundings: 10,
   markLabels: 13,
   /** Names keep to land or water. */
