@@ -36,6 +36,8 @@ export class BuiltPage {
       base: "./",
       define: { ...buildConstants(), "import.meta.env.PAGE": JSON.stringify(page) },
       worker: { format: "es" },
+      // As in the product: tests run in an environment of their own, and would get the libraries' slower builds.
+      resolve: { conditions: ["module", "browser", "production"] },
       build: { outDir: this.folder, emptyOutDir: true, target: "es2022", minify: false },
     });
     await this.buildOfflineWorker();
