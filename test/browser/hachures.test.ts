@@ -1,6 +1,8 @@
 // The hills of the traditional look on the page's map, traced over the mountain island of the sample waters.
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { packPlate } from "../../src/chart/hachure/packPlate.ts";
+import { GRAIN_SALT, grain, HACHURE } from "../../src/chart/hachure/pencil.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
 import { BuiltPage, SLOW_MS } from "./builtPage.ts";
@@ -75,3 +77,27 @@ test(
   },
   2 * TIMEOUT,
 );
+
+test("the graphics processor leaves out the grains of a stroke that the tracer's hash does", async () => {
+  // One thin stroke along the middle of a row of pixels, so near that each grain takes six of them.
+  const [from, to, pxEach] = [2, 14, 32];
+  const y = 8 + 0.5 / pxEach;
+  const { segs, cells } = packPlate({
+    ...{ tx: 0, ty: 0, n: 1, off: Int32Array.of(0, 2), pts: Float32Array.of(from, y, to, y) },
+    ...{ width: Float32Array.of(0.1), ink: Float32Array.of(1) },
+  });
+  const rows = await page.evaluate(
+    ([numbers, firsts, row]) => {
+      const plate = { tx: 0, ty: 0, segs: Float32Array.from(numbers), cells: Uint32Array.from(firsts) };
+      const channels = window.depths.hachures.debugLines({ zr: 17, tx: 0, ty: 0 }, [plate]);
+      return channels.map((pixels) => [...pixels.subarray(512 * row, 512 * (row + 1))]);
+    },
+    [[...segs], [...cells], 8 * pxEach] as const,
+  );
+  const [seed = 0, grains = 0] = segs.subarray(6);
+  const all = Array.from({ length: grains }, (_, i) => i);
+  const missing = all.filter((i) => grain(seed, i, GRAIN_SALT.gap) < HACHURE.GAP);
+  expect(missing.length).toBeGreaterThan(3);
+  const middleOf = (i: number) => Math.floor((from + ((i + 0.5) * (to - from)) / grains) * pxEach);
+  for (const pixels of rows) expect(all.filter((i) => pixels[middleOf(i)] === 0)).toEqual(missing);
+});

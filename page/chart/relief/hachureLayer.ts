@@ -261,7 +261,7 @@ export class HachureLayer extends GroundGlLayer {
     if (most === 0) return true;
     const { spec, plates, ready } = next;
     const base = baseOf(spec.zr, spec.tx, spec.ty);
-    const side = Math.round(512 * (spec.dpr ?? 1));
+    const side = sideOf(spec);
     const tile = textures.open(base, this.madeOf(spec), side);
     const group: DrawnPlate[] = [];
     const own = new Set(cellsOf({ z: spec.zr, x: spec.tx, y: spec.ty }).map(({ plate }) => plate));
@@ -289,6 +289,27 @@ export class HachureLayer extends GroundGlLayer {
     if (isWhole) textures.finish(base);
     if (isDue) this.repaintHills();
     return true;
+  }
+
+  /** What a frame would draw of these plates into a tile of its own, in both channels. */
+  debugLines(
+    spec: ReliefTileSpec,
+    plates: readonly Pick<ReliefPlate, "tx" | "ty" | "segs" | "cells">[],
+  ): readonly [Uint8Array, Uint8Array] {
+    const { map, drawing, gl } = this;
+    if (!map || !drawing || !gl) throw new Error("the relief layer is not on the map");
+    const { strokes } = drawing;
+    const side = sideOf(spec);
+    const texture = strokes.tileTexture(side);
+    const drawn = plates.map(({ tx, ty, segs, cells }) =>
+      drawnPlate(strokes.plate(segs, cells), placementOf(spec, { x: tx, y: ty }, side), side),
+    );
+    strokes.draw(texture, side, drawn);
+    const channels = strokes.read(texture, side);
+    for (const plate of drawn) strokes.drop(plate.strokes);
+    gl.deleteTexture(texture);
+    insideOf(map).painter.context.setDirty?.();
+    return channels;
   }
 
   private readyPlates(textures: ReliefTextures, { spec }: WantedTile) {
@@ -375,6 +396,8 @@ function cellsOf({ z, x, y }: WorldTile): (TilePart & { readonly plate: string }
 const fadeOf = (since: number, now: number): number => Math.min(1, Math.max(0, (now - since) / FADE_MS));
 
 const WHOLE = [0, 0, 1] as const;
+
+const sideOf = ({ dpr = 1 }: ReliefTileSpec): number => Math.round(512 * dpr);
 
 function placementOf({ zr, tx, ty }: ReliefTileSpec, { x, y }: Place, side: number): StrokePlacement {
   const tilePx = 2 ** (PLATE_ZOOM - 1 - zr) * 2 * PLATE_PX;

@@ -271,6 +271,14 @@ export class HachureStrokes {
     gl.generateMipmap(gl.TEXTURE_2D);
   }
 
+  /** Both channels, row by row from the north. */
+  read(texture: WebGLTexture, side: number): readonly [Uint8Array, Uint8Array] {
+    const { gl } = this;
+    const pixels = new Uint8Array(4 * side * side);
+    this.into(texture, side, () => gl.readPixels(0, 0, side, side, gl.RGBA, gl.UNSIGNED_BYTE, pixels));
+    return [pixels.filter((_, i) => i % 4 === 0), pixels.filter((_, i) => i % 4 === 1)];
+  }
+
   /** The map's own framebuffer is bound again afterwards by the map, which counts all state as changed. */
   private into(texture: WebGLTexture, side: number, draw: () => void): void {
     const { gl } = this;
