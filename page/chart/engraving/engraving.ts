@@ -14,7 +14,7 @@ import { clamp } from "../../../src/numbers.ts";
 import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
 import type { Box } from "../../layout/box.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
-import { LETTERING_SOURCE, namesOnScreen } from "../lettering/nameLayers.ts";
+import { LETTERING_SOURCE, MARK_LABELS, namesOnScreen } from "../lettering/nameLayers.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { project } from "../map/project.ts";
@@ -296,7 +296,7 @@ export class Engraving {
       if (isLine(layer.id)) return alongLine(map, geometry);
       if (geometry.type !== "Point" || !isInTheWay(layer.id, properties, shallowM)) return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
-      return [boxOfThing(project(map, lon, lat), properties)];
+      return [boxOfThing(project(map, lon, lat), properties, layer.id === MARK_LABELS ? map.getBearing() : 0)];
     });
   }
 }

@@ -14,6 +14,9 @@ test.each([
 test("they keep clear of where a word is written, which may be beside its fixed point", () => {
   const label = { w: 80, h: 20, _size: 10, _dx: 4, _dy: -1 };
   expect(boxOfThing({ x: 100, y: 50 }, label)).toEqual({ x0: 100, y0: 30, x1: 180, y1: 50 });
+  // A mark's label turns with the chart: with east up, what stood on its right stands above it.
+  const { x0, y0, x1, y1 } = boxOfThing({ x: 100, y: 50 }, label, 90);
+  expect([x0, y0, x1, y1].map(Math.round)).toEqual([80, -30, 100, 50]);
 });
 
 test("they are put away when the chart is zoomed out under them or a level in, until another place is found", () => {

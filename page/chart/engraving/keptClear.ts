@@ -3,6 +3,7 @@ import { offsetPx } from "../../../src/chart/labels/labelOffset.ts";
 import { isShallowSounding } from "../../../src/chart/labels/selectSoundings.ts";
 import type { ScreenBox } from "../../../src/chart/markTiles/decoration.ts";
 import type { Properties } from "../../../src/data/features/feature.ts";
+import { DEG } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 
 const SOUNDINGS = /^(official|charted)-sounding-/;
@@ -25,12 +26,15 @@ export function around({ x, y }: { readonly x: number; readonly y: number }, acr
   return { x0: x - across, y0: y - up, x1: x + across, y1: y + up };
 }
 
-/** Of a mark or a word that is fixed at a point of the screen. */
-export function boxOfThing({ x, y }: ScreenPoint, properties: Properties): ScreenBox {
+/** Of a mark or a word that is fixed at a point of the screen. `bearing`: the chart's, where the word turns with it. */
+export function boxOfThing({ x, y }: ScreenPoint, properties: Properties, bearing = 0): ScreenBox {
   const { dx, dy } = offsetPx(properties);
   const [w, h] = [Number(properties.w), Number(properties.h)];
-  const middle = { x: x + dx, y: y + dy };
-  return w > 0 && h > 0 ? around(middle, w / 2, h / 2) : around(middle, MARK_PX);
+  const [sin, cos] = [Math.sin(-bearing * DEG), Math.cos(bearing * DEG)];
+  const middle = { x: x + dx * cos - dy * sin, y: y + dx * sin + dy * cos };
+  if (!(w > 0 && h > 0)) return around(middle, MARK_PX);
+  const [across, up] = [Math.abs(cos), Math.abs(sin)];
+  return around(middle, (w * across + h * up) / 2, (w * up + h * across) / 2);
 }
 
 const SAME_ZOOM = 0.1;

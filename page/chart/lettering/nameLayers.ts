@@ -44,7 +44,7 @@ const SOURCE_LAYER = "names";
 const RANKS = [0, 1, 2, 3];
 const nameLayer = (rank: number): string => `names-r${rank}`;
 const LETTERING = "lettering";
-const MARK_LABELS = "feat-osm-mark-label";
+export const MARK_LABELS = "feat-osm-mark-label";
 const HAS_LABEL: FilterSpecification = ["has", "_lbl"];
 
 /** Two numbers as one offset: between the corners of a square that holds them all. */
