@@ -3,7 +3,6 @@ import type { OutboxItem } from "../../src/account/outboxItem.ts";
 import { watchAfterSignOut } from "../../src/account/signOutWarning.ts";
 import { kindNoun } from "../../src/deviceNames.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
-import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksMadeElsewhere } from "../model/account/blockedPeople.ts";
 import { crewSignOutLines } from "../model/crew/crewQuestions.ts";
@@ -30,7 +29,7 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const unsentMessages = () => watch.core.watchState?.chat?.unsent ?? 0;
   const afterSignOut = () => watchAfterSignOut(watch.core.watchState?.armed, Boolean(crew.view.crew?.anchor));
   const asked = {
-    ...{ isWatching: () => isWatching(watch.core), watchAfterSignOut: afterSignOut },
+    ...{ isAtAnchor: () => Boolean(watch.core.watchState?.armed?.anchor), watchAfterSignOut: afterSignOut },
     ...{ crewLines, unsentMessages, unsentWrites },
     ...{ relay: () => crew.view, followRelay: (changed: () => void) => crew.subscribe(changed) },
   };

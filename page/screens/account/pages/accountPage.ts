@@ -19,7 +19,7 @@ import "./account.css";
 export interface AccountPageOptions {
   readonly account: AccountStore;
   readonly edits: ProfileEdits;
-  readonly isWatching: () => boolean;
+  readonly isAtAnchor: () => boolean;
   readonly watchAfterSignOut: () => SignOutFacts["watch"];
   /** What this device's crew loses with it. */
   readonly crewLines: () => readonly string[];
@@ -121,8 +121,8 @@ export class AccountPage {
   }
 
   private async delete(): Promise<void> {
-    const { account, isWatching, leave } = this.options;
-    if (isWatching()) {
+    const { account, isAtAnchor, leave } = this.options;
+    if (isAtAnchor()) {
       this.status.fail(t("account.deleteWatchArmed"));
       return;
     }
