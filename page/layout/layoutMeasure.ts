@@ -183,5 +183,7 @@ export function sheetShortfall(firstRow: Element | null): number {
   const body = firstRow?.closest(".qm-task-body");
   if (!firstRow || !body) return 0;
   const row = boxOf(firstRow);
-  return isShown(row) ? Math.max(0, Math.min(heightOf(row), LEAST_ROW_PX) - heightOf(boxOf(body))) : 0;
+  // The margin over it is no room for it.
+  const room = heightOf(boxOf(body)) - Number.parseFloat(getComputedStyle(body).paddingTop);
+  return isShown(row) ? Math.max(0, Math.min(heightOf(row), LEAST_ROW_PX) - room) : 0;
 }

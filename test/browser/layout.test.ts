@@ -340,6 +340,21 @@ test("with the largest words the readouts of a small phone leave an open page a 
   expect(row).toBeLessThanOrEqual((body ?? 0) + 1);
 });
 
+test("a low task shows the end of its first row: the margin over it is no room for it", async () => {
+  const page = await opened([844, 220]);
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    window.stage.openTask("task");
+    const first = document.querySelector<HTMLElement>("[data-least]");
+    if (first) first.style.height = "96px";
+  });
+  await settled(page);
+  const [row, body] = await page.evaluate(() =>
+    ["[data-least]", ".qm-task-body"].map((one) => document.querySelector(one)?.getBoundingClientRect().bottom ?? 0),
+  );
+  expect(row).toBeLessThanOrEqual(body ?? 0);
+});
+
 test("a page with room takes no step, and one that fits is left alone", async () => {
   const page = await opened([1440, 900]);
   await page.evaluate(() => window.stage.fill(2));
