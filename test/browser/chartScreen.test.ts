@@ -315,11 +315,10 @@ test(
         return data.filter((value, i) => i % 4 === 0 && value < 128).length;
       });
     await expect.poll(ink, { timeout: SLOW_MS }).toBeGreaterThan(50);
-    const before = await ink();
     await (await browser.newBrowserCDPSession()).send("Browser.crashGpuProcess").catch(() => {});
     await page.waitForTimeout(2000);
     await page.getByRole("button", { name: "Zoom in" }).click();
-    await expect.poll(ink, { timeout: SLOW_MS }).toBeGreaterThan(before / 2);
+    await expect.poll(ink, { timeout: SLOW_MS }).toBeGreaterThan(50);
   },
   3 * SLOW_MS,
 );

@@ -84,6 +84,8 @@ export class Neatline implements ChartGroup {
     layout.decorate(sheet);
     window.addEventListener("resize", () => this.sync());
     for (const event of ["move", "resize"] as const) chart.map.on(event, () => this.soon());
+    // What was drawn before may be empty once the graphics processor was lost.
+    chart.map.getCanvas().addEventListener("webglcontextrestored", () => this.drawAnew());
     const whenIdle = () => chart.art.soon("neatline", () => this.soon(), 3);
     chart.onCredits((credits) => {
       this.credits = credits.join(" - ").replaceAll("©", "").trim();
@@ -94,10 +96,14 @@ export class Neatline implements ChartGroup {
 
   recolour({ theme, traditional, cover }: ChartLook): void {
     this.theme = theme;
-    this.words.clear();
     // Pictures from the air are no engraver's sheet.
     this.isWanted = traditional && cover === "none";
     this.sync();
+    this.drawAnew();
+  }
+
+  private drawAnew(): void {
+    this.words.clear();
     this.soon();
   }
 
@@ -225,8 +231,7 @@ function contextOf(width: number, height: number): CanvasRenderingContext2D {
   const canvas = document.createElement("canvas");
   canvas.width = width;
   canvas.height = height;
-  // In plain memory: what a graphics processor keeps is empty once it was lost.
-  const context = canvas.getContext("2d", { willReadFrequently: true });
+  const context = canvas.getContext("2d");
   if (!context) throw new Error("no canvas");
   return context;
 }
