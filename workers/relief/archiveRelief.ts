@@ -122,10 +122,10 @@ export class ArchiveRelief {
   private async readLevel(archives: ReliefArchives, tile: ReliefTileSpec, signal: AbortSignal) {
     const archive = archives.levelArchive(tile);
     if (archive === undefined) return undefined;
-    const { zr, tx, ty, dpr } = tile;
-    const side = levelSide(dpr);
+    const { zr, tx, ty, dpr, whole } = tile;
+    const shown = levelSide(dpr);
     const { cache } = this.options;
-    const key = `${archives.id}|${zr}/${tx}/${ty}@${side}`;
+    const key = `${archives.id}|${zr}/${tx}/${ty}@${shown}${whole ? "whole" : ""}`;
     const kept = (await cache?.get([key]))?.get(key);
     if (kept) return kept;
     const bytes = await this.read(archive, [zr, tx, ty], signal);
@@ -136,7 +136,7 @@ export class ArchiveRelief {
     if (width !== size || height !== size) {
       throw new Error(`hachure level ${zr}/${tx}/${ty}: ${width} × ${height} px, not ${size}`);
     }
-    const level = reduceLevel(redOf(rgba), gain, side);
+    const level = reduceLevel(redOf(rgba), gain, whole ? size : shown, shown);
     // The answer's own bytes go to the page.
     void cache?.put(key, level.slice());
     return level;

@@ -105,12 +105,14 @@ test("coverage that was shown before is not decoded again, though its bytes went
     put: async (key: string, level: Uint8Array<ArrayBuffer>) => void kept.set(key, level),
   };
   const reads: TileKey[] = [];
-  const visit = async (dpr: number, built = "now") => {
+  const visit = async (dpr: number, built = "now", whole = false) => {
     const doc = { ...gate(archive("a-0123456789ab.pmtiles", FOUR)), built };
     const relief = new ArchiveRelief({ ...levelsOf(reads, () => doc), cache });
-    const level = await relief.level({ zr: 8, tx: 2, ty: 3, dpr }, new AbortController().signal);
+    const level = await relief.level({ zr: 8, tx: 2, ty: 3, dpr, whole }, new AbortController().signal);
     return structuredClone(level, { transfer: level ? [level.buffer] : [] })?.length;
   };
   expect([await visit(0.125), await visit(0.125), reads.length]).toEqual([64 * 64, 64 * 64, 1]);
   expect([await visit(0.25), await visit(0.125, "later"), reads.length]).toEqual([128 * 128, 64 * 64, 3]);
+  // Where it is magnified it keeps its pixels.
+  expect(await visit(0.125, "now", true)).toBe(LEVELS.size ** 2);
 });

@@ -198,8 +198,9 @@ export class HachureLayer extends GroundGlLayer {
     this.plan = this.isViewOnly ? viewOnlyPlan(view, cam.zoom, cam.dpr) : hachureTilePlan(view, cam.zoom);
     const wanted = new Map<string, WantedTile>();
     for (const { z, x, y, prio } of this.plan) {
-      const spec: ReliefTileSpec = { zr: z, tx: wrap(x, 2 ** z), ty: y, dpr: cam.dpr };
-      const tile = { key: `${baseOf(z, x, y)}@${cam.dpr}`, spec, prio };
+      const whole = this.isViewOnly && z === LEVELS.top && cam.zoom > z;
+      const spec: ReliefTileSpec = { zr: z, tx: wrap(x, 2 ** z), ty: y, dpr: cam.dpr, whole };
+      const tile = { key: `${baseOf(z, x, y)}@${sizeOf(spec)}`, spec, prio };
       const known = wanted.get(tile.key);
       if (!known || known.prio > prio) wanted.set(tile.key, tile);
     }
@@ -207,8 +208,8 @@ export class HachureLayer extends GroundGlLayer {
     this.requests.want(this.wanted, [wrap((view.left + view.right) / 2, 1), (view.top + view.bottom) / 2]);
   }
 
-  private madeOf({ dpr = 1 }: ReliefTileSpec): string {
-    return `${this.release}@${dpr}`;
+  private madeOf(spec: ReliefTileSpec): string {
+    return `${this.release}@${sizeOf(spec)}`;
   }
 
   private isWhole({ spec }: WantedTile): boolean {
@@ -397,6 +398,7 @@ const fadeOf = (since: number, now: number): number => Math.min(1, Math.max(0, (
 
 const WHOLE = [0, 0, 1] as const;
 
+const sizeOf = ({ dpr = 1, whole }: ReliefTileSpec): string => `${dpr}${whole ? " whole" : ""}`;
 const sideOf = ({ dpr = 1 }: ReliefTileSpec): number => Math.round(512 * dpr);
 
 function placementOf({ zr, tx, ty }: ReliefTileSpec, { x, y }: Place, side: number): StrokePlacement {

@@ -79,7 +79,9 @@ export class ReliefTextures {
 
   /** Whole, of whatever release. */
   whole(base: string): TileTexture | undefined {
-    return this.shown.get(base);
+    const tile = this.shown.get(base);
+    if (tile) tile.used = this.frame;
+    return tile;
   }
 
   /** The one to draw strokes into, made when there is none. */

@@ -8,4 +8,6 @@ export interface ReliefTileSpec {
   readonly ty: number;
   /** Device pixels to a CSS pixel where it is shown. */
   readonly dpr?: number;
+  /** A coarse one that is shown larger than at its own zoom: it keeps all its pixels. */
+  readonly whole?: boolean;
 }
