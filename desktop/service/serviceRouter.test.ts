@@ -136,6 +136,15 @@ test("a new page takes the old one's place and first hears what it missed, then 
   router.fromMain({ type: "quit" });
 });
 
+test("a notification that is tapped while no window is open has its thread opened by the next page, once", () => {
+  const { router } = made();
+  const [first, second] = [new MadePort(), new MadePort()];
+  router.fromMain({ type: "message-open", thread: "t" });
+  router.fromMain({ type: "page" }, [first]);
+  router.fromMain({ type: "page" }, [second]);
+  expect([first.take(), second.take()]).toEqual([[{ k: "event", name: "message-open", data: { thread: "t" } }], []]);
+});
+
 test("remote calls answer a value, or what went wrong", async () => {
   const { router, main, boot } = made();
   const port = new MadePort();

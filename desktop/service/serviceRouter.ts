@@ -63,6 +63,8 @@ export class ServiceRouter {
   private instruments: Instruments | undefined;
   /** The main process cannot sound the alarms: a page that comes later must know too. */
   private soundFault = false;
+  /** A notification was tapped while there was no page: the next one opens its thread. */
+  private tappedThread: string | null = null;
   private application: StartedApplication | undefined;
   /** The only addresses on which the crew is met; without it all. */
   private lan: readonly string[] | undefined;
@@ -99,7 +101,8 @@ export class ServiceRouter {
         this.event({ name: "sound-fault", data: { on: message.on } });
         break;
       case "message-open":
-        this.event({ name: "message-open", data: { thread: message.thread } });
+        this.tappedThread = message.thread;
+        if (this.page !== undefined) this.openTapped();
         break;
       case "quit":
         this.instruments?.close();
@@ -186,7 +189,14 @@ export class ServiceRouter {
     const network = this.instruments?.replayNetwork();
     if (network !== undefined) this.event(network);
     if (this.soundFault) this.event({ name: "sound-fault", data: { on: true } });
+    this.openTapped();
     this.core?.attach();
+  }
+
+  private openTapped(): void {
+    const thread = this.tappedThread;
+    this.tappedThread = null;
+    if (thread !== null) this.event({ name: "message-open", data: { thread } });
   }
 
   private fromPage(message: unknown): void {

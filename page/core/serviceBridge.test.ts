@@ -63,6 +63,20 @@ test("failures carry their code, and events reach those who asked for them by na
   service.close();
 });
 
+test("a tapped notification waits until the page can show its thread", async () => {
+  const bridge = new ServiceBridge();
+  const { port, service } = madePort();
+  const arrived = new Promise((resolve) => bridge.onEvent("network", resolve));
+  bridge.takePort(port);
+  service.postMessage({ k: "event", name: "message-open", data: { thread: "t" } });
+  service.postMessage({ k: "event", name: "network", data: {} });
+  await arrived;
+  const opened: unknown[] = [];
+  for (const _ of ["first", "later"]) bridge.onEvent("message-open", (data) => opened.push(data));
+  expect(opened).toEqual([{ thread: "t" }]);
+  service.close();
+});
+
 test("a page that waits for its first port, or is cut off, says so until the service speaks", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   const bridge = new ServiceBridge();

@@ -12,6 +12,8 @@ export interface PageBridge {
 }
 
 const PORT_MESSAGE = "quillomarn-service-port";
+/** A tap on a notification may open the window: it waits until the page can show the thread. */
+const TAP = "message-open";
 const RESTARTED = "the service restarted";
 
 export interface ServiceEvent {
@@ -41,6 +43,8 @@ export class ServiceBridge {
   private readonly calls = new Map<number, Call>();
   private lastId = 0;
   private readonly events = new Listeners<ServiceEvent>();
+  private earlyTap: JsonRecord | undefined;
+  private hearsTaps = false;
   private readonly coreMessages = new Listeners<CoreToPage>();
 
   /** Fails with a `ServiceError`. */
@@ -62,6 +66,11 @@ export class ServiceBridge {
   }
 
   onEvent(name: string, hear: (data: JsonRecord) => void): Release {
+    if (name === TAP) {
+      this.hearsTaps = true;
+      if (this.earlyTap) hear(this.earlyTap);
+      this.earlyTap = undefined;
+    }
     return this.events.add((event) => {
       if (event.name === name) hear(event.data);
     });
@@ -96,8 +105,10 @@ export class ServiceBridge {
 
   private hear(message: ServiceToPage): void {
     if (message.k === "core") this.coreMessages.tell(message.msg);
-    else if (message.k === "event") this.events.tell(message);
-    else if (message.k === "rpc") {
+    else if (message.k === "event") {
+      if (message.name === TAP && !this.hearsTaps) this.earlyTap = message.data;
+      this.events.tell(message);
+    } else if (message.k === "rpc") {
       const call = this.calls.get(message.id);
       this.calls.delete(message.id);
       if (message.ok) call?.resolve(message.value);
