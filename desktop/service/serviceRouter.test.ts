@@ -1,7 +1,8 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { ServiceToMain } from "../../src/coreHost/hostMessages.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";
+import { CoreService } from "./coreService.ts";
 import { type Instruments, ServiceRouter } from "./serviceRouter.ts";
 
 class MadePort implements ShellPort {
@@ -120,9 +121,12 @@ test("a new page takes the old one's place and first hears what it missed, then 
   router.fromMain({ type: "page" }, [first]);
   first.say({ k: "rpc", id: 5, method: "nmea.resolveHost", args: { host: "boat" } });
   router.fromMain({ type: "sound-fault", on: true });
+  const inputs = vi.spyOn(CoreService.prototype, "input");
   router.fromMain({ type: "page" }, [second]);
   first.leave();
   expect(first.isClosed).toBe(true);
+  // No conversation is on the screen any more: its messages are notified again.
+  expect(inputs.mock.calls).toEqual([[{ kind: "command", cmd: { type: "chat.viewing", thread: null } }]]);
   expect(second.take()).toMatchObject([
     { k: "event", ...NETWORK },
     { k: "event", name: "sound-fault", data: { on: true } },

@@ -176,9 +176,11 @@ export class ServiceRouter {
   }
 
   private takePage(port: ShellPort): void {
-    const replaced = this.page;
+    this.page?.close();
+    this.page = undefined;
+    // It may have had a conversation on the screen, of which nothing is notified.
+    this.core?.input({ kind: "command", cmd: { type: "chat.viewing", thread: null } });
     this.page = port;
-    replaced?.close();
     port.on("message", (message) => this.fromPage(message));
     port.on("close", () => {
       if (this.page !== port) return;
