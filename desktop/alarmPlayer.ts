@@ -8,8 +8,7 @@ import { backoffMs } from "../src/backoff.ts";
 import type { TimedSound } from "../src/coreHost/hostMessages.ts";
 import { errorMessage } from "../src/errorMessage.ts";
 import { clamp } from "../src/numbers.ts";
-import { sirenLevelOf } from "../src/ops/alarmSounds.ts";
-import { urgency } from "../src/ops/depthTouch.ts";
+import { sirenLevelOf } from "../src/sound/alarmSounds.ts";
 import {
   cycleScore,
   renderPcm,
@@ -17,7 +16,8 @@ import {
   sirenSampleScore,
   type ToneScore,
   toneScore,
-} from "../src/ops/toneScore.ts";
+} from "../src/sound/toneScore.ts";
+import { urgency } from "../src/watch/depth/depthTouch.ts";
 import type { AlarmTone } from "../src/watch/present/alarmKinds.ts";
 import { type SirenWords, SMOKE_CYCLE } from "../src/watch/present/alarmSound.ts";
 import type { NoticeTone } from "../src/watch/present/alarmWords.ts";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { scanLabel } from "../src/native/subnet.ts";
+import { scanLabel } from "../src/streams/subnet.ts";
 import { type Interfaces, lanLinks, networkKey } from "./lanLinks.ts";
 
 const address = (ip: string, netmask: string, internal = false) =>

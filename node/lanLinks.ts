@@ -1,6 +1,6 @@
 // The computer's links to IPv4 networks.
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
-import { ipv4Bits } from "../src/native/subnet.ts";
+import { ipv4Bits } from "../src/streams/subnet.ts";
 
 export interface LanLink {
   readonly iface: string;

@@ -2,7 +2,7 @@
 import { createSocket } from "node:dgram";
 import { connect } from "node:net";
 import { asText } from "../src/json.ts";
-import type { StreamEvent, StreamRequest } from "../src/native/streams/streamMessages.ts";
+import type { StreamEvent, StreamRequest } from "../src/streams/streamMessages.ts";
 import { type IsBehind, pacedReading } from "./pacedReading.ts";
 
 const WORDS = new Map([

@@ -1,7 +1,7 @@
 // Tells when the computer's networks change. No desktop system tells it by itself, so this looks again and again.
 import { createHash } from "node:crypto";
 import { type LanLink, lanLinks, networkKey } from "../../node/lanLinks.ts";
-import { scanLabel } from "../../src/native/subnet.ts";
+import { scanLabel } from "../../src/streams/subnet.ts";
 import type { InstrumentEvent } from "./serviceRouter.ts";
 
 const PERIOD_MS = 3000;

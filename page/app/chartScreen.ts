@@ -40,17 +40,17 @@ import { PostComposer } from "../screens/compose/postComposer.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import { openMarkTiles } from "../start/openMarkTiles.ts";
-import { accountTracksOf } from "./accountTracks.ts";
-import { boatSourceOf } from "./joinBoat.ts";
-import { accountBoatsOf } from "./joinBoats.ts";
-import { formOnChart } from "./joinCompose.ts";
-import { joinComputeWorker } from "./joinComputeWorker.ts";
-import { crewPanelOf } from "./joinCrew.ts";
-import { joinInstruments } from "./joinInstruments.ts";
-import { tideOnChart } from "./joinTide.ts";
+import { accountBoatsOf } from "./boats/joinBoats.ts";
+import { boatSourceOf } from "./chart/joinBoat.ts";
+import { crewPanelOf } from "./crew/joinCrew.ts";
+import { joinInstruments } from "./device/joinInstruments.ts";
+import { plotOpenerOf } from "./device/plotOpener.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
-import { plotOpenerOf } from "./plotOpener.ts";
+import { formOnChart } from "./people/joinCompose.ts";
 import { CHART_STEPS, PAGE_STEPS, PLAIN_STEPS } from "./steps.ts";
+import { joinComputeWorker } from "./surroundings/joinComputeWorker.ts";
+import { tideOnChart } from "./surroundings/joinTide.ts";
+import { accountTracksOf } from "./tracks/accountTracks.ts";
 
 const CHART_ID = "map";
 

@@ -25,7 +25,7 @@ import { takeEarlyWorkers } from "../start/earlyChart.ts";
 import { loadPageWords } from "../start/pageWords.ts";
 import type { AppWatch } from "../start/signInGate.ts";
 import { mountChartScreen } from "./chartScreen.ts";
-import { isIdle, offerUpdate } from "./offerUpdate.ts";
+import { isIdle, offerUpdate } from "./device/offerUpdate.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { keepRecords } from "./pageRecords.ts";
 

@@ -55,11 +55,11 @@ import type { PlainScreen } from "../screens/plainScreen/plainScreen.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
-import type { AccountTracks } from "./accountTracks.ts";
-import type { ComputeLink } from "./joinComputeWorker.ts";
-import type { ChartTide } from "./joinTide.ts";
+import type { PlotOpener } from "./device/plotOpener.ts";
 import type { PageRecords } from "./pageRecords.ts";
-import type { PlotOpener } from "./plotOpener.ts";
+import type { ComputeLink } from "./surroundings/joinComputeWorker.ts";
+import type { ChartTide } from "./surroundings/joinTide.ts";
+import type { AccountTracks } from "./tracks/accountTracks.ts";
 
 /** What the application hands over. */
 export interface GivenParts {

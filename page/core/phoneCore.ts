@@ -1,7 +1,7 @@
 // The watch core that a phone's own program runs, beside the page.
 import type { CoreToPage } from "../../src/coreHost/hostMessages.ts";
 import { asText, isRecord } from "../../src/json.ts";
-import { CORE_EVENT, PHONE_EVENT, type PhoneCalls } from "../../src/native/phone/phoneMessages.ts";
+import { CORE_EVENT, PHONE_EVENT, type PhoneCalls } from "../../src/phone/phoneMessages.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";

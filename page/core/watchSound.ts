@@ -1,6 +1,6 @@
 // Who sounds the watch: this page, or the desktop's main process while it can.
 import { noticeOf } from "../../src/coreHost/userRequests.ts";
-import { SOUND_PRIORITY } from "../../src/ops/alarmSounds.ts";
+import { SOUND_PRIORITY } from "../../src/sound/alarmSounds.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { AlarmAudio } from "../platform/alarmAudio.ts";

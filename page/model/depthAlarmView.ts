@@ -1,6 +1,7 @@
 // One depth alarm, grounding or sounder, as the page reads it.
-import { depthAlarmWord } from "../../src/ops/depthTouch.ts";
+
 import type { DepthEpisodeView } from "../../src/watch/depth/depthEpisode.ts";
+import { depthAlarmWord } from "../../src/watch/depth/depthTouch.ts";
 
 export interface DepthWarning {
   readonly alarming: boolean;

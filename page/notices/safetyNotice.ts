@@ -1,8 +1,8 @@
 // What nobody should rely on: told once on each device, before its first use.
 import { html } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
-import { WEATHER_ENABLED } from "../../src/ops/alarmSounds.ts";
 import { SHARING } from "../../src/social/sharingRules.ts";
+import { WEATHER_ENABLED } from "../../src/sound/alarmSounds.ts";
 import { fmtRange } from "../../src/units.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { type Dialog, openDialog } from "../elements/dialogs.ts";

@@ -1,7 +1,7 @@
 // Sounds in the page what the watch core presents, and the page's own short sounds.
-import { beepIntervalMs, NOTICE_VIBRATION, type Note, sirenLevelOf } from "../../src/ops/alarmSounds.ts";
-import { urgency } from "../../src/ops/depthTouch.ts";
-import { cycleScore, sirenSampleScore, type ToneScore, toneScore } from "../../src/ops/toneScore.ts";
+import { beepIntervalMs, NOTICE_VIBRATION, type Note, sirenLevelOf } from "../../src/sound/alarmSounds.ts";
+import { cycleScore, sirenSampleScore, type ToneScore, toneScore } from "../../src/sound/toneScore.ts";
+import { urgency } from "../../src/watch/depth/depthTouch.ts";
 import { type AlarmSound, SMOKE_CYCLE } from "../../src/watch/present/alarmSound.ts";
 import type { Speaker } from "./speaker.ts";
 import { type PlayingTone, ToneOutput } from "./toneOutput.ts";

@@ -1,7 +1,7 @@
 // Has the phone hold what is watched, so that it goes on while the page is closed and the phone is locked.
 import { type MessageKey, t } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
-import type { PhoneCalls, PhoneRefusal, PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import type { PhoneCalls, PhoneRefusal, PhoneWatch } from "../../src/phone/phoneMessages.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { readAlarmRows } from "../../storage/alarmLog/alarmLog.ts";

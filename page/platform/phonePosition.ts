@@ -1,7 +1,7 @@
 // This device's position as the phone's own program tells it, which has it also while no page is open.
 import type { JsonRecord } from "../../src/json.ts";
-import { LOCATION_EVENT } from "../../src/native/phone/phoneMessages.ts";
 import { finiteOrNull, isFiniteNumber } from "../../src/numbers.ts";
+import { LOCATION_EVENT } from "../../src/phone/phoneMessages.ts";
 import type { DeviceFix } from "./browserPosition.ts";
 import type { NativeHost } from "./nativeHost.ts";
 

@@ -1,7 +1,7 @@
 // Figures that the page says aloud by itself. The depth under the boat is the core's to say: fed with it too, this
 // would say everything twice.
 import { lang, say, voiceLang } from "../../src/i18n/index.ts";
-import { spokenNumber } from "../../src/ops/spokenNumber.ts";
+import { spokenNumber } from "../../src/sound/spokenNumber.ts";
 import { FRESHNESS_MS, type Stamp } from "../../src/time/freshness.ts";
 import { type DistanceUnit, lengthUnit, rangeFigure, toDisplay, toSide } from "../../src/units.ts";
 

@@ -1,5 +1,5 @@
 // The browser's audio output for tones. It stays silent until the user has touched the page.
-import { renderPcm, SAMPLE_RATE, type ToneScore } from "../../src/ops/toneScore.ts";
+import { renderPcm, SAMPLE_RATE, type ToneScore } from "../../src/sound/toneScore.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 
 export interface PlayingTone {

@@ -12,7 +12,7 @@ import {
   WIND_KEYS,
 } from "../nmea/reading.ts";
 import { soundingsOf } from "../nmea/soundings.ts";
-import type { OwnFix } from "../ops/boatPosition.ts";
+import type { OwnFix } from "../position/boatPosition.ts";
 import type { TrueWindFrom } from "../settings/boatParams.ts";
 import {
   ATTITUDE_HISTORY_LIMIT,

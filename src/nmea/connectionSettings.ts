@@ -1,7 +1,7 @@
 // How a vessel's instruments are connected, as it is kept with her.
 import { asText, type JsonRecord, recordOf } from "../json.ts";
-import { DEFAULT_PORT, defaultPortOf } from "../native/streams/streamSource.ts";
 import { clamp, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
+import { DEFAULT_PORT, defaultPortOf } from "../streams/streamSource.ts";
 import { isLocalNmeaMode } from "./networkChanges.ts";
 
 /** "auto" is taken for TCP until something is found; "n2k-raw" is a gateway that sends NMEA 2000 as text lines. */

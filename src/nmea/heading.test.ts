@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { magneticDeclination } from "../ops/wmm.ts";
+import { magneticDeclination } from "../position/magnetic/wmm.ts";
 import { HeadingCadence, HeadingSources, headingRank, trueHeading } from "./heading.ts";
 import type { HeadingReading } from "./reading.ts";
 

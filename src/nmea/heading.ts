@@ -2,7 +2,7 @@
 import { type LatLon, wrap360 } from "../geo.ts";
 import { dropOldest } from "../keepRecent.ts";
 import { quantile } from "../numbers.ts";
-import { magneticDeclination } from "../ops/wmm.ts";
+import { magneticDeclination } from "../position/magnetic/wmm.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
 import { observationDelta, observedMs, type Stamp } from "../time/freshness.ts";
 import { type HeadingReading, readingKey } from "./reading.ts";

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import type { OwnFix } from "../ops/boatPosition.ts";
+import type { OwnFix } from "../position/boatPosition.ts";
 import type { TrueWindFrom } from "../settings/boatParams.ts";
 import { ObservationClock } from "../time/observationClock.ts";
 import { KNOT_MPS } from "../units.ts";

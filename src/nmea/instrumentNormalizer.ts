@@ -1,9 +1,9 @@
 // The last stage of instrument selection: judges the speed log, computes true wind and smooths the wind shown.
 
 import { compassDeg } from "../geo.ts";
-import { boatGpsFix } from "../ops/boatGpsFix.ts";
-import type { OwnFix } from "../ops/boatPosition.ts";
-import { fixVelocity } from "../ops/velocityFilter.ts";
+import { boatGpsFix } from "../position/boatGpsFix.ts";
+import type { OwnFix } from "../position/boatPosition.ts";
+import { fixVelocity } from "../position/velocityFilter.ts";
 import type { TrueWindFrom } from "../settings/boatParams.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
 import {

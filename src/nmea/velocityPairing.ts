@@ -1,5 +1,5 @@
 // The boat's velocity over ground at the moment of another observation.
-import type { Velocity } from "../ops/velocityFilter.ts";
+import type { Velocity } from "../position/velocityFilter.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
 import { FRESHNESS_MS, observationDelta, observationSeparation, type Stamp } from "../time/freshness.ts";
 

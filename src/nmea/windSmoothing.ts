@@ -1,6 +1,6 @@
 // Wind as a smoothed vector, and a snapshot with the true wind computed from it.
 import { t } from "../i18n/index.ts";
-import { smoothingWeight, smoothVelocity, type Velocity } from "../ops/velocityFilter.ts";
+import { smoothingWeight, smoothVelocity, type Velocity } from "../position/velocityFilter.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
 import { COMPUTED_WIND_OUTAGE_MS, observationFresh } from "../time/freshness.ts";
 import type { InstrumentSnapshot, WindDirectionReading } from "./reading.ts";

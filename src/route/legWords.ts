@@ -1,7 +1,7 @@
 // What is said of a plan's waypoints and legs: their labels, courses, and where a way is too shallow.
 import { bearing, type LatLon, wrap } from "../geo.ts";
 import { t } from "../i18n/index.ts";
-import { magneticDeclination } from "../ops/wmm.ts";
+import { magneticDeclination } from "../position/magnetic/wmm.ts";
 import { fmtLen } from "../units.ts";
 import type { ActivePath } from "./activePath.ts";
 import type { RouteLeg, RouteStop } from "./planRecord.ts";

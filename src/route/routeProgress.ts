@@ -12,7 +12,7 @@ import {
   wrap,
   wrapLon,
 } from "../geo.ts";
-import { magneticDeclination } from "../ops/wmm.ts";
+import { magneticDeclination } from "../position/magnetic/wmm.ts";
 import { KNOT_MPS } from "../units.ts";
 import { type ActivePath, activePath, legPath, lengthOf, pathLength } from "./activePath.ts";
 import type { Plan, RouteStop } from "./planRecord.ts";

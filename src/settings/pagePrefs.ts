@@ -3,8 +3,8 @@
 import { isRecord, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts";
 import { type NmeaSettings, normaliseNmeaSettings } from "../nmea/connectionSettings.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
-import { sirenLevelOf } from "../ops/alarmSounds.ts";
 import { PLACE_KINDS, type PlaceKind } from "../places/placeKinds.ts";
+import { sirenLevelOf } from "../sound/alarmSounds.ts";
 import { type Units, unitsOf } from "../units.ts";
 import { type BoatParams, DEFAULT_PARAMS, type TrueWindFrom, VESSEL_SETTING_KEYS } from "./boatParams.ts";
 import type { KeptTexts } from "./keptTexts.ts";

@@ -3,9 +3,9 @@ import { circularMeanDeg, wrap360, wrapLon } from "../geo.ts";
 import { trueHeading } from "../nmea/heading.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { isFiniteNumber, median } from "../numbers.ts";
-import { type TrueWindHeadingPairing, trueWindOf } from "../ops/wind/trueWindNow.ts";
 import { FRESHNESS_MS, observationFresh } from "../time/freshness.ts";
 import { besideLon } from "../track/thinTrail.ts";
+import { type TrueWindHeadingPairing, trueWindOf } from "../wind/trueWindNow.ts";
 import { type DepthReference, SAMPLE_COLUMNS, SAMPLE_NUMBERS, type SampleNumber } from "./boatSample.ts";
 
 export const BUCKET_MS = 60_000;

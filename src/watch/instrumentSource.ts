@@ -22,7 +22,7 @@ import { busSender, lineSender, saidBy } from "../nmea/senders.ts";
 import { parseNmeaSentence } from "../nmea/sentences/parseSentence.ts";
 import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink } from "../nmea/signalk/boatSignalK.ts";
 import { earliest, isFiniteNumber } from "../numbers.ts";
-import type { OwnFix } from "../ops/boatPosition.ts";
+import type { OwnFix } from "../position/boatPosition.ts";
 import { type TrueWindFrom, trueWindFromOf } from "../settings/boatParams.ts";
 import { FRESHNESS_MS, freshMsOf, observedMs } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { localDestination } from "../geo.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
-import type { CrewPosition } from "../ops/boatPosition.ts";
+import type { CrewPosition } from "../position/boatPosition.ts";
 import type { CoreInput } from "./input.ts";
 import { type PositionFacts, PositionSource } from "./positionSource.ts";
 

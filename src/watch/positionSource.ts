@@ -3,20 +3,26 @@ import { distanceM, parsePlace } from "../geo.ts";
 import { asText, recordOf } from "../json.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
-import { AboardRule } from "../ops/aboard/aboardRule.ts";
-import { type AnchorPlace, BOAT_GPS, type OwnPlace, type PositionSourceFix, SELF } from "../ops/aboard/aboardStep.ts";
-import { GroundAnswers, type LandGround } from "../ops/aboard/groundAnswers.ts";
-import type { GroundWindow } from "../ops/aboard/groundAround.ts";
-import { type BoatGpsFix, boatGpsFix, GPS_UERE_M } from "../ops/boatGpsFix.ts";
+import { AboardRule } from "../position/aboard/aboardRule.ts";
+import {
+  type AnchorPlace,
+  BOAT_GPS,
+  type OwnPlace,
+  type PositionSourceFix,
+  SELF,
+} from "../position/aboard/aboardStep.ts";
+import { GroundAnswers, type LandGround } from "../position/aboard/groundAnswers.ts";
+import type { GroundWindow } from "../position/aboard/groundAround.ts";
+import { type BoatGpsFix, boatGpsFix, GPS_UERE_M } from "../position/boatGpsFix.ts";
 import {
   type BoatPosition,
   boatLivePosition,
   type CrewPosition,
   type OwnFix,
   type PositionCrew,
-} from "../ops/boatPosition.ts";
-import { FrozenGps } from "../ops/frozenGps.ts";
-import { crewFixLive, fixLive } from "../ops/quietFix.ts";
+} from "../position/boatPosition.ts";
+import { FrozenGps } from "../position/frozenGps.ts";
+import { crewFixLive, fixLive } from "../position/quietFix.ts";
 import { FRESHNESS_MS, observationFresh } from "../time/freshness.ts";
 import type { CoreCommand, CoreInput } from "./input.ts";
 import type { Persist } from "./request.ts";

@@ -1,7 +1,7 @@
 // Whether this device records the boat's track, and whether its fixes were taken aboard.
 import { t } from "../i18n/index.ts";
 import { isRecord, listOf, parseJson } from "../json.ts";
-import type { AboardRule } from "../ops/aboard/aboardRule.ts";
+import type { AboardRule } from "../position/aboard/aboardRule.ts";
 import type { StepClock } from "./context.ts";
 import { type BoatTrack, sessionStart, type TrackRow, type TrackStart } from "./crew/document/boatTrack.ts";
 import type { DocCell } from "./crew/document/cell.ts";

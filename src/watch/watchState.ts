@@ -3,7 +3,7 @@ import type { CrewSources } from "../crew/crewInstrumentStore.ts";
 import type { AisSnapshot } from "../data/ais/aisTarget.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import type { BoatSignalK } from "../nmea/signalk/boatSignalK.ts";
-import type { AboardView } from "../ops/aboard/crewAboard.ts";
+import type { AboardView } from "../position/aboard/crewAboard.ts";
 import type { ArmedSection } from "./alarms/armedWatch.ts";
 import type { AlarmSources } from "./alarms/crewFeeds.ts";
 import type { LivenessVerdict } from "./alarms/liveness.ts";

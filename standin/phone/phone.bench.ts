@@ -2,7 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { bench, describe } from "vitest";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
-import { type NativeLoopIo, TURN_START, TURN_TICK } from "../../src/native/phone/nativeLoopIo.ts";
+import { type NativeLoopIo, TURN_START, TURN_TICK } from "../../src/phone/nativeLoopIo.ts";
 import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
 import { MadeBoat } from "../../test/made/madeBoat.ts";
 import { busSentences, gpsSentences, sentence } from "../boat/sentences.ts";

@@ -5,7 +5,7 @@ import { openSlotFiles } from "../../node/fdFile.ts";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
 import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import { recordOf } from "../../src/json.ts";
-import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
+import { SNAPSHOT_KV } from "../../src/phone/nativeLoopIo.ts";
 import { WatchTapeReader } from "../../src/watch/host/log/watchTape.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";

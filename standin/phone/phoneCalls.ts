@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { plotterSearchIo, SEARCH_METHODS } from "../../node/plotterSearch.ts";
 import { b64url, utf8 } from "../../src/bytes.ts";
 import { asText, type JsonRecord, listOf, recordOf } from "../../src/json.ts";
-import type { PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import type { PhoneWatch } from "../../src/phone/phoneMessages.ts";
 import type { Phone } from "./phone.ts";
 import { PHONE_DEVICES } from "./phoneDevices.ts";
 

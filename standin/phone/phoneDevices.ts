@@ -1,7 +1,7 @@
 // Adapters on a phone's cable and its Bluetooth, which say what the boat's instruments say.
 import { b64url, utf8 } from "../../src/bytes.ts";
-import { UARTS } from "../../src/native/streams/deviceChoice.ts";
-import type { StreamEvent, StreamRequest } from "../../src/native/streams/streamMessages.ts";
+import { UARTS } from "../../src/streams/deviceChoice.ts";
+import type { StreamEvent, StreamRequest } from "../../src/streams/streamMessages.ts";
 import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 
 /** At any other rate its bytes are noise. */

@@ -1,8 +1,8 @@
 // One of the built scripts in a script engine of its own, which has nothing but the language. Only texts cross.
 import { type Context, createContext, Script } from "node:vm";
 import { type JsonRecord, recordOf } from "../../src/json.ts";
-import type { NativeLoop } from "../../src/native/phone/nativeLoop.ts";
-import type { NativeLoopIo } from "../../src/native/phone/nativeLoopIo.ts";
+import type { NativeLoop } from "../../src/phone/nativeLoop.ts";
+import type { NativeLoopIo } from "../../src/phone/nativeLoopIo.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 
 /** The built scripts. */

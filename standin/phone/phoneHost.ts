@@ -2,14 +2,14 @@
 import { randomBytes } from "node:crypto";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
-import type { NativeLoop } from "../../src/native/phone/nativeLoop.ts";
+import type { NativeLoop } from "../../src/phone/nativeLoop.ts";
 import {
   type EngineDeath,
   type NativeLoopIo,
   type RawEntry,
   TURN_START,
   TURN_TICK,
-} from "../../src/native/phone/nativeLoopIo.ts";
+} from "../../src/phone/nativeLoopIo.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";

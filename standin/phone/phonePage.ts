@@ -7,8 +7,8 @@ import { fromB64url } from "../../src/bytes.ts";
 import { readBody } from "../../src/coreHost/webRequestPerformer.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { asText, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
-import { CORE_EVENT } from "../../src/native/phone/phoneMessages.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
+import { CORE_EVENT } from "../../src/phone/phoneMessages.ts";
 import type { Phone } from "./phone.ts";
 import { type PhoneCall, PhoneError } from "./phoneCalls.ts";
 

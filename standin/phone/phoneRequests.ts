@@ -6,7 +6,7 @@ import { NodeStreams } from "../../node/nodeStreams.ts";
 import { nodeHttpClient, nodeSocketOpener } from "../../node/nodeWebClients.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
 import { asText, type JsonRecord } from "../../src/json.ts";
-import type { StreamEvent, StreamRequest } from "../../src/native/streams/streamMessages.ts";
+import type { StreamEvent, StreamRequest } from "../../src/streams/streamMessages.ts";
 import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
 import { PhoneDevices } from "./phoneDevices.ts";

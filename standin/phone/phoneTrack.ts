@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { type JsonRecord, listOf } from "../../src/json.ts";
-import type { TrackRows } from "../../src/native/phone/phoneMessages.ts";
+import type { TrackRows } from "../../src/phone/phoneMessages.ts";
 import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
 import { appendWhole } from "./appendWhole.ts";
 

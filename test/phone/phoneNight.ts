@@ -1,8 +1,8 @@
 // One night of a phone that watches over a boat, on a made-up clock: what goes wrong, and when, a seed decides.
 import { distanceM, type LatLon } from "../../src/geo.ts";
 import { isRecord, parseJson, recordOf } from "../../src/json.ts";
-import { nativeLoop } from "../../src/native/phone/nativeLoop.ts";
-import type { NativeLoopIo } from "../../src/native/phone/nativeLoopIo.ts";
+import { nativeLoop } from "../../src/phone/nativeLoop.ts";
+import type { NativeLoopIo } from "../../src/phone/nativeLoopIo.ts";
 import type { CoreHost } from "../../src/watch/context.ts";
 import { create } from "../../src/watch/core/idleWatchCore.ts";
 import { createInternetPolicy } from "../../src/watch/host/internet.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { nativeLoop } from "../../src/native/phone/nativeLoop.ts";
+import { nativeLoop } from "../../src/phone/nativeLoop.ts";
 import { create } from "../../src/watch/core/idleWatchCore.ts";
 import { Phone } from "../../standin/phone/phone.ts";
 import { MadeClock } from "../made/madeClock.ts";

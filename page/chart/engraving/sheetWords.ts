@@ -1,6 +1,6 @@
 // What stands on the chart's sheet beside its title: the unit of its depths, and the magnetic variation.
 import { t } from "../../../src/i18n/index.ts";
-import { magneticDeclination } from "../../../src/ops/wmm.ts";
+import { magneticDeclination } from "../../../src/position/magnetic/wmm.ts";
 import { units } from "../../../src/units.ts";
 
 const YEAR_MS = 365.25 * 86_400_000;

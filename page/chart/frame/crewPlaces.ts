@@ -1,8 +1,8 @@
 // Which of the crew's devices show on the chart, with their names and how old their positions are.
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { crewFixLive } from "../../../src/ops/quietFix.ts";
-import { type CrewFixNow, crewFixes, type PositionSources } from "../../model/position/sourcePositions.ts";
+import { crewFixLive } from "../../../src/position/quietFix.ts";
+import { type CrewFixNow, crewFixes, type PositionSources } from "../../model/position/sourceChoices.ts";
 import type { AnchorOverlay } from "../anchor/anchorOverlay.ts";
 import type { CrewMarks, PeerMark } from "../people/crewMarks.ts";
 

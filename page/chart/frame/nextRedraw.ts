@@ -2,7 +2,7 @@
 import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
 import type { BoatSource } from "../../model/position/boatSource.ts";
 import type { PagePositions } from "../../model/position/pagePositions.ts";
-import { crewFixes } from "../../model/position/sourcePositions.ts";
+import { crewFixes } from "../../model/position/sourceChoices.ts";
 import { nextAgeText } from "./crewPlaces.ts";
 
 const KINDS = ["position", "heading", "attitude", "motion", "apparentWind"] as const;

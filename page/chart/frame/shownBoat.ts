@@ -1,6 +1,6 @@
 // Where the page draws the boat, and what the chart says of the water there: for whoever measures from her.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import type { TrueWind } from "../../../src/ops/wind/trueWindNow.ts";
+import type { TrueWind } from "../../../src/wind/trueWindNow.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { BoatPlace, BoatSource } from "../../model/position/boatSource.ts";
 

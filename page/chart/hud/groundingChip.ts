@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { firstMoreUrgent } from "../../../src/ops/depthTouch.ts";
+import { firstMoreUrgent } from "../../../src/watch/depth/depthTouch.ts";
 import type { DepthAlarmView, DepthWarning } from "../../model/depthAlarmView.ts";
 
 interface ShownDepthAlarm {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { CourseFilter } from "../../../src/position/courseFilter.ts";
 import type { PositionRef } from "../../model/position/fixCandidates.ts";
 import { speedLogOf } from "./speedLog.ts";
 

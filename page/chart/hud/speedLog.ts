@@ -1,5 +1,5 @@
 // The boat's speed and course as they are shown, and where they come from.
-import type { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import type { CourseFilter } from "../../../src/position/courseFilter.ts";
 import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { units } from "../../../src/units.ts";
 import type { PositionRef } from "../../model/position/fixCandidates.ts";

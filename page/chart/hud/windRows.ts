@@ -2,15 +2,10 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
-import {
-  type TrueWind,
-  TrueWindHeadingPairing,
-  trueWindOf,
-  windWaitingText,
-} from "../../../src/ops/wind/trueWindNow.ts";
-import { ChosenInstrumentSource, type ReadingSources } from "../../../src/ops/wind/windSource.ts";
 import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { KNOT_MPS, LABEL, MPS_PER, units } from "../../../src/units.ts";
+import { type TrueWind, TrueWindHeadingPairing, trueWindOf, windWaitingText } from "../../../src/wind/trueWindNow.ts";
+import { ChosenInstrumentSource, type ReadingSources } from "../../../src/wind/windSource.ts";
 import { NO_FIGURE } from "./depthReadout.ts";
 
 interface WindRow {

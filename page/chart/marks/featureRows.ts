@@ -4,10 +4,10 @@ import { codesOf } from "../../../src/chart/marks/s57Attributes.ts";
 import { structureName } from "../../../src/compute/anchoring/structureKinds.ts";
 import type { ChartedHazard } from "../../../src/data/features/chartedHazards.ts";
 import { isMeasured, type Properties } from "../../../src/data/features/feature.ts";
+import { hazardNoticeLabel } from "../../../src/hazards/hazardLabel.ts";
 import { dateText, localTime } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
-import { hazardNoticeLabel } from "../../../src/ops/hazardNotice/hazardLabel.ts";
 import { fmtLen, lengthUnit } from "../../../src/units.ts";
 
 const wordsFor = <Key extends MessageKey>(table: Readonly<Record<string, Key>>): ReadonlyMap<unknown, Key> =>

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
-import type { PositionSources } from "../position/sourcePositions.ts";
+import type { PositionSources } from "../position/sourceChoices.ts";
 import { gpsToWatchBy, heardGps } from "./heardGps.ts";
 
 const NOW = 1_750_000_000_000;

@@ -2,7 +2,7 @@
 import type { LatLon } from "../../../src/geo.ts";
 import { type AnchorSource, SELF_SOURCE, SOURCE_QUIET_MS } from "../../../src/watch/anchor/anchorSource.ts";
 import { MEASURE_MAX_M } from "../position/anchoringFix.ts";
-import { type PositionSources, positionOfSource } from "../position/sourcePositions.ts";
+import { type PositionSources, positionOfSource } from "../position/sourceChoices.ts";
 
 /** The boat's own goes before that of a device, which may be carried ashore. */
 const USUAL: readonly AnchorSource[] = [{ kind: "boat" }, SELF_SOURCE];

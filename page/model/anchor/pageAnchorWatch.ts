@@ -1,6 +1,6 @@
 // The anchor watch as the page has it: the core's view of it, and every command for it.
 import { type LatLon, parsePlace } from "../../../src/geo.ts";
-import type { GpsHold } from "../../../src/ops/gpsTrust.ts";
+import type { GpsHold } from "../../../src/position/gpsTrust.ts";
 import { radiusMeters } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { AnchorCommand } from "../../../src/watch/anchor/anchorCommands.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";

@@ -3,8 +3,8 @@ import { isFinalRefusal } from "../../../src/account/refusals.ts";
 import { backoffMs } from "../../../src/backoff.ts";
 import { isRecord } from "../../../src/json.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
-import { TrueWindHeadingPairing } from "../../../src/ops/wind/trueWindNow.ts";
 import { BUCKET_MS, type InstrumentSampleRow, SampleBucket } from "../../../src/social/sampleBucket.ts";
+import { TrueWindHeadingPairing } from "../../../src/wind/trueWindNow.ts";
 import type { KvStore } from "../../../storage/database.ts";
 import type { CallBackend } from "../../backend/backendCall.ts";
 

@@ -1,7 +1,8 @@
 // The record of one anchoring after the other: what was heard, where the boat was, and what the anchor was placed from. It
 // stays on this device until a day after the anchor was raised.
+
+import type { ArmedFrom } from "../../../src/anchoring/dropPlacement.ts";
 import type { LatLon } from "../../../src/geo.ts";
-import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
 import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { timeId } from "../../run/timeId.ts";

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
+import type { ArmedFrom } from "../../../src/anchoring/dropPlacement.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { AnchoringRecording } from "./anchoringRecording.ts";
 import { ringTimeline } from "./audioTimeline.ts";

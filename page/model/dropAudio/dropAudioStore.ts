@@ -1,6 +1,6 @@
 // What is kept of each anchoring on this device: when the anchor dropped, where the boat was, and how that sounded.
 import type { DBSchema } from "idb";
-import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
+import type { ArmedFrom } from "../../../src/anchoring/dropPlacement.ts";
 import { inTransaction, openVersionedDb } from "../../../storage/database.ts";
 
 /** One anchoring. Times wall ms. */

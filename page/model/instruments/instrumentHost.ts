@@ -1,7 +1,7 @@
 // Connects to the boat's instruments over whatever this device has, and searches her network for them.
 import { isRecord, type JsonRecord } from "../../../src/json.ts";
-import { DEFAULT_PORT } from "../../../src/native/streams/streamSource.ts";
 import type { LinkSettings } from "../../../src/nmea/connectionSettings.ts";
+import { DEFAULT_PORT } from "../../../src/streams/streamSource.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { signalKClientName } from "./clientName.ts";
 import { type ConnectionState, parseConnectionState } from "./connectionState.ts";

@@ -1,9 +1,9 @@
 // The words for the connection to the boat's instruments, and for this device's way to the internet.
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { lang, t } from "../../../src/i18n/index.ts";
-import { sourceName } from "../../../src/native/streams/streamSource.ts";
 import { type LinkSettings, lacksAddress } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
+import { sourceName } from "../../../src/streams/streamSource.ts";
 import { signalKClientName } from "./clientName.ts";
 import type { ConnectionState, InstrumentLinkState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS, NEEDS_APP, SECURE_PAGE, START_FAILED } from "./linkMarkers.ts";

@@ -2,11 +2,11 @@
 
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, type JsonRecord, recordOf, recordsOf } from "../../../src/json.ts";
-import { modelOf } from "../../../src/native/streams/deviceChoice.ts";
-import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
 import { lacksAddress, nativeSourceSpec } from "../../../src/nmea/connectionSettings.ts";
 import { NetworkChanges } from "../../../src/nmea/networkChanges.ts";
 import { finiteOrNull, isFiniteNumber } from "../../../src/numbers.ts";
+import { modelOf } from "../../../src/streams/deviceChoice.ts";
+import { sourceName, sourceType } from "../../../src/streams/streamSource.ts";
 import type { ServiceInstruments } from "../../core/serviceInstruments.ts";
 import type { NativeHost } from "../../platform/nativeHost.ts";
 

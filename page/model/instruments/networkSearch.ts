@@ -1,9 +1,9 @@
 // Searches the boat's network for plotters and instrument servers.
 import { asText, recordOf, recordsOf } from "../../../src/json.ts";
-import { ipv4Bits, scanLabel, subnetHosts } from "../../../src/native/subnet.ts";
 import type { ConnectionMode } from "../../../src/nmea/connectionSettings.ts";
 import { nmeaTextCheck, parseBeacon } from "../../../src/nmea/plotterAnswer.ts";
 import { finiteOrNull, isFiniteNumber } from "../../../src/numbers.ts";
+import { ipv4Bits, scanLabel, subnetHosts } from "../../../src/streams/subnet.ts";
 import type { InstrumentBridge } from "./nativeNmeaBridge.ts";
 
 export interface FoundSource {

@@ -1,6 +1,6 @@
 // In a browser the watch core connects to a Signal K server by itself; it can reach nothing else.
 import { asText, type JsonRecord } from "../../../src/json.ts";
-import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
+import { sourceName, sourceType } from "../../../src/streams/streamSource.ts";
 import type { InstrumentCommand } from "../../../src/watch/instrumentSource.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";

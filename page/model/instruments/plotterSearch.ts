@@ -1,9 +1,9 @@
 // Searches for the boat's plotter, connects to it where there is no doubt, and otherwise offers what was found.
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { DEFAULT_PORT } from "../../../src/native/streams/streamSource.ts";
 import type { ConnectionMode, LinkSettings } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
+import { DEFAULT_PORT } from "../../../src/streams/streamSource.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { InstrumentHost } from "./instrumentHost.ts";
 import { deviceOf } from "./linkStatusText.ts";

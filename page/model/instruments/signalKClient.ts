@@ -2,7 +2,7 @@
 import { backoffMs } from "../../../src/backoff.ts";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { isRecord, recordOf } from "../../../src/json.ts";
-import { defaultPortOf, sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
+import { defaultPortOf, sourceName, sourceType } from "../../../src/streams/streamSource.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS } from "./linkMarkers.ts";
 import { SignalKAccess, type SignalKAccessOptions } from "./signalKAccess.ts";

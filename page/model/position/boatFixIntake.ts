@@ -1,5 +1,5 @@
 // Hands each new position of the boat's own GPS to everything on the page that uses it.
-import { type BoatGpsFix, boatGpsFix } from "../../../src/ops/boatGpsFix.ts";
+import { type BoatGpsFix, boatGpsFix } from "../../../src/position/boatGpsFix.ts";
 import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { type NamedStep, runSteps } from "../../run/namedSteps.ts";

@@ -2,17 +2,17 @@
 
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { instrumentPositionAccuracy } from "../../../src/ops/boatGpsFix.ts";
-import { boatSafetyReference } from "../../../src/ops/boatPosition.ts";
-import type { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { instrumentPositionAccuracy } from "../../../src/position/boatGpsFix.ts";
+import { boatSafetyReference } from "../../../src/position/boatPosition.ts";
+import type { CourseFilter } from "../../../src/position/courseFilter.ts";
 import { hullLoaM } from "../../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, observationAge } from "../../../src/time/freshness.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { BoatAhead } from "./boatAhead.ts";
 import type { Circle, FixCandidate } from "./fixCandidates.ts";
 import { PositionSourceChooser } from "./positionSourceChooser.ts";
+import { crewFixes, type PositionSources } from "./sourceChoices.ts";
 import { SourceMotionFilters } from "./sourceMotionFilters.ts";
-import { crewFixes, type PositionSources } from "./sourcePositions.ts";
 
 /** What the boat's own instruments say of her: see the frame step that works it out. */
 export interface BoatGeometry {

@@ -1,6 +1,6 @@
 // The positions that could be the boat's, and how much each of them is worth.
 import { distanceM, type LatLon } from "../../../src/geo.ts";
-import type { Ground } from "../../../src/ops/aboard/groundAround.ts";
+import type { Ground } from "../../../src/position/aboard/groundAround.ts";
 import type { Stamp } from "../../../src/time/freshness.ts";
 
 /** A fix as the rest of the page reads it. */

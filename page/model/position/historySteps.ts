@@ -1,5 +1,5 @@
 // Puts this device's positions, and the boat's as this device reads them, into the position history.
-import type { BoatGpsFix } from "../../../src/ops/boatGpsFix.ts";
+import type { BoatGpsFix } from "../../../src/position/boatGpsFix.ts";
 import type { SourceRef } from "../../../src/track/sourceHistory.ts";
 import type { RawFix } from "../../../src/track/trackFix.ts";
 import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";

@@ -1,5 +1,5 @@
 // This device's and the boat's positions on the page: where they come from, and who hears of them.
-import { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { CourseFilter } from "../../../src/position/courseFilter.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
@@ -13,7 +13,7 @@ import type { PageSettings } from "../pageSettings.ts";
 import { BoatFixIntake } from "./boatFixIntake.ts";
 import { FixIntake, type ReceivedFix } from "./fixIntake.ts";
 import { PositionSettings } from "./positionSettings.ts";
-import type { PositionSources } from "./sourcePositions.ts";
+import type { PositionSources } from "./sourceChoices.ts";
 
 /** A GPS that fell silent is noticed within this time. */
 const CHECK_MS = 15_000;

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { localDestination } from "../../../src/geo.ts";
-import { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { CourseFilter } from "../../../src/position/courseFilter.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
@@ -11,8 +11,8 @@ import { FixIntake, type ReceivedFix } from "./fixIntake.ts";
 import { PagePositions } from "./pagePositions.ts";
 import { PositionSettings } from "./positionSettings.ts";
 import { PositionSourceChooser } from "./positionSourceChooser.ts";
+import { crewFixes, positionSourceRows } from "./sourceChoices.ts";
 import { SourceMotionFilters } from "./sourceMotionFilters.ts";
-import { crewFixes, positionSourceRows } from "./sourcePositions.ts";
 
 const AT = { lat: 43, lon: 16 };
 const T = 1_900_000_000_000;

@@ -1,5 +1,5 @@
 // Where this device and the boat were in the last minutes, and what her instruments said, as it was recorded.
-import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
+import type { TimedFix } from "../../../src/anchoring/anchorLanding.ts";
 import type { ObservationSeries } from "../../../src/track/observationSeries.ts";
 import { sourceKey } from "../../../src/track/sourceHistory.ts";
 import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";

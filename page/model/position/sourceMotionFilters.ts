@@ -1,7 +1,7 @@
 // A velocity filter for each position source: a source counts only once its motion is known.
 import type { ClockReading } from "../../../src/nmea/reading.ts";
-import { CourseFilter } from "../../../src/ops/courseFilter.ts";
-import { COG_GAP_S } from "../../../src/ops/velocityFilter.ts";
+import { CourseFilter } from "../../../src/position/courseFilter.ts";
+import { COG_GAP_S } from "../../../src/position/velocityFilter.ts";
 import { FRESHNESS_MS, observationAge, observationFresh } from "../../../src/time/freshness.ts";
 import type { PositionRef } from "./fixCandidates.ts";
 

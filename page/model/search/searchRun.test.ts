@@ -4,11 +4,11 @@ import { emptyGraph } from "../../../src/route/planRecord.ts";
 import { nameItem } from "../../../src/search/nameItem.ts";
 import type { SearchItem, SearchSource } from "../../../src/search/searchItem.ts";
 import { accountCopy } from "../../platform/accountCopy.ts";
-import { positionSource } from "./positionSource.ts";
 import { RecentPicks } from "./recentPicks.ts";
 import { routeSource } from "./routeSource.ts";
 import { SearchRun } from "./searchRun.ts";
 import { trackSource } from "./trackSource.ts";
+import { positionSource } from "./typedPositionSource.ts";
 import { vesselSource } from "./vesselSource.ts";
 
 const name = (title: string): SearchItem => nameItem({ name: title, cls: "bay", rank: 3, lon: 20, lat: 38 }, new Set());

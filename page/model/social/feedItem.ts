@@ -1,6 +1,6 @@
 // Rows of the lists "Nearby" and "Following".
 import type { LatLon } from "../../../src/geo.ts";
-import type { LogEntry } from "../../../src/social/logEntry.ts";
+import type { LogEntry } from "../../../src/social/logbookEntry.ts";
 import type { MapPost } from "../../../src/social/mapPost.ts";
 import type { NearbyEntry } from "../../../src/social/nearbyBoats.ts";
 

@@ -1,6 +1,6 @@
 // The rows of "Nearby" and "Following" in their order, with how far away each is.
 import { bearing, distanceM, type LatLon } from "../../../src/geo.ts";
-import type { LogEntry } from "../../../src/social/logEntry.ts";
+import type { LogEntry } from "../../../src/social/logbookEntry.ts";
 import type { MapPost } from "../../../src/social/mapPost.ts";
 import type { NearbyEntry } from "../../../src/social/nearbyBoats.ts";
 import type { Away, FeedItem } from "./feedItem.ts";

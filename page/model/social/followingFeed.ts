@@ -1,7 +1,7 @@
 // What friends, crew and followed people wrote, and where their boats are: the newest first, page by page.
 import { asText, listOf, recordOf } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
-import { type LogEntry, parseLogEntry } from "../../../src/social/logEntry.ts";
+import { type LogEntry, parseLogEntry } from "../../../src/social/logbookEntry.ts";
 import { type MapPost, postFromRow } from "../../../src/social/mapPost.ts";
 import type { AccountCopy } from "../../platform/accountCopy.ts";
 import type { AboardBoat } from "./feedItem.ts";

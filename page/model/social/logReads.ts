@@ -1,6 +1,6 @@
 // Log entries as the backend has them: each one, and those of a boat or a person, kept while the page is open.
 import { recordsOf } from "../../../src/json.ts";
-import { type LogEntry, logEntryTitle, parseLogEntry } from "../../../src/social/logEntry.ts";
+import { type LogEntry, logEntryTitle, parseLogEntry } from "../../../src/social/logbookEntry.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend, isNoList } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";

@@ -1,6 +1,6 @@
 // What the account writes in its log, until the backend has it: an entry goes with the last of its photos.
 import type { OutboxItem, OutboxState } from "../../../src/account/outboxItem.ts";
-import { logEntryArgs, type UnsentLogEntry, type WrittenEntry } from "../../../src/social/logEntry.ts";
+import { logEntryArgs, type UnsentLogEntry, type WrittenEntry } from "../../../src/social/logbookEntry.ts";
 import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { SOCIAL_LIMITS } from "../../../src/social/sharingRules.ts";
 import type { Release } from "../../../storage/listeners.ts";

@@ -2,7 +2,7 @@
 import { type LatLon, padBbox } from "../../../src/geo.ts";
 import { listOf } from "../../../src/json.ts";
 import { parsePublicBoat } from "../../../src/social/liveBoat.ts";
-import { type LogEntry, parseLogEntry } from "../../../src/social/logEntry.ts";
+import { type LogEntry, parseLogEntry } from "../../../src/social/logbookEntry.ts";
 import { isUp, type MapPost, postFromRow } from "../../../src/social/mapPost.ts";
 import { type NearbyEntry, nearbyBoatList, type SharedBoatNearby } from "../../../src/social/nearbyBoats.ts";
 import { M_PER_NM } from "../../../src/units.ts";

@@ -12,7 +12,7 @@ import { AnchorControls, type AnchorControlsCallbacks, type AnchorControlsParts 
 import { type AnchorMenuCallbacks, anchorMenuEntries } from "./anchorMenu.ts";
 import { ConfirmPress } from "./confirmPress.ts";
 import { StatusChip } from "./statusChip.ts";
-import { AlarmBanner, syncLine, type WatchLine } from "./watchLine.ts";
+import { AlarmBanner, syncLine, type WatchLine } from "./watchSummary.ts";
 import "./anchorConsole.css";
 
 /** An optional one that is absent takes its control away. */

@@ -6,7 +6,7 @@ import type { AnchorPreview } from "../../model/anchor/anchoringFacts.ts";
 import { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import { DepthAlarmView } from "../../model/depthAlarmView.ts";
 import { type StatusFacts, stepStatus } from "./statusChip.ts";
-import { type LineFacts, syncLine } from "./watchLine.ts";
+import { type LineFacts, syncLine } from "./watchSummary.ts";
 
 const HERE = { lat: 50, lon: -5 };
 const DOWN = {

@@ -1,8 +1,8 @@
 // The length of chain let out, in steps.
 import { html, nothing } from "lit-html";
 import { ref } from "lit-html/directives/ref.js";
+import { nextChainStep } from "../../../src/anchoring/rodeReach.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { nextChainStep } from "../../../src/ops/anchoring/rodeReach.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import { View } from "../../elements/view.ts";
 import "./anchorPanels.css";

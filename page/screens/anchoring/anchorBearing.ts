@@ -2,7 +2,7 @@
 import { type LatLon, localDestination, wrap360, wrapLon } from "../../../src/geo.ts";
 import { num, t } from "../../../src/i18n/index.ts";
 import { isFiniteNumber, isPositiveNumber, round } from "../../../src/numbers.ts";
-import { magneticDeclination } from "../../../src/ops/wmm.ts";
+import { magneticDeclination } from "../../../src/position/magnetic/wmm.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import { BearingForm, type BearingRef } from "../anchorPanels/bearingForm.ts";
 import type { FlowContext } from "./anchoringState.ts";

@@ -1,8 +1,9 @@
 // The anchor found as the middle of three or more places where the boat lay back on it.
+
+import { type AnchorMarkPlace, fitAnchorMarks, type MarksFit } from "../../../src/anchoring/anchorMarksFit.ts";
+import { circleRadiusM } from "../../../src/anchoring/rodeReach.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isPositiveNumber } from "../../../src/numbers.ts";
-import { type AnchorMarkPlace, fitAnchorMarks, type MarksFit } from "../../../src/ops/anchoring/anchorMarksFit.ts";
-import { circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
 import { MarksBar, type MarksTone } from "../anchorPanels/marksBar.ts";

@@ -1,8 +1,9 @@
 // The anchor placed on the chart by hand: a place with its circle, both of which can be dragged before they are set.
+
+import { chainReachM, circleRadiusM } from "../../../src/anchoring/rodeReach.ts";
 import { bearing, DEG, distanceM, type LatLon, localDestination, wrapLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { clamp, isFiniteNumber, isPositiveNumber } from "../../../src/numbers.ts";
-import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import { judgedDistanceM, MAX_ANCHOR_RADIUS_M, radiusMeters } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";

@@ -1,13 +1,14 @@
 // The way from "here looks good" to a set anchor: Anchor, Drop, Set, and in the end Raise. The anchor itself, its circle
 // and its alarm are the core's.
+
+import { anchorLanding, FIX_GAP_MS } from "../../../src/anchoring/anchorLanding.ts";
+import { placeFrom, type SetAnchor, type SetRecord } from "../../../src/anchoring/anchorPlacement.ts";
+import { type ReachedAnchor, watchedChain } from "../../../src/anchoring/chainReach.ts";
+import type { ArmedFrom } from "../../../src/anchoring/dropPlacement.ts";
+import { chainReachM, circleRadiusM } from "../../../src/anchoring/rodeReach.ts";
 import { distanceM, type LatLon, parsePlace } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord } from "../../../src/json.ts";
-import { anchorLanding, FIX_GAP_MS } from "../../../src/ops/anchoring/anchorLanding.ts";
-import { placeFrom, type SetAnchor, type SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
-import { type ReachedAnchor, watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
-import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
-import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";

@@ -1,10 +1,10 @@
 // What the pieces of the anchoring flow share: its state, what it uses of the page, and what its screens ask of it.
 
+import type { DropDepth, SetAnchor } from "../../../src/anchoring/anchorPlacement.ts";
+import type { ReachedAnchor } from "../../../src/anchoring/chainReach.ts";
+import type { ArmedFrom } from "../../../src/anchoring/dropPlacement.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import type { Worded } from "../../../src/i18n/index.ts";
-import type { DropDepth, SetAnchor } from "../../../src/ops/anchoring/anchorPlacement.ts";
-import type { ReachedAnchor } from "../../../src/ops/anchoring/chainReach.ts";
-import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";

@@ -1,16 +1,16 @@
 // The chain let out: worked out while the boat backs down, said by the user, and corrected on a fresh anchor.
 
-import { num, t } from "../../../src/i18n/index.ts";
-import { round } from "../../../src/numbers.ts";
-import { placeFrom } from "../../../src/ops/anchoring/anchorPlacement.ts";
-import { watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
+import { placeFrom } from "../../../src/anchoring/anchorPlacement.ts";
+import { watchedChain } from "../../../src/anchoring/chainReach.ts";
 import {
   chainForRodeM,
   chainReachM,
   circleRadiusM,
   nextChainStep,
   rollerOverGroundM,
-} from "../../../src/ops/anchoring/rodeReach.ts";
+} from "../../../src/anchoring/rodeReach.ts";
+import { num, t } from "../../../src/i18n/index.ts";
+import { round } from "../../../src/numbers.ts";
 import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { isSamePlace, judgedDistanceM } from "../../../src/watch/anchor/anchorCircle.ts";

@@ -1,9 +1,9 @@
 // Which position each step of the anchoring measures with, and what it says now.
 
+import type { TimedFix } from "../../../src/anchoring/anchorLanding.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { clamp } from "../../../src/numbers.ts";
-import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
 import { hullLoaM } from "../../../src/settings/boatParams.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";

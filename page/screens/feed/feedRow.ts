@@ -2,7 +2,7 @@
 import { html } from "lit-html";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { andList, t } from "../../../src/i18n/index.ts";
-import { logEntryTitle } from "../../../src/social/logEntry.ts";
+import { logEntryTitle } from "../../../src/social/logbookEntry.ts";
 import { compassPoint, fmtRange } from "../../../src/units.ts";
 import { boatFace } from "../../elements/photos/boatFace.ts";
 import { face } from "../../elements/photos/face.ts";

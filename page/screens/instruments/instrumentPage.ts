@@ -1,9 +1,9 @@
 // The menu page of the boat's instruments: how the connection stands, what it connects to, and the search for it.
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
-import { defaultPortOf } from "../../../src/native/streams/streamSource.ts";
 import { type ConnectionMode, DEFAULT_NMEA, type NmeaSettings } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
+import { defaultPortOf } from "../../../src/streams/streamSource.ts";
 import type { InstrumentLinkState } from "../../model/instruments/connectionState.ts";
 import type { InstrumentLink } from "../../model/instruments/instrumentLink.ts";
 import { ACCESS_DENIED } from "../../model/instruments/linkMarkers.ts";

@@ -1,7 +1,7 @@
 // An entry of the log, as one kind of what can be written: a new one, or changes of one.
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import type { LogEntry, WrittenEntry } from "../../../src/social/logEntry.ts";
+import type { LogEntry, WrittenEntry } from "../../../src/social/logbookEntry.ts";
 import { SOCIAL_LIMITS } from "../../../src/social/sharingRules.ts";
 import type { Follow } from "../../elements/view.ts";
 import type { LogWrites } from "../../model/social/logWrites.ts";

@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import type { LatLon } from "../../../src/geo.ts";
 import { num, t } from "../../../src/i18n/index.ts";
-import { type LogEntry, logEntryTitle, type UnsentLogEntry } from "../../../src/social/logEntry.ts";
+import { type LogEntry, logEntryTitle, type UnsentLogEntry } from "../../../src/social/logbookEntry.ts";
 import type { TagChoices } from "../../../src/social/tagChoices.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import { personRow } from "../../elements/photos/personRow.ts";

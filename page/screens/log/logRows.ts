@@ -1,7 +1,7 @@
 // Log entries in lists: those of others and of the user, and those that the backend does not have yet.
 import { html, nothing } from "lit-html";
 import { num, t } from "../../../src/i18n/index.ts";
-import { type LogEntry, logEntryTitle, type UnsentLogEntry } from "../../../src/social/logEntry.ts";
+import { type LogEntry, logEntryTitle, type UnsentLogEntry } from "../../../src/social/logbookEntry.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { logLikes } from "../../model/likes.ts";

@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { t } from "../../../src/i18n/index.ts";
-import type { LogEntry } from "../../../src/social/logEntry.ts";
+import type { LogEntry } from "../../../src/social/logbookEntry.ts";
 import { logRow } from "./logRows.ts";
 
 export interface LogSection {

@@ -1,10 +1,10 @@
 // The watch in figures and words, on a page without a chart: where the boat is, what the watch says, and the alarm.
 import { html, nothing } from "lit-html";
+import { usualCircleM } from "../../../src/anchoring/rodeReach.ts";
 import { sounderWaterDepthM } from "../../../src/compute/sounderAlarm.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { finiteOrNull } from "../../../src/numbers.ts";
-import { usualCircleM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { positionTexts } from "../../../src/positionText.ts";
 import { type BoatParams, DEFAULT_PARAMS, keelDraftM } from "../../../src/settings/boatParams.ts";
 import { compassPoint, fmtLen0, KNOT_MPS } from "../../../src/units.ts";
@@ -19,7 +19,7 @@ import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import { gpsToWatchBy, heardGps } from "../../model/anchor/heardGps.ts";
 import type { PagePositions } from "../../model/position/pagePositions.ts";
-import type { PositionSources } from "../../model/position/sourcePositions.ts";
+import type { PositionSources } from "../../model/position/sourceChoices.ts";
 import { WEATHER_LINE } from "../../model/weather/shownWarning.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import { AlarmSwitch } from "../anchorConsole/alarmSwitch.ts";

@@ -1,14 +1,14 @@
 // Which alarms sound, how loud, and how each of them sounds.
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { GROUND_ALARM_MODES } from "../../../src/settings/boatParams.ts";
 import {
   ALARM_SOUNDS,
   type OfferedSound,
   sirenLevelOf,
   type TestSound,
   WEATHER_ENABLED,
-} from "../../../src/ops/alarmSounds.ts";
-import { GROUND_ALARM_MODES } from "../../../src/settings/boatParams.ts";
+} from "../../../src/sound/alarmSounds.ts";
 import { ALARM_TEST_MS } from "../../../src/watch/alarms/alarmTest.ts";
 import type { Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";

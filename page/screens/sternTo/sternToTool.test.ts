@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SpeechCheck } from "../../../src/anchoring/sternTo/sternToReadiness.ts";
 import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
-import type { SpeechCheck } from "../../../src/ops/sternTo/sternToReadiness.ts";
 import { SimulatedBoat } from "../../../standin/boat/simulatedBoat.ts";
 import { MadeAnchoringPage, SPOT } from "../../../test/made/madeAnchoringPage.ts";
 import type { SternToCallbacks, SternToFacts } from "./sternToPanel.ts";

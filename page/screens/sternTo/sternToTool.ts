@@ -1,22 +1,22 @@
 // Guides a boat back to a quay with her anchor ahead: plans the berth from two taps, and calls the drop aloud.
 
-import type { LatLon } from "../../../src/geo.ts";
-import { hullBeamM } from "../../../src/hullBeam.ts";
-import { num, say, t } from "../../../src/i18n/index.ts";
-import { isPositiveNumber, round } from "../../../src/numbers.ts";
-import { rollerOverGroundM } from "../../../src/ops/anchoring/rodeReach.ts";
-import { ApproachVelocity } from "../../../src/ops/sternTo/approachVelocity.ts";
-import { DepthBlend } from "../../../src/ops/sternTo/depthBlend.ts";
-import { COUNTDOWN_WORDS, DropCountdown } from "../../../src/ops/sternTo/dropCountdown.ts";
-import { FixCadence } from "../../../src/ops/sternTo/fixCadence.ts";
+import { rollerOverGroundM } from "../../../src/anchoring/rodeReach.ts";
+import { ApproachVelocity } from "../../../src/anchoring/sternTo/approachVelocity.ts";
+import { DepthBlend } from "../../../src/anchoring/sternTo/depthBlend.ts";
+import { COUNTDOWN_WORDS, DropCountdown } from "../../../src/anchoring/sternTo/dropCountdown.ts";
+import { FixCadence } from "../../../src/anchoring/sternTo/fixCadence.ts";
 import {
   type QuayLine,
   type SternToGhost,
   type SternToPlan,
   sternToGhost,
-} from "../../../src/ops/sternTo/quayFrame.ts";
-import { berthOf, bowOf, isBowFirst, offLineM, sternOffLineM } from "../../../src/ops/sternTo/sternBerth.ts";
-import { type SpeechCheck, sternToReadiness } from "../../../src/ops/sternTo/sternToReadiness.ts";
+} from "../../../src/anchoring/sternTo/quayFrame.ts";
+import { berthOf, bowOf, isBowFirst, offLineM, sternOffLineM } from "../../../src/anchoring/sternTo/sternBerth.ts";
+import { type SpeechCheck, sternToReadiness } from "../../../src/anchoring/sternTo/sternToReadiness.ts";
+import type { LatLon } from "../../../src/geo.ts";
+import { hullBeamM } from "../../../src/hullBeam.ts";
+import { num, say, t } from "../../../src/i18n/index.ts";
+import { isPositiveNumber, round } from "../../../src/numbers.ts";
 import { hullLoaM } from "../../../src/settings/boatParams.ts";
 import { fmtLen, fmtLen0, fmtSpeed } from "../../../src/units.ts";
 import { type AnchorSource, sameSource } from "../../../src/watch/anchor/anchorSource.ts";

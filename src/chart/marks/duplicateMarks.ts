@@ -1,8 +1,8 @@
 // Marks that stand beside one of the same kind from another source: both charted the same thing.
 import type { GeoJsonFeature, Properties } from "../../data/features/feature.ts";
 import { deltaLon, metresPerDegLat, metresPerDegLon } from "../../geo.ts";
+import { ROCK_AT_SURFACE } from "../../hazards/hazardRelevance.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { ROCK_AT_SURFACE } from "../../ops/hazardNotice/hazardRelevance.ts";
 
 /** No twin lies farther away. */
 export const TWIN_REACH_M = 40;

@@ -1,6 +1,6 @@
 // How much rode a boat pays out over a depth and a slope, and how wide she then swings.
 
-import { chainReachM } from "../../ops/anchoring/rodeReach.ts";
+import { chainReachM } from "../../anchoring/rodeReach.ts";
 import { type BoatParams, hullLoaM } from "../../settings/boatParams.ts";
 
 /** What the boat's settings say about anchoring. */

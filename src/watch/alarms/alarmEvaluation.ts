@@ -1,10 +1,10 @@
 // Says at the end of a step what sounds, what the watch's notification reads, and when that changes by itself.
 import { lang, t as words } from "../../i18n/index.ts";
 import { earliest } from "../../numbers.ts";
-import type { DepthTouch } from "../../ops/depthTouch.ts";
-import type { DragFacts } from "../anchor/anchorAlarm.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
 import { DEPTH_JUDGES, type DepthFeed, type DepthJudge } from "../depth/depthFeed.ts";
+import type { DepthTouch } from "../depth/depthTouch.ts";
 import { made, type PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import {

@@ -1,6 +1,6 @@
 // Lets the settings try an alarm's sound: the real alarm for a few seconds, named as a test.
 import { t as words } from "../../i18n/index.ts";
-import { ALARM_SOUNDS, sirenLevelOf, type TestSound } from "../../ops/alarmSounds.ts";
+import { ALARM_SOUNDS, sirenLevelOf, type TestSound } from "../../sound/alarmSounds.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
 import type { PresentedAlarm } from "../present/alarmKinds.ts";

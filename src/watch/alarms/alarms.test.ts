@@ -3,8 +3,8 @@ import { madeDepthFact, madeDepthWindow } from "../../../test/made/madeDepthWind
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { localDestination } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
-import type { DragFacts } from "../anchor/anchorAlarm.ts";
+import type { BoatPosition } from "../../position/boatPosition.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { CoreInput } from "../input.ts";
 import { Alarms } from "./alarms.ts";
 import { type ArmedSection, NO_WATCH, nextWatch, type WatchFacts } from "./armedWatch.ts";

@@ -2,9 +2,9 @@
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { asText, isRecord, type JsonRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
-import type { DragFacts } from "../anchor/anchorAlarm.ts";
+import type { BoatPosition } from "../../position/boatPosition.ts";
 import type { AnchorSource } from "../anchor/anchorSource.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
 import type { CrewFact, CrewFixFact } from "../crew/crewFacts.ts";
 import { DEPTH_JUDGES, DepthFeed, type DepthFeedHub, type TideAt } from "../depth/depthFeed.ts";

@@ -2,7 +2,7 @@
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { asText, isRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import { type BoatPosition, isBoatGps } from "../../ops/boatPosition.ts";
+import { type BoatPosition, isBoatGps } from "../../position/boatPosition.ts";
 import { type AnchorSource, sourceKey } from "../anchor/anchorSource.ts";
 import type { ArmedSection } from "./armedWatch.ts";
 

@@ -1,7 +1,7 @@
 // The text of the watch's notification.
 import { clockText, localTime } from "../../i18n/dateWords.ts";
 import { t as words } from "../../i18n/index.ts";
-import type { DragFacts } from "../anchor/anchorAlarm.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeed } from "../depth/depthFeed.ts";
 import { STALL_MS } from "../host/guardTimings.ts";

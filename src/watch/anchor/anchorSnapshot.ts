@@ -1,7 +1,7 @@
 // The anchor watch's part of the core's restart record.
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import type { PositionRun, SavedOwnRun } from "../../ops/gpsTrust.ts";
+import type { PositionRun, SavedOwnRun } from "../../position/gpsTrust.ts";
 import type { Units } from "../../units.ts";
 import { type AnchorSettings, readAnchorSettings } from "./anchorState.ts";
 import type { DragSnapshot } from "./dragSnapshot.ts";

@@ -1,7 +1,7 @@
 // What the modules of the anchor watch share.
 import type { JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { sirenLevelOf } from "../../ops/alarmSounds.ts";
+import { sirenLevelOf } from "../../sound/alarmSounds.ts";
 import { DEFAULT_UNITS, type Units, unitsOf } from "../../units.ts";
 import type { DragWatch } from "./dragWatch.ts";
 import { ANTENNA_UNSET, type AntennaPlace, parseAntenna } from "./hullStations.ts";

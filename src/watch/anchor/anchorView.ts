@@ -4,7 +4,7 @@ import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import type { Draft } from "../../nmea/reading.ts";
 import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
-import type { GpsHold } from "../../ops/gpsTrust.ts";
+import type { GpsHold } from "../../position/gpsTrust.ts";
 import { type AnchorSource, SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
 import type { BoatAnchor } from "./boatAnchor.ts";

@@ -1,7 +1,7 @@
 // The lines about the anchor watch, in the user's words.
 import { distanceM, type LatLon } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
-import { gpsHoldLine } from "../../ops/gpsTrust.ts";
+import { gpsHoldLine } from "../../position/gpsTrust.ts";
 import { fmtLen0 } from "../../units.ts";
 import { type AnchorSource, sourceLabel } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";

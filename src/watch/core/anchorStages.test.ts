@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { AnchorAlarm } from "../anchor/anchorAlarm.ts";
+import { AnchorWatch } from "../anchor/anchorWatch.ts";
 import type { CoreLogRow } from "../request.ts";
 import { noteAshoreSource } from "./anchorStages.ts";
 import type { CrewDocument } from "./crewContracts.ts";
@@ -26,13 +26,13 @@ test.each<[string, object, string | null]>([
 ])("%s with %j while this device is ashore notes %s", (type, fields, source) => {
   const rows: CoreLogRow[] = [];
   const input = { kind: "command", cmd: { type, ...fields } };
-  noteAshoreSource(input, new AnchorAlarm(null), true, DOC, rows);
+  noteAshoreSource(input, new AnchorWatch(null), true, DOC, rows);
   expect(rows).toEqual(source === null ? [] : [{ kind: "anchor-source-ashore", command: type, source }]);
 });
 
 test("the source that the alarm already judges is not noted again", () => {
   const rows: CoreLogRow[] = [];
-  const anchor = new AnchorAlarm(null);
+  const anchor = new AnchorWatch(null);
   anchor.step({ t: 1000, m: 10 }, { kind: "command", cmd: { type: "anchor.drop", ...PLACE } });
   for (const source of [{ kind: "self" }, PHONE]) {
     noteAshoreSource({ kind: "command", cmd: { type: "anchor.source", source } }, anchor, true, DOC, rows);

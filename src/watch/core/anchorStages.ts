@@ -1,7 +1,7 @@
 // The stages of the anchor watch: the input is judged, what it pressed goes on, and the watch is shown.
 
-import type { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import { type AnchorSource, parseAnchorSource, sameSource } from "../anchor/anchorSource.ts";
+import type { AnchorWatch } from "../anchor/anchorWatch.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import type { CrewDocument } from "./crewContracts.ts";
@@ -65,7 +65,7 @@ const SETS_A_WATCH = new Set(["anchor.drop", "anchor.restore", "anchor.source", 
  */
 export function noteAshoreSource(
   { kind, cmd }: CoreInput,
-  anchor: AnchorAlarm,
+  anchor: AnchorWatch,
   ashoreHere: boolean,
   doc: CrewDocument | null,
   logs: CoreLogRow[],

@@ -1,11 +1,11 @@
 // Every armed anchor watch of the boat with its source, on whichever device it ran.
-import type { AnchorAlarm } from "../anchor/anchorAlarm.ts";
+import type { AnchorWatch } from "../anchor/anchorWatch.ts";
 import type { BoatWatchSpan, WatchSpan } from "../anchor/watchSpans.ts";
 import { anchorRaisedT } from "../crew/document/crewRoles.ts";
 import type { CrewDocument } from "./crewContracts.ts";
 
 export function boatWatch(
-  { watchSpans, heardRaises }: Pick<AnchorAlarm, "watchSpans" | "heardRaises">,
+  { watchSpans, heardRaises }: Pick<AnchorWatch, "watchSpans" | "heardRaises">,
   doc: CrewDocument | null,
   selfId: string,
 ): BoatWatchSpan[] {

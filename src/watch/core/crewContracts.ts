@@ -1,5 +1,5 @@
 // What the stages of a core step ask of the crew's parts. "Nothing" is null, in arguments and in answers.
-import type { CrewAboard } from "../../ops/aboard/crewAboard.ts";
+import type { CrewAboard } from "../../position/aboard/crewAboard.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";

@@ -2,8 +2,8 @@
 
 import type { LatLon } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import type { AboardView } from "../../ops/aboard/crewAboard.ts";
-import type { OwnFix } from "../../ops/boatPosition.ts";
+import type { AboardView } from "../../position/aboard/crewAboard.ts";
+import type { OwnFix } from "../../position/boatPosition.ts";
 import type { AlarmTide } from "../alarms/alarms.ts";
 import type { CoreHost, CrewStepContext, PartContext, StepClock } from "../context.ts";
 import type { Session } from "../crew/account/session.ts";

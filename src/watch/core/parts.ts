@@ -5,7 +5,7 @@ import { Alarms } from "../alarms/alarms.ts";
 import { AlarmTest } from "../alarms/alarmTest.ts";
 import { CrewWatch } from "../alarms/crewWatch.ts";
 import { Speech } from "../alarms/speech.ts";
-import { AnchorAlarm } from "../anchor/anchorAlarm.ts";
+import { AnchorWatch } from "../anchor/anchorWatch.ts";
 import { Barometer } from "../barometer.ts";
 import { CoreCollision } from "../collision/coreCollision.ts";
 import type { CoreHost } from "../context.ts";
@@ -49,7 +49,7 @@ export type CoreParts = Readonly<ReturnType<typeof makeParts>>;
 
 export function makeParts(saved: JsonRecord, host: CoreHost) {
   const clock = new ObservationClock();
-  const anchor = new AnchorAlarm(saved.anchor);
+  const anchor = new AnchorWatch(saved.anchor);
   const release = new ReleaseRead();
   const tide: TidePart = new CoreTide(host, new CoreBlocks(TIDE_USE, release, host), clock);
   const alarms = new Alarms(saved.alarms, anchor.alarmOn, tide);

@@ -1,7 +1,7 @@
 // The stages that find out where the boat is: instruments, land, the position of all sources, the track's tag.
 import { crewDeviceNames } from "../../deviceNames.ts";
 import type { LatLon } from "../../geo.ts";
-import { UNLOCK_HOLD_MS } from "../../ops/quietFix.ts";
+import { UNLOCK_HOLD_MS } from "../../position/quietFix.ts";
 import { sourceLabel } from "../anchor/anchorSource.ts";
 import type { CrewView } from "../crew/crewView.ts";
 import { parseOwnFix } from "../positionSource.ts";

@@ -1,10 +1,10 @@
 // What the stages of one step leave for the later ones. It begins with "nothing", so that no stage asks who ran before.
 import type { InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { BoatPosition } from "../../position/boatPosition.ts";
 import type { Evaluation } from "../alarms/alarmEvaluation.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
-import type { DragFacts } from "../anchor/anchorAlarm.ts";
 import type { DragView } from "../anchor/anchorView.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { CrewStepContext, IoContext } from "../context.ts";
 import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CrewNews } from "../crew/crewNews.ts";

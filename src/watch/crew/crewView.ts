@@ -2,8 +2,8 @@
 import type { Contacts } from "../../contacts.ts";
 import type { CrewInstrumentsView, MemberInstrumentsView } from "../../crew/crewInstrumentStore.ts";
 import type { AisOwnIdentity, AisTarget } from "../../data/ais/aisTarget.ts";
-import type { CrewAboard } from "../../ops/aboard/crewAboard.ts";
-import type { CrewFix, CrewPosition } from "../../ops/boatPosition.ts";
+import type { CrewAboard } from "../../position/aboard/crewAboard.ts";
+import type { CrewFix, CrewPosition } from "../../position/boatPosition.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { Session } from "./account/session.ts";

@@ -1,11 +1,11 @@
 // The life of a depth alarm: it arms on clear water, sounds while a touch stands, and stands down by itself.
 import { isRecord } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
-import { type DepthTouch, shownSec, touchShown } from "../../ops/depthTouch.ts";
-import { burstDue, type ShallowBurst, type ShallowFacts, stepShallow } from "../../ops/shallowBurst.ts";
 import type { StepClock } from "../context.ts";
 import { SLEPT_MS } from "../host/guardTimings.ts";
 import type { DepthJudgement } from "./depthJudgement.ts";
+import { type DepthTouch, shownSec, touchShown } from "./depthTouch.ts";
+import { burstDue, type ShallowBurst, type ShallowFacts, stepShallow } from "./shallowBurst.ts";
 
 /** An alarm aground, or without news, sounds no longer than this. */
 const DEPTH_SOUND_MS = 60_000;

@@ -3,7 +3,7 @@ import { madeDepthFact, madeDepthWindow } from "../../../test/made/madeDepthWind
 import { NO_TIDE } from "../../compute/tideDatum.ts";
 import { localDestination } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { BoatPosition } from "../../position/boatPosition.ts";
 import type { TideState } from "../../tide/tideModel.ts";
 import { DepthFeed, type DepthFeedHub } from "./depthFeed.ts";
 

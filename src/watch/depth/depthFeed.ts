@@ -12,10 +12,9 @@ import { NO_TIDE, onDatum, tideKnown, tideLevels, tideStatusOf } from "../../com
 import type { JsonRecord } from "../../json.ts";
 import type { DepthReading, InstrumentSnapshot, MotionReading } from "../../nmea/reading.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
-import { type BoatPosition, isBoatGps } from "../../ops/boatPosition.ts";
-import { CourseFilter, courseOf } from "../../ops/courseFilter.ts";
-import { nextCountChangeMs } from "../../ops/depthTouch.ts";
-import type { Velocity } from "../../ops/velocityFilter.ts";
+import { type BoatPosition, isBoatGps } from "../../position/boatPosition.ts";
+import { CourseFilter, courseOf } from "../../position/courseFilter.ts";
+import type { Velocity } from "../../position/velocityFilter.ts";
 import type { GroundAlarmMode } from "../../settings/boatParams.ts";
 import type { TideState, TideStatus } from "../../tide/tideModel.ts";
 import { FRESHNESS_MS, GPS_TIMEOUT_MS, observationFresh } from "../../time/freshness.ts";
@@ -33,6 +32,7 @@ import {
   nextSample,
   seesDeeper,
 } from "./depthReadings.ts";
+import { nextCountChangeMs } from "./depthTouch.ts";
 
 /** The core's tide. */
 export interface TideAt {

@@ -6,9 +6,9 @@ import type { DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import { type DepthSounding, sounderAlarmJudgement, sounderMarginNowM } from "../../compute/sounderAlarm.ts";
 import { depthBelowDatum } from "../../compute/tideDatum.ts";
 import { inGrid, lonLatToCell } from "../../geo.ts";
-import type { DepthTouch } from "../../ops/depthTouch.ts";
-import type { ShallowFacts } from "../../ops/shallowBurst.ts";
 import type { TideStatus } from "../../tide/tideModel.ts";
+import type { DepthTouch } from "./depthTouch.ts";
+import type { ShallowFacts } from "./shallowBurst.ts";
 
 export interface DepthJudgement {
   /** The water is surely deep enough: the alarm may arm. */

@@ -4,7 +4,7 @@ import { type DepthSounding, sounderClearanceM } from "../../compute/sounderAlar
 import type { LatLon } from "../../geo.ts";
 import { type DepthReading, type InstrumentSnapshot, type MotionReading, receiverKey } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { BoatPosition } from "../../position/boatPosition.ts";
 import { keelDraftM } from "../../settings/boatParams.ts";
 import { FRESHNESS_MS, observationDelta, observationFresh, observedMs } from "../../time/freshness.ts";
 

@@ -1,7 +1,7 @@
 // Whether the boat makes way or lies still, and how much her course wanders.
 import { circularMeanDeg, type LatLon, localOffsetM } from "../../geo.ts";
+import { signedRelativeDeg } from "../../hazards/courseBand.ts";
 import { isFiniteNumber, median } from "../../numbers.ts";
-import { signedRelativeDeg } from "../../ops/hazardNotice/courseBand.ts";
 
 /** So far from where the course came on, the boat makes way. */
 const HAZARD_NOTICE_WAY_M = 30;

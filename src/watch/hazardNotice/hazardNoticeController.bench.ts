@@ -3,7 +3,7 @@ import { bench, describe } from "vitest";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
 import { localDestination } from "../../geo.ts";
-import { fromFix } from "../../ops/hazardNotice/hazardShape.ts";
+import { fromFix } from "../../hazards/hazardShape.ts";
 import { HazardNoticeController } from "./hazardNoticeController.ts";
 
 const HOME = { lat: 59.2, lon: 18.9 };

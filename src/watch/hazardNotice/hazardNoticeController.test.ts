@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
 import { offsetMetres } from "../../geo.ts";
-import type { HazardMotion } from "../../ops/hazardNotice/hazardJudgement.ts";
+import type { HazardMotion } from "../../hazards/hazardJudgement.ts";
 import { courseNow, courseSpreadDeg } from "./boatWay.ts";
 import { HazardNoticeController } from "./hazardNoticeController.ts";
 

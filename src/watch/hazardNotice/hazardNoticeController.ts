@@ -1,6 +1,6 @@
 // Which hazards are told to the crew, and when: each once when it comes into the way, one at a time.
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
-import { courseOf } from "../../ops/hazardNotice/courseBand.ts";
+import { courseOf } from "../../hazards/courseBand.ts";
 import {
   evaluateHazardNotice,
   type HazardMode,
@@ -9,10 +9,10 @@ import {
   type HazardNoticeBasics,
   inWay,
   noticeFor,
-} from "../../ops/hazardNotice/hazardJudgement.ts";
-import { hazardNoticeId, hazardNoticeParts } from "../../ops/hazardNotice/hazardParts.ts";
-import { type HazardBoat, hazardMattersForBoat } from "../../ops/hazardNotice/hazardRelevance.ts";
-import { fromFix, type HazardFix } from "../../ops/hazardNotice/hazardShape.ts";
+} from "../../hazards/hazardJudgement.ts";
+import { hazardNoticeId, hazardNoticeParts } from "../../hazards/hazardParts.ts";
+import { type HazardBoat, hazardMattersForBoat } from "../../hazards/hazardRelevance.ts";
+import { fromFix, type HazardFix } from "../../hazards/hazardShape.ts";
 import { BoatWay } from "./boatWay.ts";
 
 /** The least time between two notices; the collision watch keeps the same. */

@@ -1,11 +1,11 @@
 // The watch core's part for hazard notices: a soft tone for each charted hazard in the way, and the banner that names it.
 
 import type { LatLon } from "../../geo.ts";
+import { type HazardMode, type HazardNotice, hazardNoticeNow } from "../../hazards/hazardJudgement.ts";
+import { hazardNoticeLabel } from "../../hazards/hazardLabel.ts";
+import { hazardNoticeId } from "../../hazards/hazardParts.ts";
+import type { HazardBoat } from "../../hazards/hazardRelevance.ts";
 import { halfHullBeamM } from "../../hullBeam.ts";
-import { type HazardMode, type HazardNotice, hazardNoticeNow } from "../../ops/hazardNotice/hazardJudgement.ts";
-import { hazardNoticeLabel } from "../../ops/hazardNotice/hazardLabel.ts";
-import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
-import type { HazardBoat } from "../../ops/hazardNotice/hazardRelevance.ts";
 import type { StepClock } from "../context.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
 import type { HazardsAbout } from "../hazardRead/coreHazards.ts";

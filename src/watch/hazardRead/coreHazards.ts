@@ -10,7 +10,7 @@ import { placePrefix } from "../../data/features/tiledManifest.ts";
 import { coverRange, wrapTileX } from "../../data/tiles/tileGrid.ts";
 import { errorMessage } from "../../errorMessage.ts";
 import { type Bbox, bboxesCover, bboxIntersects, distanceM, type LatLon, padBbox } from "../../geo.ts";
-import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
+import { hazardNoticeId } from "../../hazards/hazardParts.ts";
 import type { PartContext } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { OFFICIAL_PATH, REGISTRY_PATH, withFootprints } from "../coreBlocks/heldRegistry.ts";

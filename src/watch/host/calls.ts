@@ -1,7 +1,7 @@
 // Calls between the core and a phone's system call service: its screen, its audio routes and its notification.
 import { t } from "../../i18n/index.ts";
 import { asText, isRecord } from "../../json.ts";
-import { SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
+import { SOUND_PRIORITY } from "../../sound/alarmSounds.ts";
 import { callerName } from "../calls/callIdentity.ts";
 import type { CallsView } from "../calls/callsView.ts";
 import type { CallView } from "../crew/crewView.ts";

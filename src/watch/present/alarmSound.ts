@@ -1,7 +1,14 @@
 // The sound of an alarm, of a notice, and what an alarm's does to the rings of calls.
 import { voiceTag } from "../../i18n/index.ts";
-import { beepHz, beepIntervalMs, beepNote, NOTICE_VIBRATION, SIREN_HZ, SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
-import { type DepthTouch, urgency } from "../../ops/depthTouch.ts";
+import {
+  beepHz,
+  beepIntervalMs,
+  beepNote,
+  NOTICE_VIBRATION,
+  SIREN_HZ,
+  SOUND_PRIORITY,
+} from "../../sound/alarmSounds.ts";
+import { type DepthTouch, urgency } from "../depth/depthTouch.ts";
 import type { CoreRequest, HostRequest } from "../request.ts";
 import { type AlarmTone, TONE_LEVEL, VIBRATION } from "./alarmKinds.ts";
 import { type NoticeTone, spoken } from "./alarmWords.ts";

@@ -1,7 +1,7 @@
 // The words that go with the alarms beside their titles: spoken ones, and those a host keeps for when the core is gone.
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
+import { hazardNoticeLabel } from "../../hazards/hazardLabel.ts";
 import { say, t, unfilled } from "../../i18n/index.ts";
-import { hazardNoticeLabel } from "../../ops/hazardNotice/hazardLabel.ts";
 
 /** The alarms' spoken words, by what is wrong. */
 export const SPOKEN_KEYS = [

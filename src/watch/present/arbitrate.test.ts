@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, test } from "vitest";
 import { useCoreLang } from "../../i18n/coreLangs.ts";
-import { ALARM_SOUNDS, beepHz, beepIntervalMs, sirenLevelOf } from "../../ops/alarmSounds.ts";
-import type { DepthTouch } from "../../ops/depthTouch.ts";
+import { ALARM_SOUNDS, beepHz, beepIntervalMs, sirenLevelOf } from "../../sound/alarmSounds.ts";
+import type { DepthTouch } from "../depth/depthTouch.ts";
 import type { CoreRequest } from "../request.ts";
 import { actionsFor } from "./alarmKinds.ts";
 import { holdRingsUnderAlarm, noticeRequest } from "./alarmSound.ts";

@@ -2,7 +2,7 @@
 import { type LatLon, parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { BoatPosition } from "../../position/boatPosition.ts";
 
 /** A squall line is judged by the kilometre: this old a place is near enough. */
 const BOAT_FRESH_MS = 300_000;

@@ -4,7 +4,7 @@ import { DataService } from "../../../standin/data/service.ts";
 import { fromUtf8 } from "../../bytes.ts";
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { BoatPosition } from "../../position/boatPosition.ts";
 import type { StepClock } from "../context.ts";
 import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";

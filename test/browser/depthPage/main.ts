@@ -1,7 +1,7 @@
 // The chart's map with the depth chart and its workers, and nothing else.
 import "../../../page/chart/chart.css";
-import { joinDepthChart } from "../../../page/app/joinDepthChart.ts";
-import { joinHachures } from "../../../page/app/joinHachures.ts";
+import { joinDepthChart } from "../../../page/app/chart/joinDepthChart.ts";
+import { joinHachures } from "../../../page/app/chart/joinHachures.ts";
 import { DepthChartLayer } from "../../../page/chart/depth/depthChartLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";
 import { noteFailure } from "../../../page/run/memorySignals.ts";

@@ -1,7 +1,7 @@
 // The menu and the boat's instruments over the page's own watch core, without a chart.
 import "../layoutPage/chart.css";
-import { joinInstruments } from "../../../page/app/joinInstruments.ts";
-import { joinLook, joinSettingPages } from "../../../page/app/joinSettingPages.ts";
+import { joinInstruments } from "../../../page/app/device/joinInstruments.ts";
+import { joinLook, joinSettingPages } from "../../../page/app/device/joinSettingPages.ts";
 import type { CoreHandle } from "../../../page/core/coreHandle.ts";
 import { openWatch } from "../../../page/core/openWatch.ts";
 import { MainBar } from "../../../page/layout/mainBar.ts";

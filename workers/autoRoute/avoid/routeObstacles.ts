@@ -3,8 +3,8 @@ import { type AreaObstacle, collectShapes, structuresAndLanes } from "../../../s
 import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
 import { type ChartedHazard, noticeHazardPoints } from "../../../src/data/features/chartedHazards.ts";
 import { type Bbox, bboxCovers, padBbox } from "../../../src/geo.ts";
-import { hazardNoticeClearanceM, hazardNoticeRadiusM } from "../../../src/ops/hazardNotice/hazardClearance.ts";
-import { hazardMattersForBoat } from "../../../src/ops/hazardNotice/hazardRelevance.ts";
+import { hazardNoticeClearanceM, hazardNoticeRadiusM } from "../../../src/hazards/hazardClearance.ts";
+import { hazardMattersForBoat } from "../../../src/hazards/hazardRelevance.ts";
 import type { RouteParams } from "../../../src/route/autoRouteMessages.ts";
 import type { HazardSweep } from "../../hazards/chartHazards.ts";
 import { type Channels, channelsOf } from "./channels.ts";

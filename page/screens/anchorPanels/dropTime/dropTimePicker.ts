@@ -1,9 +1,9 @@
 // Two strips of time on which the moment of the drop is looked for: by its sound, and by how the boat moved.
 import { html, nothing } from "lit-html";
+import type { SpeedAt } from "../../../../src/anchoring/speedProfile.ts";
 import { clockText } from "../../../../src/i18n/dateWords.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { clamp } from "../../../../src/numbers.ts";
-import type { SpeedAt } from "../../../../src/ops/anchoring/speedProfile.ts";
 import { icon } from "../../../elements/icon.ts";
 import { View } from "../../../elements/view.ts";
 import type { SoundSpan } from "../../../model/dropAudio/audioTimeline.ts";

@@ -1,6 +1,7 @@
 // Draws a stretch of time: how loud it was, how fast the boat went, and what happened when.
+
+import type { SpeedAt } from "../../../../src/anchoring/speedProfile.ts";
 import { clamp } from "../../../../src/numbers.ts";
-import type { SpeedAt } from "../../../../src/ops/anchoring/speedProfile.ts";
 import type { SoundSpan } from "../../../model/dropAudio/audioTimeline.ts";
 
 export interface StripMark {

@@ -1,10 +1,11 @@
 // Looks for the moment at which a set anchor went down, and moves the anchor to where it landed then.
+
+import type { Landing } from "../../../../src/anchoring/anchorLanding.ts";
+import { watchedChain } from "../../../../src/anchoring/chainReach.ts";
+import { type ArmedFrom, type DropPlacement, placeFromSet } from "../../../../src/anchoring/dropPlacement.ts";
+import { speedProfile } from "../../../../src/anchoring/speedProfile.ts";
 import { distanceM, type LatLon } from "../../../../src/geo.ts";
 import { fixed, t } from "../../../../src/i18n/index.ts";
-import type { Landing } from "../../../../src/ops/anchoring/anchorLanding.ts";
-import { watchedChain } from "../../../../src/ops/anchoring/chainReach.ts";
-import { type ArmedFrom, type DropPlacement, placeFromSet } from "../../../../src/ops/anchoring/dropPlacement.ts";
-import { speedProfile } from "../../../../src/ops/anchoring/speedProfile.ts";
 import { fmtLen } from "../../../../src/units.ts";
 import type { DragView } from "../../../../src/watch/anchor/anchorView.ts";
 import type { AnchorChain } from "../../../../src/watch/anchor/sharedAnchor.ts";

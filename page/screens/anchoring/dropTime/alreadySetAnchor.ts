@@ -1,15 +1,16 @@
 // Finds an anchor that was dropped some minutes ago: first when it went down, then when the boat had backed down on it.
+
+import { FIX_GAP_MS, fixAt, type TimedFix } from "../../../../src/anchoring/anchorLanding.ts";
+import type { DropDepth, SetAnchor, SetRecord } from "../../../../src/anchoring/anchorPlacement.ts";
+import type { BowTrack } from "../../../../src/anchoring/bowTrack.ts";
+import { type ReachedAnchor, watchedChain } from "../../../../src/anchoring/chainReach.ts";
+import { placeFromSet } from "../../../../src/anchoring/dropPlacement.ts";
+import { RECENT_MS, recentAudioWindow, suggestDropBack } from "../../../../src/anchoring/recentDrop.ts";
+import { circleRadiusM } from "../../../../src/anchoring/rodeReach.ts";
+import { speedProfile } from "../../../../src/anchoring/speedProfile.ts";
 import { distanceM, type LatLon, localDestination } from "../../../../src/geo.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { clamp } from "../../../../src/numbers.ts";
-import { FIX_GAP_MS, fixAt, type TimedFix } from "../../../../src/ops/anchoring/anchorLanding.ts";
-import type { DropDepth, SetAnchor, SetRecord } from "../../../../src/ops/anchoring/anchorPlacement.ts";
-import type { BowTrack } from "../../../../src/ops/anchoring/bowTrack.ts";
-import { type ReachedAnchor, watchedChain } from "../../../../src/ops/anchoring/chainReach.ts";
-import { placeFromSet } from "../../../../src/ops/anchoring/dropPlacement.ts";
-import { RECENT_MS, recentAudioWindow, suggestDropBack } from "../../../../src/ops/anchoring/recentDrop.ts";
-import { circleRadiusM } from "../../../../src/ops/anchoring/rodeReach.ts";
-import { speedProfile } from "../../../../src/ops/anchoring/speedProfile.ts";
 import type { DepthObservation } from "../../../../src/track/observationSeries.ts";
 import { fmtLen } from "../../../../src/units.ts";
 import { SELF_SOURCE } from "../../../../src/watch/anchor/anchorSource.ts";

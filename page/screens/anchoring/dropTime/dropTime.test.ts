@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { TimedFix } from "../../../../src/anchoring/anchorLanding.ts";
+import { bowTrack } from "../../../../src/anchoring/bowTrack.ts";
 import { distanceM, localDestination } from "../../../../src/geo.ts";
 import { NAMESPACES } from "../../../../src/i18n/en/index.ts";
 import { setLang, useEnglish } from "../../../../src/i18n/index.ts";
-import type { TimedFix } from "../../../../src/ops/anchoring/anchorLanding.ts";
-import { bowTrack } from "../../../../src/ops/anchoring/bowTrack.ts";
 import { MadeAnchoringPage, SPOT } from "../../../../test/made/madeAnchoringPage.ts";
 import { SeededRandom } from "../../../../test/made/seededRandom.ts";
 import { redrawAll } from "../../../elements/view.ts";

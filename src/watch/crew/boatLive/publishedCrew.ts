@@ -1,6 +1,6 @@
 // Who of the crew is aboard, and what the boat's server is told of them.
 import type { InstrumentSelection } from "../../../crew/crewInstrumentStore.ts";
-import type { OwnFix } from "../../../ops/boatPosition.ts";
+import type { OwnFix } from "../../../position/boatPosition.ts";
 import type { CrewMemberView } from "../crewView.ts";
 
 const ABOARD_FIX_MS = 120_000;

@@ -1,6 +1,6 @@
 // The record that all devices of a crew share: her members, her anchor, her track and her key, each a cell of its own.
 import type { Contacts } from "../../../contacts.ts";
-import type { CrewAboard } from "../../../ops/aboard/crewAboard.ts";
+import type { CrewAboard } from "../../../position/aboard/crewAboard.ts";
 import type { AlarmSources } from "../../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../../anchor/watchSpans.ts";

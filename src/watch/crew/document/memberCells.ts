@@ -2,7 +2,7 @@
 import { type Contacts, NO_CONTACTS, parseContacts } from "../../../contacts.ts";
 import { isRecord, isTextList } from "../../../json.ts";
 import { isFiniteNumber } from "../../../numbers.ts";
-import { parseCrewAboard } from "../../../ops/aboard/crewAboard.ts";
+import { parseCrewAboard } from "../../../position/aboard/crewAboard.ts";
 import type { AlarmSources } from "../../alarms/crewFeeds.ts";
 import { parseWatchSpans, type WatchSpan } from "../../anchor/watchSpans.ts";
 import { parseBattery } from "../../power/battery.ts";

@@ -1,6 +1,6 @@
 // Carries positions and history texts between the crew and the page, which acknowledges them by number.
 import { isFiniteNumber } from "../../../numbers.ts";
-import { underWay } from "../../../ops/quietFix.ts";
+import { underWay } from "../../../position/quietFix.ts";
 import type { CrewStepContext } from "../../context.ts";
 import { fitsEveryPath } from "../transport/lanLine.ts";
 import { type HistoryRow, type HistoryScope, OwnHistoryPages } from "./ownHistoryPages.ts";

@@ -1,5 +1,5 @@
 // When and how each member was last heard, and what follows from it: who is reached on which way.
-import { GRID_MS } from "../../../ops/quietFix.ts";
+import { GRID_MS } from "../../../position/quietFix.ts";
 import type { HeardBy, MemberLink, PathName } from "./routes.ts";
 
 /** A member heard within this is live. */

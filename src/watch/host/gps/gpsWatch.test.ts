@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
-import { DeadlineTimers } from "../../../native/phone/deadlineTimers.ts";
+import { DeadlineTimers } from "../../../phone/deadlineTimers.ts";
 import type { LivenessVerdict } from "../../alarms/liveness.ts";
 import { GpsWatch } from "./gpsWatch.ts";
 import { locationFix } from "./locationFix.ts";

@@ -3,7 +3,7 @@ import { nextWaitMs } from "../../../backoff.ts";
 import { wrapLon } from "../../../geo.ts";
 import { isRecord, listOf, parseJson } from "../../../json.ts";
 import { earliest } from "../../../numbers.ts";
-import { type BoatGpsFix, boatGpsFix } from "../../../ops/boatGpsFix.ts";
+import { type BoatGpsFix, boatGpsFix } from "../../../position/boatGpsFix.ts";
 import type { CrewStepContext } from "../../context.ts";
 import type { BoatChannels } from "../../core/crewContracts.ts";
 import type { BoatPublisherPart, PublisherFacts } from "../../core/partContracts.ts";

@@ -2,8 +2,8 @@
 import type { LatLon } from "../../../geo.ts";
 import { isRecord, listOf } from "../../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../../numbers.ts";
-import type { BoatGpsFix } from "../../../ops/boatGpsFix.ts";
-import type { OwnFix } from "../../../ops/boatPosition.ts";
+import type { BoatGpsFix } from "../../../position/boatGpsFix.ts";
+import type { OwnFix } from "../../../position/boatPosition.ts";
 
 /** A device with a dark screen hears the boat's GPS from the crew only every 25 seconds while she lies still. */
 export const BOAT_GPS_FRESH_MS = 30_000;

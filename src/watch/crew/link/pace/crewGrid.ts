@@ -1,5 +1,5 @@
 // One common moment for all devices of a crew, at which those with dark screens speak: a radio wakes once for all of it.
-import { GRID_MS } from "../../../../ops/quietFix.ts";
+import { GRID_MS } from "../../../../position/quietFix.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { type Link, others } from "../linkState.ts";
 import { type AdvertFields, sendAdvert } from "./adverts.ts";

@@ -1,7 +1,7 @@
 // Sends this device's own position: every second to who watches by it, on the move to the others, seldom to who is ashore.
 import { distanceM, type LatLon } from "../../../../geo.ts";
 import { finiteOrNull } from "../../../../numbers.ts";
-import { QUIET_POS_MOVE_M } from "../../../../ops/quietFix.ts";
+import { QUIET_POS_MOVE_M } from "../../../../position/quietFix.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { CoreInput } from "../../../input.ts";
 import { isAshore } from "../../document/crewRoles.ts";

@@ -3,7 +3,7 @@ import { groupOf, groupsIn, type RelayedKey, type RelayGroup } from "../../../..
 import { distanceM, type LatLon } from "../../../../geo.ts";
 import type { AttitudeReading } from "../../../../nmea/reading.ts";
 import { isFiniteNumber } from "../../../../numbers.ts";
-import { GRID_MS, QUIET_POS_MOVE_M } from "../../../../ops/quietFix.ts";
+import { GRID_MS, QUIET_POS_MOVE_M } from "../../../../position/quietFix.ts";
 import { ATTITUDE_HISTORY_LIMIT, ATTITUDE_HISTORY_MS } from "../../../../time/freshness.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { isAshore } from "../../document/crewRoles.ts";

@@ -1,0 +1,64 @@
+// Joins the ways aboard a boat that has a crew already: this device asks it, and is offered where the others went.
+import { t } from "../../../src/i18n/index.ts";
+import { callBackend } from "../../backend/backendCall.ts";
+import { confirmDialog } from "../../elements/dialogs.ts";
+import { accountStore } from "../../model/account/accountStore.ts";
+import { CrewJoinOffer } from "../../model/crew/joining/crewJoinOffer.ts";
+import { CrewJoinRequest } from "../../model/crew/joining/crewJoinRequest.ts";
+import { deviceTexts } from "../../platform/deviceTexts.ts";
+import { askAboard } from "../../screens/crew/joining/askAboard.ts";
+import type { PageParts } from "../pageParts.ts";
+import { boardOrSay } from "./joinVessels.ts";
+
+export function joinSeats(parts: PageParts): void {
+  const { boats, crew, crewActions, settings, watch } = parts;
+  const { core } = watch;
+  let shown: AbortController | null = null;
+  const offer = new CrewJoinOffer({
+    call: callBackend,
+    texts: deviceTexts,
+    changed: () => void show(),
+    on: () => (crew.isKnown ? (crew.view.crew?.vessel?.id ?? "") : null),
+    selfId: () => crew.view.self.id,
+    vesselName: (id) => settings.vessels.get(id)?.name || null,
+  });
+  const request = new CrewJoinRequest({ deviceId: () => crew.view.self.id });
+  crewActions.askAboard = async (vessel, name) => {
+    const hasCrew = offer.hasOthersOn(vessel) || boats.personOn(vessel) !== null;
+    return hasCrew ? askAboard({ request, crew }, vessel, name) : "alone";
+  };
+
+  const show = async () => {
+    const now = offer.offer;
+    if (!now) {
+      shown?.abort();
+      return;
+    }
+    // Nobody who lies at anchor, or answers something else, is asked. A depth alarm may always be on.
+    if (shown || core.watchState?.armed?.anchor || document.querySelector("[aria-modal='true']")) return;
+    shown = new AbortController();
+    const { deviceName, vesselName: vessel } = now;
+    const device = deviceName || t("crewCore.name.device");
+    const agreed = await confirmDialog({
+      title: t("social.vessel.joinOffer", { device, vessel }),
+      yes: t("crew.join"),
+      no: t("sharing.confirm.notNow"),
+      signal: shown.signal,
+    });
+    const isTakenBack = shown.signal.aborted;
+    shown = null;
+    if (isTakenBack) return;
+    if (!agreed) offer.notNow();
+    else if (offer.take()) await boardOrSay(parts, now.vessel);
+  };
+  const takeAccount = () => offer.setAccount(accountStore.snapshot.user?.id ?? null);
+  accountStore.subscribe(takeAccount);
+  takeAccount();
+  core.onWatchState(({ inbox }) => {
+    if (inbox) offer.inbox(inbox);
+  });
+  crew.subscribe(() => {
+    offer.crewChanged();
+    if (offer.offer) void show();
+  });
+}
