@@ -1,5 +1,6 @@
 // Positions of every source that a device has heard: its own GPS, the boat's, and those of the crew's devices.
 import { crc32 } from "../crc32.ts";
+import { packChunk } from "./packedChunk.ts";
 import { quantizeFix, type RawFix, type TrackFix, validFix } from "./trackFix.ts";
 import { readTrackFixChunk, writeTrackFixChunk } from "./trackFixChunk.ts";
 
@@ -26,12 +27,13 @@ export interface ChunkDigest {
 }
 
 export interface HistoryChunk extends ChunkDigest, SourceRef {
+  /** Packed, unless an older build wrote it. The digest is of what was packed. */
   readonly bytes: Uint8Array<ArrayBuffer>;
 }
 
 export function historyChunk(ref: SourceRef, start: number, fixes: readonly HistoryFix[]): HistoryChunk {
   const bytes = writeTrackFixChunk(start, fixes);
-  return { src: sourceKey(ref), ...ref, start, n: fixes.length, h: chunkDigest(bytes), bytes };
+  return { src: sourceKey(ref), ...ref, start, n: fixes.length, h: chunkDigest(bytes), bytes: packChunk(bytes) };
 }
 
 /** One function for all who compare chunks: devices with each other, and with the account. */

@@ -1,5 +1,6 @@
 // Recorded positions as bytes, column by column.
 import { ChunkReader, ChunkWriter, type ColumnForm } from "./chunkBytes.ts";
+import { unpackChunk } from "./packedChunk.ts";
 import type { TrackFix } from "./trackFix.ts";
 
 const MAGIC = "QMFX";
@@ -69,7 +70,7 @@ export function writeTrackFixChunk(
 }
 
 function readHead(bytes: Uint8Array) {
-  const reader = new ChunkReader(bytes);
+  const reader = new ChunkReader(unpackChunk(bytes));
   if (reader.ascii(MAGIC.length) !== MAGIC) throw new Error("bad track-fix chunk magic");
   const written = reader.unsigned();
   const version = VERSIONS.find((known) => known === written);

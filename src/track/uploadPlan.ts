@@ -1,6 +1,7 @@
 // Which recorded chunks the account still lacks, and the ledger of what was sent.
 import { isRecord, parseJson } from "../json.ts";
 import { isFiniteNumber } from "../numbers.ts";
+import { chunksOfDay, DAY_MS, DIGESTS, dayOfTime, type HistoryDay, sumOfDay } from "./historyDay.ts";
 import type { ChunkDigest } from "./sourceHistory.ts";
 import { CHUNK_MS, type TrackMeta, tenMinuteSlotStart } from "./trackFix.ts";
 
@@ -47,7 +48,6 @@ export interface TrackUploadLedger {
 
 /** Of an open track. */
 const OPEN_END = Number.MAX_SAFE_INTEGER;
-const TWO_32 = 2 ** 32;
 
 export const newLedger = (directSince: number): TrackUploadLedger => ({
   ...{ sent: new Map(), runs: [], spans: [], direct: [], directSince, obsFrom: 0, verify: true, user: "", device: "" },
@@ -123,17 +123,21 @@ export const versionOf = ({ n, h }: Pick<ChunkDigest, "n" | "h">): string => `${
 export const inRun = (runs: readonly SentRun[], stream: UploadStream, start: number): boolean =>
   runs.some(([of, first, last]) => of === stream && start >= first && start <= last);
 
-export type StreamDigests = Readonly<Record<"own" | "boat", ReadonlyMap<number, ChunkDigest>>>;
+/** In order. */
+export type StreamDays = Readonly<Record<"own" | "boat", readonly HistoryDay[]>>;
+
+const daySpan = ({ day }: HistoryDay): TimeSpan => [day * DAY_MS, (day + 1) * DAY_MS - 1];
 
 /** The runs whose chunks are still as they were sent. */
-export function checkRuns(runs: readonly SentRun[], digests: StreamDigests): readonly SentRun[] {
+export function checkRuns(runs: readonly SentRun[], days: StreamDays): readonly SentRun[] {
   const isAsSent = ([stream, first, last, count, sum]: SentRun) => {
     if (stream === "obs") return true;
     let [n, h] = [0, 0];
-    for (const digest of digests[stream].values()) {
-      if (digest.start < first || digest.start > last) continue;
-      n += digest.n;
-      h = (h + digest.h) % TWO_32;
+    for (const day of days[stream]) {
+      if (day.day < dayOfTime(first) || day.day > dayOfTime(last)) continue;
+      const part = sumOfDay(day, first, last);
+      n += part.n;
+      h = (h + part.h) % DIGESTS;
     }
     return n === count && h === sum;
   };
@@ -141,8 +145,24 @@ export function checkRuns(runs: readonly SentRun[], digests: StreamDigests): rea
   return kept.length === runs.length ? runs : kept;
 }
 
+/** The chunks of a day that lie in tracks and were not sent in a run, each with what of it lies there. */
+export function openChunks(
+  day: HistoryDay,
+  { stream, spans, runs }: { readonly stream: UploadStream } & Pick<TrackUploadLedger, "spans" | "runs">,
+): readonly (ChunkDigest & { readonly clip: ChunkClip })[] {
+  const [from, to] = daySpan(day);
+  const near = spans.filter(([start, end]) => start <= to && end >= from);
+  if (near.length === 0) return [];
+  const sent = runs.filter(([of, first, last]) => of === stream && first <= to && last >= from);
+  if (sent.some(([, first, last]) => first <= from && last > to - CHUNK_MS)) return [];
+  return chunksOfDay(day).flatMap((chunk) => {
+    const clip = inRun(sent, stream, chunk.start) ? null : clipChunk(near, chunk.start);
+    return clip ? [{ ...chunk, clip }] : [];
+  });
+}
+
 /** Takes old chunks that were sent whole into runs, so that the ledger stays small. */
-export function foldRuns(ledger: TrackUploadLedger, digests: StreamDigests, before: number): void {
+export function foldRuns(ledger: TrackUploadLedger, days: StreamDays, before: number): void {
   const limit = tenMinuteSlotStart(before);
   const entries = [...ledger.sent]
     .flatMap(([key, sig]) => {
@@ -153,6 +173,12 @@ export function foldRuns(ledger: TrackUploadLedger, digests: StreamDigests, befo
     })
     .sort((a, b) => UPLOAD_STREAMS.indexOf(a.stream) - UPLOAD_STREAMS.indexOf(b.stream) || a.start - b.start);
   const runs = [...ledger.runs];
+  const foldedDays = new Set(entries.map(({ start }) => dayOfTime(start)));
+  const digestsOf = (stream: "own" | "boat") => {
+    const chunks = days[stream].filter(({ day }) => foldedDays.has(day)).flatMap(chunksOfDay);
+    return new Map(chunks.map((chunk) => [chunk.start, chunk]));
+  };
+  const digests = { own: digestsOf("own"), boat: digestsOf("boat") };
   for (const { key, sig, stream, start } of entries) {
     const digest = stream === "obs" ? { n: 0, h: 0 } : digests[stream].get(start);
     if (!digest || (stream !== "obs" && sig !== signature(versionOf(digest), "whole"))) continue;
@@ -160,7 +186,7 @@ export function foldRuns(ledger: TrackUploadLedger, digests: StreamDigests, befo
     if (inRun(runs, stream, start)) continue;
     const at = runs.findIndex(([of, , last]) => of === stream && last === start - CHUNK_MS);
     const [, first, , count, sum] = runs[at] ?? [stream, start, start, 0, 0];
-    const run: SentRun = [stream, first, start, count + digest.n, (sum + digest.h) % TWO_32];
+    const run: SentRun = [stream, first, start, count + digest.n, (sum + digest.h) % DIGESTS];
     if (at < 0) runs.push(run);
     else runs[at] = run;
   }

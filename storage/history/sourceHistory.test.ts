@@ -1,6 +1,13 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
-import { type HistoryChunk, type HistoryFix, historyChunk, mergeFixes } from "../../src/track/sourceHistory.ts";
+import {
+  chunkDigest,
+  type HistoryChunk,
+  type HistoryFix,
+  historyChunk,
+  mergeFixes,
+} from "../../src/track/sourceHistory.ts";
+import { writeTrackFixChunk } from "../../src/track/trackFixChunk.ts";
 import { type HistoryJournalRow, readHistoryBetween, SourceHistoryDb } from "./sourceHistoryDb.ts";
 import { SourceHistoryStore } from "./sourceHistoryStore.ts";
 
@@ -97,6 +104,52 @@ test("digests follow folds of this context and of others", async () => {
   expect(changed?.h).not.toBe(digest?.h);
   await vi.waitFor(async () => expect(await a.store.digests()).toEqual([changed]));
   expect(await a.store.digests(START + SLOT)).toEqual([]);
+});
+
+test("what an older build kept, without an index and unpacked, is known and read like the rest", async () => {
+  const name = `history-older-${count}`;
+  const request = indexedDB.open(name, 1);
+  request.onupgradeneeded = () => {
+    request.result.createObjectStore("journal", { autoIncrement: true });
+    const chunks = request.result.createObjectStore("chunks", { keyPath: ["src", "start"] });
+    for (const [src, start] of [
+      ["device:x", START],
+      ["device:x", START + SLOT],
+      ["device:x", START + 999 * SLOT],
+      ["device:y", START],
+    ] as const) {
+      const bytes = writeTrackFixChunk(start, [fix(start - START + 7)]);
+      chunks.put({ src, start, kind: "device", id: src.slice(7), name: "", n: 1, h: chunkDigest(bytes), bytes });
+    }
+  };
+  await new Promise((resolve) => request.addEventListener("success", resolve));
+  request.result.close();
+  const database = new SourceHistoryDb(name, `${name}-peers`);
+  open.push(database);
+  const store = new SourceHistoryStore(database);
+  // Written before anybody asked what there is.
+  await store.append(ref("x"), [fix(9)]);
+  await store.compact();
+  expect((await store.digests()).map(({ src, start, n }) => [src, (start - START) / SLOT, n])).toEqual([
+    ["device:x", 0, 2],
+    ["device:x", 1, 1],
+    ["device:x", 999, 1],
+    ["device:y", 0, 1],
+  ]);
+  expect((await store.between(START, START + SLOT)).map(({ fixes }) => seconds(fixes))).toEqual([[7, 9], [7]]);
+});
+
+test("a new position is stored while somebody reads through all that was recorded", async () => {
+  const [{ database, store }] = madeStores();
+  await store.append(ref("x"), [fix(1)]);
+  let goOn = () => {};
+  vi.spyOn(database, "chunk").mockReturnValueOnce(new Promise((resolve) => (goOn = () => resolve(undefined))));
+  const folded = store.compact();
+  await store.append(ref("x"), [fix(2)]);
+  expect(await database.journal()).toHaveLength(2);
+  goOn();
+  await folded;
+  expect(seconds((await store.chunk("device:x", START))?.fixes)).toEqual([1, 2]);
 });
 
 test("of two contexts that fold one chunk, one gives way and nothing is lost", async () => {

@@ -1,6 +1,6 @@
 // The database of position histories: new fixes in a journal, older ones in chunks of ten minutes for each source.
-import type { DBSchema } from "idb";
 import { isRecord } from "../../src/json.ts";
+import { chunksOfDay, dayOfTime, type HistoryDay } from "../../src/track/historyDay.ts";
 import {
   type ChunkDigest,
   type HistoryChunk,
@@ -9,9 +9,17 @@ import {
   mergeFixes,
   type SourceRef,
 } from "../../src/track/sourceHistory.ts";
-import { CHUNK_MS, tenMinuteSlotStart, validFix } from "../../src/track/trackFix.ts";
+import { CHUNK_MS, validFix } from "../../src/track/trackFix.ts";
 import { inTransaction, openKvStore, openVersionedDb, STRICT_DURABILITY } from "../database.ts";
 import { Listeners } from "../listeners.ts";
+import {
+  type ChunkKey,
+  historyDayKey,
+  type IndexSchema,
+  indexNextDay,
+  isSourceDay,
+  noteChunks,
+} from "./historyIndex.ts";
 
 const HISTORY = "quillomarn-source-history";
 const INVENTORIES = "quillomarn-history-inventories";
@@ -36,9 +44,8 @@ export interface ChunkFold {
   readonly expected: ExpectedChunk;
 }
 
-interface HistorySchema extends DBSchema {
+interface HistorySchema extends IndexSchema {
   journal: { key: number; value: HistoryJournalRow };
-  chunks: { key: [src: string, start: number]; value: HistoryChunk };
 }
 
 export interface SourceFixes {
@@ -51,20 +58,21 @@ export class SourceHistoryDb {
   private readonly inventories;
   private readonly channelName: string;
   private folds: BroadcastChannel | undefined;
-  /** Counts folds here and elsewhere: digests read across one do not count. */
+  /** Counts folds here and elsewhere: an index read across one does not count. */
   private foldCount = 0;
   /** Another context changed chunks. */
   readonly folded = new Listeners<void>();
-  private known: Map<string, ChunkDigest> | undefined;
+  private known: Map<string, HistoryDay> | undefined;
 
   constructor(name = HISTORY, inventories = INVENTORIES) {
     this.open = openVersionedDb<HistorySchema>(
       name,
-      1,
+      2,
       (database) => {
         const { objectStoreNames: there } = database;
         if (!there.contains("journal")) database.createObjectStore("journal", { autoIncrement: true });
         if (!there.contains("chunks")) database.createObjectStore("chunks", { keyPath: ["src", "start"] });
+        if (!there.contains("days")) database.createObjectStore("days", { keyPath: ["src", "day"] });
       },
       {
         failed: "source history database could not open",
@@ -132,52 +140,64 @@ export class SourceHistoryDb {
 
   /** Writes the chunks and lets the journal entries go. Answers false when another context changed a chunk first. */
   async fold(folds: readonly ChunkFold[], journalKeys: readonly number[]): Promise<boolean> {
-    const transaction = (await this.open()).transaction(["journal", "chunks"], "readwrite", STRICT_DURABILITY);
-    const [journal, chunks] = [transaction.objectStore("journal"), transaction.objectStore("chunks")];
+    const transaction = (await this.open()).transaction(["journal", "chunks", "days"], "readwrite", STRICT_DURABILITY);
+    const journal = transaction.objectStore("journal");
+    const stores = { chunks: transaction.objectStore("chunks"), days: transaction.objectStore("days") };
     let isLost = false;
+    let changed: readonly HistoryDay[] = [];
     try {
       await inTransaction(transaction, async () => {
         for (const { chunk, expected } of folds) {
-          const held = await chunks.get([chunk.src, chunk.start]);
+          const held = await stores.chunks.get([chunk.src, chunk.start]);
           const isAsRead = expected === "absent" ? !held : held?.n === expected.n && held.h === expected.h;
           if (isAsRead) continue;
           isLost = true;
           throw new Error("another context folded first");
         }
         await Promise.all([
-          ...folds.map(async ({ chunk }) => chunks.put(chunk)),
+          ...folds.map(async ({ chunk }) => stores.chunks.put(chunk)),
           ...journalKeys.map((key) => journal.delete(key)),
         ]);
+        changed = await noteChunks(
+          stores,
+          folds.map(({ chunk: { src, start, n, h } }) => ({ src, start, n, h })),
+        );
       });
     } catch (error) {
       if (isLost) return false;
       throw error;
     }
     this.foldCount += 1;
-    for (const { chunk } of folds) this.known?.set(...digestEntry(chunk));
+    for (const day of changed) this.known?.set(historyDayKey(day), day);
     if (folds.length > 0) this.foldChannel()?.postMessage(0);
     return true;
   }
 
-  /** Of all chunks that reach past a time. */
-  async digests(from: number): Promise<ChunkDigest[]> {
+  /** What each source has of each day from a time on. A day that stays as it is stays the same object. */
+  async days(from: number): Promise<HistoryDay[]> {
     this.foldChannel();
-    const known = this.known ?? (await this.readDigests());
-    // Chunks put aside stand between the slots, and are no news to anybody.
-    const counts = ({ start }: ChunkDigest) => start + CHUNK_MS > from && start === tenMinuteSlotStart(start);
-    return [...known.values()].filter(counts).map((digest) => ({ ...digest }));
+    const known = this.known ?? (await this.readDays());
+    return [...known.values()].filter(({ day }) => day >= dayOfTime(from - CHUNK_MS));
   }
 
-  private async readDigests(): Promise<Map<string, ChunkDigest>> {
+  /** Of all chunks that reach past a time. */
+  async digests(from: number): Promise<ChunkDigest[]> {
+    return (await this.days(from)).flatMap(chunksOfDay).filter(({ start }) => start + CHUNK_MS > from);
+  }
+
+  private async readDays(): Promise<Map<string, HistoryDay>> {
     const { foldCount } = this;
-    const digests = new Map<string, ChunkDigest>();
-    let cursor = await (await this.open()).transaction("chunks").store.openCursor();
-    while (cursor) {
-      digests.set(...digestEntry(cursor.value));
-      cursor = await cursor.continue();
+    const database = await this.open();
+    for (let next: ChunkKey | null = ["", 0]; next; ) {
+      const from: ChunkKey = next;
+      const transaction = database.transaction(["chunks", "days"], "readwrite");
+      const stores = { chunks: transaction.objectStore("chunks"), days: transaction.objectStore("days") };
+      next = await inTransaction(transaction, () => indexNextDay(stores, from));
     }
-    if (foldCount === this.foldCount) this.known = digests;
-    return digests;
+    const rows = (await database.getAll("days")).filter(isSourceDay);
+    const days = new Map(rows.map((day) => [historyDayKey(day), day]));
+    if (foldCount === this.foldCount) this.known = days;
+    return days;
   }
 
   /** Opened by whoever first needs to know. */
@@ -219,11 +239,6 @@ function isJournalRow(row: unknown): row is HistoryJournalRow {
     [src, kind, id, name].every((text) => typeof text === "string") && Array.isArray(fixes) && fixes.every(validFix)
   );
 }
-
-const digestEntry = ({ src, start, n, h }: ChunkDigest): [string, ChunkDigest] => [
-  `${src}@${start}`,
-  { src, start, n, h },
-];
 
 /** The fixes of each source between two times, both included: folded ones and those still in the journal. */
 export async function readHistoryBetween(

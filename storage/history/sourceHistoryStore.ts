@@ -1,4 +1,5 @@
 // The position history as the page uses it: cheap appends, folded into chunks when somebody compares or sends them.
+import type { HistoryDay } from "../../src/track/historyDay.ts";
 import {
   type ChunkDigest,
   type HistoryChunk,
@@ -30,8 +31,10 @@ export interface SourceHistoryOptions {
 export class SourceHistoryStore {
   private readonly database: SourceHistoryDb;
   private readonly options: SourceHistoryOptions;
-  /** Appends and compactions run one after the other. */
+  /** Compactions run one after the other, and take in what was appended before them. */
   private queue: Promise<unknown> = Promise.resolve();
+  /** New positions wait for nobody. */
+  private readonly appending = new Set<Promise<void>>();
 
   constructor(database = new SourceHistoryDb(), options: SourceHistoryOptions = {}) {
     this.database = database;
@@ -48,13 +51,17 @@ export class SourceHistoryStore {
     const valid = fixes.filter(validFix).map(quantizeFix);
     if (valid.length === 0) return;
     const { kind, id, name } = ref;
-    await this.inTurn(() => this.database.appendJournal({ src: sourceKey(ref), kind, id, name, fixes: valid }));
+    const append = this.database.appendJournal({ src: sourceKey(ref), kind, id, name, fixes: valid });
+    this.appending.add(append);
+    await append.finally(() => this.appending.delete(append));
   }
 
   /** Folds the journal into chunks. What another context folded first is taken up the next time. */
   compact(): Promise<void> {
     const { runner = AT_ONCE, folding } = this.options;
+    const appended = Promise.allSettled(this.appending);
     return this.inTurn(async () => {
+      await appended;
       await runner.yield();
       const journal = await this.database.journal();
       if (journal.length === 0) return;
@@ -100,6 +107,12 @@ export class SourceHistoryStore {
       const expected = stored ? { n: stored.n, h: stored.h } : "absent";
       await this.database.fold([{ chunk: historyChunk(ref, start, mergeFixes([], fixes)), expected }], []);
     });
+  }
+
+  /** What each source has of each day from a time on. A day that stays as it is stays the same object. */
+  async days(from: number): Promise<HistoryDay[]> {
+    await this.compact();
+    return this.database.days(from);
   }
 
   async digests(from = 0): Promise<ChunkDigest[]> {

@@ -1,9 +1,9 @@
 // Makes the position histories of two devices the same: they compare days, then chunks, and send what the other lacks.
 // What a device recorded of itself counts: others take it as it is, and it takes nothing of itself from them.
-import { zlibSync } from "fflate";
 import { b64url, parseB64url } from "../../../src/bytes.ts";
 import { inflate } from "../../../src/inflate.ts";
 import { keepRecent } from "../../../src/keepRecent.ts";
+import { packChunk } from "../../../src/track/packedChunk.ts";
 import { historyFixes } from "../../../src/track/sourceHistory.ts";
 import { CHUNK_MS, tenMinuteSlotStart } from "../../../src/track/trackFix.ts";
 import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
@@ -229,7 +229,7 @@ export class HistoryExchange {
     if (now - (this.sentAt.get(key) ?? Number.NEGATIVE_INFINITY) < SENT_AGAIN_MS) return;
     keepRecent(this.sentAt, key, now, SENT_KEPT);
     const rank = start + (ownerOf(source) === this.host.selfId() ? OWN_FIRST_MS : 0);
-    this.host.queue(to, { t: "D", s: source, nm: chunk.name, c: start, x: b64url(zlibSync(chunk.bytes)) }, rank);
+    this.host.queue(to, { t: "D", s: source, nm: chunk.name, c: start, x: b64url(packChunk(chunk.bytes)) }, rank);
   }
 
   private async takeChunk(from: string, { s: source, nm: name, c: start, x }: FrameOf<"D">): Promise<void> {

@@ -2,9 +2,11 @@
 import { backoffMs } from "../../../src/backoff.ts";
 import { b64url } from "../../../src/bytes.ts";
 import { errorMessage } from "../../../src/errorMessage.ts";
+import { dayOfTime, type HistoryDay } from "../../../src/track/historyDay.ts";
 import { readObservationChunk, writeObservationChunk } from "../../../src/track/observationChunk.ts";
 import type { ObservationSeries } from "../../../src/track/observationSeries.ts";
-import { type ChunkDigest, chunkDigest } from "../../../src/track/sourceHistory.ts";
+import { packChunk } from "../../../src/track/packedChunk.ts";
+import { chunkDigest } from "../../../src/track/sourceHistory.ts";
 import { CHUNK_MS, type TrackMeta, tenMinuteSlotStart } from "../../../src/track/trackFix.ts";
 import { readTrackFixChunk, writeTrackFixChunk } from "../../../src/track/trackFixChunk.ts";
 import {
@@ -13,12 +15,12 @@ import {
   clipChunk,
   firstDifference,
   foldRuns,
-  inRun,
   isInside,
   ledgerText,
   newLedger,
+  openChunks,
   readLedger,
-  type StreamDigests,
+  type StreamDays,
   signature,
   type TimeSpan,
   type TrackUploadLedger,
@@ -63,7 +65,7 @@ export interface TrackUploaderHost {
   readonly online: () => boolean;
   /** The account's own tracks on this device. */
   readonly rows: () => readonly TrackMeta[];
-  readonly store: Pick<SourceHistoryStore, "digests" | "stored">;
+  readonly store: Pick<SourceHistoryStore, "days" | "stored">;
   readonly observations: (
     from: number,
     limit: number,
@@ -116,6 +118,10 @@ export class TrackUploader {
   private scanning = false;
   private readonly held = new Map<string, number>();
   private readonly ends = new Map<string, number | null>();
+  /** By stream and day, what was looked through and has nothing more to send as long as it stays as it is. */
+  private readonly settled = new Map<string, HistoryDay>();
+  private plannedSpans: readonly TimeSpan[] = [];
+  private savedText: string | null = null;
 
   constructor(host: TrackUploaderHost, api: TrackRecordBackend, cell: TextCell) {
     this.host = host;
@@ -128,7 +134,10 @@ export class TrackUploader {
 
   /** Another tab may have sent something, or read the boat's position, since. */
   private reread(): void {
-    this.ledger = readLedger(this.cell.get()) ?? this.ledger;
+    const text = this.cell.get();
+    if (text !== this.savedText) this.settled.clear();
+    this.savedText = text;
+    this.ledger = readLedger(text) ?? this.ledger;
   }
 
   private now(): number {
@@ -136,7 +145,8 @@ export class TrackUploader {
   }
 
   private save(): void {
-    this.cell.set(ledgerText(this.ledger));
+    this.savedText = ledgerText(this.ledger);
+    this.cell.set(this.savedText);
   }
 
   private get isReady(): boolean {
@@ -175,6 +185,7 @@ export class TrackUploader {
   boatRead(t: number): void {
     const start = tenMinuteSlotStart(t);
     if (this.isDirect(start)) return;
+    this.settled.delete(dayKeyOf("boat", dayOfTime(start)));
     // A step that runs has it in hand, and saves it.
     if (!this.running) this.reread();
     if (this.isDirect(start)) return;
@@ -240,7 +251,7 @@ export class TrackUploader {
     if (now < this.retryAt) return this.retryAt - now;
     if (!this.flushing && now < this.nextAt) return this.nextAt - now;
     await this.host.settled();
-    const { items, digests } = await this.plan(now);
+    const { items, days } = await this.plan(now);
     let left = 0;
     if (items.length > 0) {
       left = await this.sendBatch(items);
@@ -252,7 +263,7 @@ export class TrackUploader {
     this.ledger.verify = false;
     const everyMs = this.viewed ? VIEWED_MS : LONG_MS;
     this.nextAt = this.now() + everyMs;
-    foldRuns(this.ledger, digests, now - FOLD_MS);
+    foldRuns(this.ledger, days, now - FOLD_MS);
     this.save();
     return everyMs;
   }
@@ -266,14 +277,15 @@ export class TrackUploader {
     Object.assign(ledger, newLedger(directSince), { direct, user, device });
     [this.nextAt, this.retryAt, this.fails] = [0, 0, 0];
     this.held.clear();
+    this.settled.clear();
     this.save();
   }
 
   // Planning
 
-  private async plan(now: number): Promise<{ items: readonly UploadPlanItem[]; digests: StreamDigests }> {
+  private async plan(now: number): Promise<{ items: readonly UploadPlanItem[]; days: StreamDays }> {
     const { ledger } = this;
-    const digests = { own: new Map<number, ChunkDigest>(), boat: new Map<number, ChunkDigest>() };
+    const days: Record<keyof StreamDays, HistoryDay[]> = { own: [], boat: [] };
     const spans = trackSpans(this.host.rows());
     const changedAt = firstDifference(ledger.spans, spans);
     if (changedAt !== null) {
@@ -283,29 +295,28 @@ export class TrackUploader {
       if (from < ledger.obsFrom) ledger.verify = true;
       ledger.obsFrom = Math.min(ledger.obsFrom, from);
     }
+    if (firstDifference(this.plannedSpans, spans) !== null) this.settled.clear();
+    this.plannedSpans = spans;
     this.scanning = false;
     const [first] = spans;
-    if (!first) return { items: [], digests };
+    if (!first) return { items: [], days };
     const sources = { own: `device:${ledger.device}`, boat: `boat:${ledger.device}` };
-    for (const digest of await this.host.store.digests(first[0])) {
-      for (const stream of ["own", "boat"] as const) {
-        if (digest.src === sources[stream]) digests[stream].set(digest.start, digest);
-      }
+    for (const day of await this.host.store.days(first[0])) {
+      for (const stream of ["own", "boat"] as const) if (day.src === sources[stream]) days[stream].push(day);
     }
-    const runs = checkRuns(ledger.runs, digests);
+    const runs = checkRuns(ledger.runs, days);
     if (runs !== ledger.runs) {
+      this.settled.clear();
       ledger.runs = runs;
       ledger.verify = true;
       this.save();
     }
     const items: UploadPlanItem[] = [];
     for (const stream of ["own", "boat"] as const) {
-      for (const digest of digests[stream].values()) {
-        const { start, src } = digest;
-        if (!this.isEligible(start, now) || inRun(runs, stream, start)) continue;
-        if (stream === "boat" && !this.wasReadHere(start)) continue;
-        const clip = clipChunk(spans, start);
-        if (clip) this.addWanted(items, { stream, start, src, clip, sig: signature(versionOf(digest), clip) }, now);
+      for (const day of days[stream]) {
+        const key = dayKeyOf(stream, day.day);
+        if (this.settled.get(key) === day) continue;
+        if (this.planDay(items, stream, day, now)) this.settled.set(key, day);
       }
     }
     items.push(...(await this.planObservations(spans, now)));
@@ -314,7 +325,23 @@ export class TrackUploader {
     items.sort(
       (a, b) => Number(isFirst(b)) - Number(isFirst(a)) || b.start - a.start || (a.stream < b.stream ? -1 : 1),
     );
-    return { items, digests };
+    return { items, days };
+  }
+
+  /** Answers whether there is nothing more to send of it, now or later. */
+  private planDay(items: UploadPlanItem[], stream: "own" | "boat", day: HistoryDay, now: number): boolean {
+    let isSettled = true;
+    for (const { clip, ...digest } of openChunks(day, { stream, ...this.ledger })) {
+      const { start, src } = digest;
+      if (!this.isEligible(start, now)) isSettled = false;
+      else if (stream === "own" || this.wasReadHere(start)) {
+        const item = { stream, start, src, clip, sig: signature(versionOf(digest), clip) };
+        if (this.ledger.sent.get(chunkKey(item)) === item.sig) continue;
+        isSettled = false;
+        this.addWanted(items, item, now);
+      }
+    }
+    return isSettled;
   }
 
   private isEligible(start: number, now: number): boolean {
@@ -414,9 +441,17 @@ export class TrackUploader {
     const all = readTrackFixChunk(chunk.bytes);
     const fixes = all.filter(({ t }) => isInside(clip, t));
     if (fixes.length === 0) return null;
-    const kept = fixes.length === all.length ? chunk.bytes : writeTrackFixChunk(start, fixes);
+    const isWhole = fixes.length === all.length;
+    const part = isWhole ? null : writeTrackFixChunk(start, fixes);
     const vessels = new Set(fixes.flatMap(({ vesselId }) => (vesselId && VESSEL_ID.test(vesselId) ? [vesselId] : [])));
-    return { s: stream, c: start, h: chunkDigest(kept), n: fixes.length, v: [...vessels], b: b64url(kept) };
+    return {
+      s: stream,
+      c: start,
+      h: part ? chunkDigest(part) : chunk.h,
+      n: fixes.length,
+      v: [...vessels],
+      b: b64url(packChunk(part ?? chunk.bytes)),
+    };
   }
 
   private async serverHas(device: string, rows: readonly TrackRecordRow[]): Promise<ReadonlySet<string>> {
@@ -434,6 +469,8 @@ export class TrackUploader {
     return known;
   }
 }
+
+const dayKeyOf = (stream: UploadStream, day: number): string => `${stream}@${day}`;
 
 const keyOf = (stream: string, start: number, hash: unknown): string => `${stream}@${start}@${hash}`;
 
