@@ -1,8 +1,9 @@
 import { IDBFactory } from "fake-indexeddb";
 import "fake-indexeddb/auto";
 import type { DBSchema } from "idb";
-import { expect, test } from "vitest";
-import { openKvStore, openVersionedDb, runOncePerValue } from "./database.ts";
+import { expect, test, vi } from "vitest";
+import { BLOCK_CHANNEL } from "../src/data/blocks/blockChannel.ts";
+import { type Durability, inTransaction, openKvStore, openVersionedDb, runOncePerValue } from "./database.ts";
 
 interface Letters extends DBSchema {
   a: { key: string; value: string };
@@ -48,6 +49,24 @@ test("an upgrade that another page holds up fails with the given words, and work
   stubborn.close();
   await soon();
   expect((await open()).version).toBe(2);
+});
+
+test("on a full device charts make room for what cannot be fetched again, and for nothing else", async () => {
+  const channel = new BroadcastChannel(BLOCK_CHANNEL);
+  const heard: unknown[] = [];
+  channel.onmessage = ({ data }) => heard.push(data);
+  const refused = (durability: Durability, name: string) => {
+    const error = new DOMException("no room", name);
+    const transaction = { durability, done: Promise.reject(error), error, abort: () => undefined };
+    return expect(inTransaction(transaction, async () => undefined)).rejects.toBe(error);
+  };
+  await refused("relaxed", "QuotaExceededError");
+  await refused("strict", "DataError");
+  await soon();
+  expect(heard).toEqual([]);
+  await refused("strict", "QuotaExceededError");
+  await vi.waitFor(() => expect(heard).toEqual([{ t: "room", bytes: expect.any(Number) }]));
+  channel.close();
 });
 
 test("a key-value store keeps pairs and says when a write failed", async () => {

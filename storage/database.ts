@@ -1,5 +1,6 @@
 // Databases of the browser: opening them once, small key-value stores, and what a failure is called.
 import { type DBSchema, type IDBPDatabase, type IDBPTransaction, openDB, type StoreNames, wrap } from "idb";
+import { askForRoom, isDiskFull } from "./roomForRecords.ts";
 
 /** For writes of what cannot be fetched or made again: they count once they are on the disk. */
 export const STRICT_DURABILITY = { durability: "strict" } as const satisfies IDBTransactionOptions;
@@ -20,6 +21,7 @@ export async function transactionDone(transaction: {
 }
 
 interface OpenTransaction {
+  readonly durability?: IDBTransactionDurability;
   readonly done: Promise<void>;
   readonly error: DOMException | null;
   abort(): void;
@@ -42,6 +44,7 @@ export async function inTransaction<Result>(
     } catch {
       // It ended by itself.
     }
+    if (transaction.durability === STRICT_DURABILITY.durability && isDiskFull(error)) askForRoom();
     throw error;
   }
 }

@@ -21,10 +21,6 @@ export interface BlockDisk extends BlockReader {
   remove(id: string): Promise<void>;
 }
 
-export function isDiskFull(error: unknown): boolean {
-  return error instanceof Error && error.name === "QuotaExceededError";
-}
-
 const isNamed = (error: unknown, name: string): boolean => error instanceof Error && error.name === name;
 const isMissing = (error: unknown): boolean => isNamed(error, "NotFoundError");
 

@@ -118,7 +118,7 @@ test("what an older build kept, without an index and unpacked, is known and read
       ["device:x", START + 999 * SLOT],
       ["device:y", START],
     ] as const) {
-      const bytes = writeTrackFixChunk(start, [fix(start - START + 7)]);
+      const bytes = writeTrackFixChunk(start, mergeFixes([], [fix(start - START + 7)]));
       chunks.put({ src, start, kind: "device", id: src.slice(7), name: "", n: 1, h: chunkDigest(bytes), bytes });
     }
   };

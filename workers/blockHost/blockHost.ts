@@ -239,6 +239,9 @@ export class BlockHost {
         // Without its index files and documents no saved area could be read.
         void this.store.drop(this.store.ids.filter((id) => !this.store.isPinned(id) && !isIndexBlock(id)));
         break;
+      case "room":
+        void this.store.makeRoom(message.bytes);
+        break;
       case "online":
         this.online();
         break;

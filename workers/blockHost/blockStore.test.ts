@@ -43,6 +43,15 @@ test("a full disk loses the blocks not used for longest, never pinned ones or th
   expect(await disk.list()).not.toContain("huge");
 });
 
+test("room that others need for their records is not filled with blocks again", async () => {
+  const store = await openBlockStore({ disk: memoryDisk("room") });
+  for (const id of ["a", "b", "c"]) await store.write(id, bytes(20));
+  await store.makeRoom(30);
+  expect(store.ids).toEqual(["c"]);
+  await store.write("d", bytes(20));
+  expect(store.ids).toEqual(["d"]);
+});
+
 test("a block that is held, or being written, is not written again: others may be reading it", async () => {
   const disk = memoryDisk("busy");
   const write = vi.fn(disk.write);

@@ -7,9 +7,10 @@ import type { Bbox } from "../../src/geo.ts";
 import { isRecord, listOf, parseJson } from "../../src/json.ts";
 import { clamp, isFiniteNumber } from "../../src/numbers.ts";
 import { isKeptManifest } from "../../src/watch/coreBlocks/keptManifest.ts";
-import { type BlockDisk, isDiskFull } from "../../storage/blocks/blockDisks.ts";
+import type { BlockDisk } from "../../storage/blocks/blockDisks.ts";
 import { sha256Hex } from "../../storage/blocks/fileCheck.ts";
 import type { KvStore } from "../../storage/database.ts";
+import { isDiskFull } from "../../storage/roomForRecords.ts";
 
 const MB = 2 ** 20;
 /** Of blocks that nobody pinned. */
@@ -89,7 +90,7 @@ export class BlockStore {
   private readonly disk: BlockDisk;
   private readonly meta: KvStore | undefined;
   private readonly quota: number | undefined;
-  private readonly budget: number;
+  private budget: number;
   private readonly changed: NonNullable<BlockStoreOptions["changed"]>;
   private readonly inUse: (id: string) => boolean;
   /** Those not used for longest first. */
@@ -215,6 +216,12 @@ export class BlockStore {
     }
     await this.drop(going);
     return freed;
+  }
+
+  /** Others need it for what cannot be fetched again: it is not filled with blocks once more. */
+  async makeRoom(bytes: number): Promise<void> {
+    await this.evict(bytes);
+    this.budget = Math.min(this.budget, this.loose);
   }
 
   async drop(ids: readonly string[]): Promise<void> {

@@ -66,6 +66,8 @@ export type ClientMessage =
   | { readonly t: "unpin"; readonly id: string }
   /** Evicts every block that no pin holds. */
   | { readonly t: "forget" }
+  /** The device is full, and something that cannot be fetched again found no room. */
+  | { readonly t: "room"; readonly bytes: number }
   | { readonly t: "online" };
 
 export type HostMessage =
