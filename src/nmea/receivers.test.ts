@@ -69,6 +69,37 @@ describe("of two receivers aboard the position and speed stay with one", () => {
   ])("%s", (_, talks, expected) => expect(runs(followed(40, talks))).toBe(expected));
 });
 
+test.each<[string, readonly Talk[], string]>([
+  [
+    "a short silence",
+    [
+      { by: "GP", to: 10 },
+      { by: "GN", says: "far" },
+      { by: "GP", from: 30 },
+    ],
+    "GP 14, nobody 16, GP 40",
+  ],
+  [
+    "a lost speed",
+    [
+      { by: "GP", to: 10 },
+      { by: "GN", says: "far" },
+      { by: "GP", says: "gga", from: 10 },
+    ],
+    "GP 70",
+  ],
+  [
+    "45 seconds of silence",
+    [
+      { by: "GP", to: 10 },
+      { by: "GN", says: "far" },
+    ],
+    "GP 14, nobody 40, GN 16",
+  ],
+])("at anchor one aboard that tells another place stands in only after 45 seconds: %s", (_, talks, expected) => {
+  expect(runs(followed(70, talks, true))).toBe(expected);
+});
+
 test("how far another receiver errs says nothing of the position that counts", () => {
   let snapshot: InstrumentSnapshot = {};
   const says = (text: string, sender: string) => {
@@ -107,19 +138,29 @@ test("a link that stalls for three seconds changes nothing", () => {
 
 describe("another address of the network may be another boat", () => {
   const own: Talk = { by: "GP", sender: OWN, to: 10 };
+  const later = { by: "GN", sender: OTHER, from: 12 };
+  const third = { by: "GL", sender: "nmea-udp://10.0.0.7", from: 15 };
   test.each<[string, boolean, readonly Talk[], string]>([
-    ["while no anchor is set it stands in at once", false, [own, { by: "GN", sender: OTHER }], "GP 12, GN 88"],
-    ["at anchor only after 45 seconds", true, [own, { by: "GN", sender: OTHER }], "GP 14, nobody 40, GN 46"],
-    ["and never from beyond the circle", true, [own, { by: "GN", sender: OTHER, says: "far" }], "GP 14, nobody 86"],
+    ["while no anchor is set it stands in at once", false, [own, { ...later, from: 0 }], "GP 12, GN 238"],
+    ["at anchor it may be the own gateway's new one after 45 seconds", true, [own, later], "GP 14, nobody 40, GN 196"],
+    ["never one that was heard beside it", true, [own, { ...later, from: 0 }], "GP 14, nobody 236"],
+    [
+      "also when that one is heard beside the new one",
+      true,
+      [own, later, { ...third, from: 0 }],
+      "GP 14, nobody 40, GN 196",
+    ],
+    ["and none of two", true, [own, later, third], "GP 14, nobody 236"],
+    ["from beyond the circle after three minutes", true, [own, { ...later, says: "far" }], "GP 14, nobody 175, GN 61"],
   ])("%s", (_, anchored, talks, expected) => {
-    expect(runs(followed(100, talks, anchored))).toBe(expected);
+    expect(runs(followed(250, talks, anchored))).toBe(expected);
   });
 
   test.each([
-    ["far", "nobody 10"],
-    ["rmc", "GN 10"],
+    ["far", "nobody 180, GN 20"],
+    ["rmc", "GN 200"],
   ] as const)("also where the own one never spoke: %s", (says, expected) => {
-    expect(runs(followed(10, [{ by: "GN", sender: OTHER, says }], true))).toBe(expected);
+    expect(runs(followed(200, [{ by: "GN", sender: OTHER, says }], true))).toBe(expected);
   });
 
   test("after a restart, too", () => {
@@ -128,5 +169,7 @@ describe("another address of the network may be another boat", () => {
       { by: "GP", sender: OWN, from: 5 },
     ];
     expect(runs(followed(20, talks, true, { _receivers: expectedReceiver(`${OWN} GP`, T) }))).toBe("nobody 5, GP 15");
+    const silent = { _receivers: expectedReceiver(`${OWN} GP`, T, [OTHER]) };
+    expect(runs(followed(60, talks.slice(0, 1), true, silent))).toBe("nobody 60");
   });
 });

@@ -12,10 +12,17 @@ const ALONE_MS = 1500;
 const STEADY_MS = 10_000;
 /** One that told a speed within this time only lost some sentences, and counts again with the next. */
 const SPEEDLESS_MS = 60_000;
-/** Another address of the network may be another boat: while an anchor is set it stands in only after this long. */
-const OTHER_BOAT_MS = 45_000;
+/** While an anchor is set, one that may be wrong, or another boat's, stands in only after this long. */
+const DOUBTED_MS = 45_000;
+/** And another address of the network that speaks from beyond the circle only after this long. */
+const FAR_MS = 180_000;
 /** No boat has as many. Noise on a line without checksums must not grow the table. */
-const RECEIVERS_MAX = 64;
+export const RECEIVERS_MAX = 64;
+
+type Chosen = Pick<Receivers, "followed" | "home">;
+type Beside = Receivers["beside"];
+
+const NOBODY: Receivers = { known: new Map(), followed: "", home: "", beside: [] };
 
 /** While an anchor is set: where the boat was last judged, and the radius of her circle. */
 export interface AnchoredSpot extends LatLon {
@@ -44,12 +51,15 @@ export function hearReceiver(
     motion: motion ?? before?.motion,
     motionMs: motion ? time : (before?.motionMs ?? Number.NEGATIVE_INFINITY),
   };
+  const { followed, home, beside } = held ?? NOBODY;
   const known = new Map(held?.known).set(key, heard);
-  if (held && known.size > RECEIVERS_MAX) forgetOne(known, held);
-  return { known, ...(held ? choose(held, known, key, heard, spot) : first(known, key, heard, spot)) };
+  if (known.size > RECEIVERS_MAX) forgetOne(known, { followed, home });
+  const now = { known, followed, home, beside: spot ? beside : NOBODY.beside };
+  if (spot && before && known.size > 1) now.beside = heardBeside(now, heard, before);
+  return { ...now, ...choose(now, key, heard, spot) };
 }
 
-function forgetOne(known: Map<string, Receiver>, { followed, home }: Receivers): void {
+function forgetOne(known: Map<string, Receiver>, { followed, home }: Chosen): void {
   for (const key of known.keys()) {
     if (key === followed || key === home) continue;
     known.delete(key);
@@ -57,59 +67,65 @@ function forgetOne(known: Map<string, Receiver>, { followed, home }: Receivers):
   }
 }
 
-/**
- * The first that is heard counts, unless it lies away from where the boat was judged at anchor: then nobody gives the
- * position. Before she was judged she may as well have dragged out of her circle.
- */
-function first(
-  known: Receivers["known"],
-  key: string,
-  heard: Receiver,
-  spot: AnchoredSpot | null,
-): Pick<Receivers, "followed" | "home"> {
-  return spot && !spot.isCentre && mayBeOtherBoat(heard, [], known, spot)
-    ? { followed: "", home: "" }
-    : { followed: key, home: key };
+/** Whoever speaks between two words of the boat's own receiver. */
+function heardBeside({ known, beside, followed, home }: Receivers, heard: Receiver, before: Receiver): Beside {
+  const homeAddress = known.get(home)?.address;
+  const isOwn = heard.address === homeAddress || heard.address === known.get(followed)?.address;
+  if (!isOwn || heard.heardMs - before.heardMs > STEADY_MS || beside.length >= RECEIVERS_MAX) return beside;
+  const told = ["", heard.address, homeAddress, ...beside];
+  const news = [...known.values()].find((one) => one.heardMs >= before.heardMs && !told.includes(one.address));
+  return news ? [...beside, news.address] : beside;
 }
 
-function choose(
-  held: Receivers,
-  known: Receivers["known"],
-  key: string,
-  heard: Receiver,
-  spot: AnchoredSpot | null,
-): Pick<Receivers, "followed" | "home"> {
+function choose(held: Receivers, key: string, heard: Receiver, spot: AnchoredSpot | null): Chosen {
   const stays = { followed: held.followed, home: held.home };
-  const [followed, home] = [known.get(held.followed), known.get(held.home)];
-  if (!followed || !home) return first(known, key, heard, spot);
-  if (key === held.followed || (spot && mayBeOtherBoat(heard, [followed, home], known, spot))) return stays;
+  const standsIn = { ...stays, followed: key };
+  const [followed, home] = [held.known.get(held.followed), held.known.get(held.home)];
+  if (!followed || !home) return isFirst(held, heard, spot) ? { followed: key, home: key } : stays;
+  if (key === held.followed) return stays;
   if (key === held.home) {
     const isBack = heard.heardMs - heard.steadySinceMs >= STEADY_MS && !isBetter(followed, heard);
-    return isBack || isSilent(followed, heard) ? { ...stays, followed: key } : stays;
+    return isBack || isSilent(followed, heard) ? standsIn : stays;
+  }
+  if (spot && heard.address !== "" && heard.address !== followed.address && heard.address !== home.address) {
+    return isNewAddress(held, heard, spot) ? standsIn : stays;
+  }
+  // Of two that differ one is wrong: a short silence of the one that counts doesn't make the other right.
+  if (spot && !isWithin(heard.place, followed.place ?? spot, spot)) {
+    return isSilent(followed, heard, DOUBTED_MS) ? standsIn : stays;
   }
   const isHome = isBetter(heard, home) && heard.heardMs - home.motionMs > SPEEDLESS_MS;
-  if (isHome || isBetter(heard, followed) || isSilent(followed, heard)) {
-    return { followed: key, home: isHome ? key : held.home };
-  }
-  return stays;
+  if (isHome) return { followed: key, home: key };
+  return isBetter(heard, followed) || isSilent(followed, heard) ? standsIn : stays;
 }
 
-const isSilent = (followed: Receiver, { heardMs, beforeMs }: Receiver): boolean =>
-  heardMs - followed.heardMs > SILENT_MS && beforeMs - followed.heardMs > ALONE_MS;
+/**
+ * Whoever is heard first counts, unless it lies away from where the boat was judged at anchor: then nobody gives the
+ * position for minutes. Before she was judged she may as well have dragged out of her circle.
+ */
+function isFirst(held: Receivers, heard: Receiver, spot: AnchoredSpot | null): boolean {
+  if (!spot || spot.isCentre || heard.address === "" || isWithin(heard.place, spot, spot)) return true;
+  return heard.heardMs - heard.steadySinceMs >= FAR_MS && isNewAddress(held, heard, spot);
+}
 
-function mayBeOtherBoat(
-  { address, place, heardMs }: Receiver,
-  trusted: readonly Receiver[],
-  known: Receivers["known"],
-  spot: AnchoredSpot,
-): boolean {
-  if (address === "") return false;
-  const others = trusted.filter((other) => other.address !== address).map((other) => other.address);
-  if (others.length < trusted.length) return false;
-  const isHeard = [...known.values()].some(
-    (one) => others.includes(one.address) && heardMs - one.heardMs < OTHER_BOAT_MS,
-  );
-  return isHeard || place === null || distanceM(place, spot) > spot.radiusM;
+const isSilent = (followed: Receiver, { heardMs, beforeMs }: Receiver, afterMs = SILENT_MS): boolean =>
+  heardMs - followed.heardMs > afterMs && beforeMs - followed.heardMs > ALONE_MS;
+
+const isWithin = (place: LatLon | null, at: LatLon, { radiusM }: AnchoredSpot): boolean =>
+  place !== null && distanceM(place, at) <= radiusM;
+
+/**
+ * While the own gateway is silent it may have come back with a new address. That is nobody who was heard beside it, and
+ * none of several. One that speaks from beyond the circle is most likely she, dragged out of it.
+ */
+function isNewAddress({ known, beside, followed }: Receivers, heard: Receiver, spot: AnchoredSpot): boolean {
+  if (beside.includes(heard.address) || beside.length >= RECEIVERS_MAX) return false;
+  const waitMs = isWithin(heard.place, spot, spot) ? DOUBTED_MS : FAR_MS;
+  for (const [key, { address, heardMs }] of known) {
+    const mayBeOwn = key === followed || (address !== heard.address && !beside.includes(address));
+    if (mayBeOwn && heard.heardMs - heardMs < waitMs) return false;
+  }
+  return true;
 }
 
 /** Of two at one address the one that also tells a speed: without one no depth alarm arms. */
@@ -117,8 +133,11 @@ const isBetter = (a: Receiver, b: Receiver): boolean => a.address === b.address 
 
 const tellsSpeed = ({ motionMs, heardMs }: Receiver): boolean => heardMs - motionMs < FRESHNESS_MS.motion;
 
-/** After a restart: the boat's position came from that receiver, and stays with it as if it had just spoken. */
-export function expectedReceiver(key: string, nowMs: number): Receivers {
+/**
+ * After a restart: the boat's position came from that receiver, and stays with it as if it had just spoken. `beside`: the
+ * addresses heard beside it.
+ */
+export function expectedReceiver(key: string, nowMs: number, beside = NOBODY.beside): Receivers {
   const receiver: Receiver = {
     address: addressOf(key),
     place: null,
@@ -128,7 +147,7 @@ export function expectedReceiver(key: string, nowMs: number): Receivers {
     motion: undefined,
     motionMs: nowMs,
   };
-  return { known: new Map([[key, receiver]]), followed: key, home: key };
+  return { known: new Map([[key, receiver]]), followed: key, home: key, beside };
 }
 
 /** This device's clock went on by so much more than the time that passed. */

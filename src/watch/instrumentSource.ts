@@ -8,7 +8,7 @@ import {
 import { INSTRUMENT_KEYS } from "../crew/relayedReadings.ts";
 import type { AisObservation, AisSnapshot } from "../data/ais/aisTarget.ts";
 import { LocalAisTargetStore } from "../data/ais/aisTargetStore.ts";
-import { asText, recordOf } from "../json.ts";
+import { asText, listOf, recordOf } from "../json.ts";
 import { applyNmeaReading, onlyReceivers } from "../nmea/applyReading.ts";
 import { ActisenseNgtBinaryFramer } from "../nmea/n2k/actisenseNgt.ts";
 import { gnssUtcMs, ingestInstrument } from "../nmea/n2k/decode.ts";
@@ -17,7 +17,7 @@ import { N2kLineStream } from "../nmea/n2k/gatewayLines.ts";
 import { LostFixes } from "../nmea/n2k/lostFixes.ts";
 import { isLocalNmeaMode } from "../nmea/networkChanges.ts";
 import type { InstrumentSnapshot, Receivers, SentenceReading } from "../nmea/reading.ts";
-import { type AnchoredSpot, expectedReceiver } from "../nmea/receivers.ts";
+import { type AnchoredSpot, expectedReceiver, RECEIVERS_MAX } from "../nmea/receivers.ts";
 import { busSender, lineSender, saidBy } from "../nmea/senders.ts";
 import { parseNmeaSentence } from "../nmea/sentences/parseSentence.ts";
 import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink } from "../nmea/signalk/boatSignalK.ts";
@@ -75,6 +75,8 @@ interface LinkAddress {
   readonly selfContext: string | null;
 }
 
+const gpsName = (value: unknown): string => (asText(value) ?? "").slice(0, GPS_NAME_MAX);
+
 export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   /** A setting that belongs to the restart record changed. */
   private dirty = false;
@@ -111,6 +113,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   private lastT = 0;
   /** The receiver that the boat's position stays with; empty before there was one. */
   private gps: string;
+  /** The other addresses of the network that were heard beside it at this anchor. */
+  private beside: readonly string[];
   /** The receivers found this device's clock some hours wrong. */
   private isHourOff: boolean;
   private spot: AnchoredSpot | null = null;
@@ -124,7 +128,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.windFrom = trueWindFromOf(record.windFrom);
     this.pretendNone = record.pretendNone === true;
     this.savedAis = record.ais;
-    this.gps = (asText(record.gps) ?? "").slice(0, GPS_NAME_MAX);
+    this.gps = gpsName(record.gps);
+    this.beside = listOf(record.beside).slice(0, RECEIVERS_MAX).map(gpsName);
     this.isHourOff = record.isHourOff === true;
     if (this.isHourOff) clock.receivers.expect();
     this.ais = new LocalAisTargetStore({ onObservation: this.onObservation });
@@ -136,7 +141,10 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     if (!isFiniteNumber(t) || !isFiniteNumber(m)) return input;
     const now = { t, m };
     this.spot = spot;
-    if (this.lastT === 0 && this.gps !== "") this.expectGps(expectedReceiver(this.gps, t));
+    this.signalK.spot = spot;
+    if (this.lastT === 0 && this.gps !== "") {
+      this.expectGps(expectedReceiver(this.gps, t, this.beside));
+    }
     this.lastT = t;
     if (this.clock.apartMs !== 0) this.clocksApart(this.clock.apartMs);
     this.readyAis(now);
@@ -167,9 +175,10 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
 
   /** After a restart another receiver, or another boat's on the network, must not be taken for it. */
   private noteGps(): void {
-    const { home = this.gps } = this.local._receivers ?? {};
-    if (home === this.gps) return;
+    const { home = this.gps, beside = this.beside } = this.local._receivers ?? {};
+    if (home === this.gps && beside === this.beside) return;
     this.gps = home;
+    this.beside = beside;
     this.dirty = true;
   }
 
@@ -449,6 +458,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       ais: this.savedAis ?? this.ais.staticSnapshot(this.lastT),
       ...(this.pretendNone && { pretendNone: true }),
       ...(this.gps !== "" && { gps: this.gps }),
+      ...(this.beside.length > 0 && { beside: this.beside }),
       ...(this.isHourOff && { isHourOff: true }),
     };
   }

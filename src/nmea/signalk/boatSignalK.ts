@@ -6,6 +6,7 @@ import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest, SocketRequest } from "../../watch/request.ts";
 import { applyNmeaReading, onlyReceivers } from "../applyReading.ts";
 import type { InstrumentSnapshot, Receivers } from "../reading.ts";
+import type { AnchoredSpot } from "../receivers.ts";
 import { SignalKMapper } from "./mapper.ts";
 import type { SignalKTarget } from "./target.ts";
 import { normalizeSignalKContext } from "./values.ts";
@@ -95,6 +96,8 @@ export class BoatSignalK {
   #failures = 0;
   /** No socket is asked for before this; 0 for no wait. */
   #retryM = 0;
+  /** While an anchor is set. */
+  spot: AnchoredSpot | null = null;
   /** What this connection told so far. */
   #mapper = new SignalKMapper();
   #snapshot: InstrumentSnapshot = {};
@@ -232,7 +235,7 @@ export class BoatSignalK {
     if (message.updates === undefined && message.timestamp !== undefined) this.#mapper.greet(message, t);
     const { readings, ais } = this.#mapper.accept(message, t);
     if (readings.length === 0 && ais.length === 0) return null;
-    for (const reading of readings) this.#snapshot = applyNmeaReading(this.#snapshot, reading);
+    for (const reading of readings) this.#snapshot = applyNmeaReading(this.#snapshot, reading, this.spot);
     return { snapshot: this.#snapshot, ais };
   }
 

@@ -15,7 +15,7 @@ const START = Date.UTC(2026, 6, 1, 22);
 /** A boat that swings for a minute, and then drags until the siren sounds. */
 class Night {
   readonly clock = new MadeClock(5000, START + 5000);
-  readonly device = new MadeDevice(this.clock);
+  device = new MadeDevice(this.clock);
   readonly anchor: LatLon;
   private dragsSinceM = Number.POSITIVE_INFINITY;
 
@@ -216,6 +216,41 @@ it.each([
   night.clock.pass(120_000);
   expect(night.device.out.watchLine).toMatch(line);
   expect(night.device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"))).toHaveLength(chimes);
+});
+
+describe("the own gateway falls silent", () => {
+  /** Her own gateway is heard for a minute at anchor, and from then on only the other address. */
+  function silentGateway(other: (night: Night) => BoatState, isHeardBefore: boolean): Night {
+    const night = new Night();
+    const say = (boat: BoatState, source: string) => night.hear(gpsSentences.rmc(boat, night.gpsTime), source);
+    night.everySecond(() => {
+      const isSilent = night.clock.m > 65_000;
+      if (!isSilent) say(night.boat(), "nmea-udp://10.0.0.5:4000");
+      if (isSilent || isHeardBefore) say(other(night), "nmea-udp://10.0.0.9:4000");
+    });
+    night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.pass(60_000);
+    return night;
+  }
+
+  it("a friend's boat that was heard beside it is not watched in its place, also after a restart", () => {
+    const night = silentGateway(stuck, true);
+    night.clock.pass(30_000);
+    night.device = night.device.restart();
+    night.clock.pass(200_000);
+    expect(night.device.out.watchLine).toMatch(/^No position from Boat GPS/);
+    expect(night.device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+  });
+
+  it("it comes back with another address after she has dragged out of her circle: the siren sounds", () => {
+    const far = (night: Night) => ({
+      ...night.boat(),
+      ...localDestination(night.anchor.lat, night.anchor.lon, 90, 90),
+    });
+    const night = silentGateway(far, false);
+    night.clock.pass(200_000);
+    expect(night.device.alarms).toContain("drag: DRAGGING ANCHOR");
+  });
 });
 
 it("a GPS that stands still in a calm has its chime, and the second GPS that sees her drag has another", () => {
