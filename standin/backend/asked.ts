@@ -16,9 +16,12 @@ export interface Asked<Me extends string | null = string> {
   readonly boatsHeard: () => readonly string[];
   /** To all who joined the topic, once everything is stored. */
   readonly tell: (topic: string, event: string, payload: unknown) => void;
+  /** Asks anew who may be on a boat's live topics, once everything is stored. */
+  readonly readmit: () => void;
 }
 
-export interface Services extends Pick<Asked, "db" | "accounts" | "files" | "aboard" | "boatsHeard" | "tell"> {
+export interface Services
+  extends Pick<Asked, "db" | "accounts" | "files" | "aboard" | "boatsHeard" | "tell" | "readmit"> {
   readonly now: () => number;
 }
 
@@ -30,7 +33,12 @@ export function perform<Me extends string | null, Answer>(
   const { db, accounts, files, aboard, boatsHeard, now } = services;
   const news: Parameters<Asked["tell"]>[] = [];
   const tell: Asked["tell"] = (...told) => news.push(told);
-  const answer = db.transact(() => work({ me, db, accounts, files, aboard, boatsHeard, nowMs: now(), tell }));
+  let isOther = false;
+  const readmit = () => {
+    isOther = true;
+  };
+  const answer = db.transact(() => work({ me, db, accounts, files, aboard, boatsHeard, nowMs: now(), tell, readmit }));
+  if (isOther) services.readmit();
   for (const told of news) services.tell(...told);
   return answer;
 }

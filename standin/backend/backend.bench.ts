@@ -36,10 +36,11 @@ db.transact(() => {
   }
   for (let i = 0; i < BOATS; i += 1) {
     const row = { vessel: `b${i}`, ...spot(i, BOATS), now, share: i % 3 === 0 ? "everyone" : "nearby" };
-    db.run("INSERT INTO boats (vessel, name, proof, share) VALUES (:vessel, 'Boat', '', :share)", row);
+    db.run("INSERT INTO boats (vessel, name, share) VALUES (:vessel, 'Boat', :share)", row);
     db.run("INSERT INTO boat_live (vessel, lon, lat, fixed_at, seen_at) VALUES (:vessel, :lon, :lat, :now, :now)", row);
   }
-  db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE, 0)", { me });
+  db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE, 0, '')", { me });
+  db.run("INSERT INTO crew_stays VALUES ('b5000', :me, 0, NULL, FALSE)", { me });
   db.run("INSERT INTO flotillas VALUES ('f', 'Summer', :me, '', 0)", { me });
   for (let i = 0; i < FLOTILLA; i += 1) {
     db.run("INSERT INTO flotilla_boats SELECT 'f', vessel, owner, 0 FROM boats WHERE vessel = :vessel", {

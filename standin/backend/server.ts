@@ -17,7 +17,7 @@ import { ANSWERS_SCHEMA, callProcedure } from "./procedures.ts";
 import { Realtime } from "./realtime.ts";
 import { notThere, Refusal } from "./refusal.ts";
 import { RELAY_PATH, RELAY_USAGE, RelayServer } from "./relay/relayServer.ts";
-import { maySpeakOnLink } from "./rights.ts";
+import { hasSeat, maySpeakOnLink } from "./rights.ts";
 import { Database } from "./store/database.ts";
 import { openSigned, signFiles, takeFile } from "./store/fileEndpoints.ts";
 import { FILES_SCHEMA, Files, type StoredFile } from "./store/files.ts";
@@ -87,13 +87,15 @@ export class BackendServer {
     });
     const files = new Files(this.db, join(folder, "files"), this.accounts.ownSecret("files"), now);
     this.realtime = new Realtime(this.accounts, (me, work) => perform(this.services, me, work));
-    this.relay = new RelayServer(this.accounts, this.accounts.ownSecret("boat tickets"), now, (me, hash) =>
-      perform(this.services, me, (asked) => maySpeakOnLink(hash, asked)),
-    );
+    this.relay = new RelayServer(this.accounts, this.accounts.ownSecret("boat tickets"), now, {
+      hasSeat: (me, vessel) => perform(this.services, me, (asked) => hasSeat({ p_topic: `boat-${vessel}` }, asked)),
+      speaksOnLink: (me, hash) => perform(this.services, me, (asked) => maySpeakOnLink(hash, asked)),
+    });
     const tell: Services["tell"] = (...news) => this.realtime.tell(...news);
     const aboard: Services["aboard"] = (vessel) => this.relay.aboard(vessel);
     const boatsHeard = () => this.relay.boatsHeard;
-    this.services = { db: this.db, accounts: this.accounts, files, aboard, boatsHeard, tell, now };
+    const readmit = () => this.relay.readmit();
+    this.services = { db: this.db, accounts: this.accounts, files, aboard, boatsHeard, tell, readmit, now };
     this.server.on("upgrade", (request: IncomingMessage, socket: Socket, head: Buffer) => {
       const { pathname, searchParams } = addressOf(request);
       if (pathname === RELAY_PATH) return this.relay.take(request, socket, head);

@@ -14,7 +14,7 @@ test(
   async () => {
     sailors.application.backend.perform(({ db }) =>
       db.run(
-        `INSERT INTO seats SELECT vessel, '5a5a5a5a5aff', profiles.id, FALSE, 0 FROM boats, profiles
+        `INSERT INTO seats SELECT vessel, '5a5a5a5a5aff', profiles.id, FALSE, 0, '' FROM boats, profiles
         WHERE boats.name = :boat AND display_name = 'Sam Sample'`,
         { boat: BOAT },
       ),

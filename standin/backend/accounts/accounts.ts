@@ -210,11 +210,6 @@ export class Accounts {
     this.db.run("DELETE FROM sign_ins WHERE id = :session", { session });
   }
 
-  /** The account and all that belongs to it. */
-  delete(account: string): void {
-    this.db.run("DELETE FROM accounts WHERE id = :account", { account });
-  }
-
   /** Nobody learns from the answer whether the address has an account. */
   sendMail(kind: MailKind, email: string, redirectTo: string): void {
     const mail = this.writeMail(kind, email, redirectTo);

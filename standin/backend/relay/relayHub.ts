@@ -26,6 +26,11 @@ export interface Admission {
   readonly maySpeak: boolean;
 }
 
+interface Credential {
+  readonly kind: number;
+  readonly bytes: Uint8Array;
+}
+
 /** The way back to a device. */
 export interface RelayWire {
   send(bytes: Uint8Array): void;
@@ -37,6 +42,8 @@ interface Member {
   readonly connection: RelayConnection;
   /** By which the device knows the topic. */
   readonly number: number;
+  /** What it showed to be let in. */
+  credential: Credential;
   admission: Admission;
   /** It wants to be told who else is there. */
   watches: boolean;
@@ -73,6 +80,17 @@ export class RelayHub {
   /** Nobody hears longer than its token allows. */
   endExpired(): void {
     for (const connection of this.connections) if (connection.untilMs <= this.now()) connection.end();
+  }
+
+  /** Rights have changed. Whoever has none now stays on its topic without hearing or saying anything, until it has. */
+  readmit(): void {
+    for (const members of this.topics.values()) {
+      for (const member of members) {
+        const { connection, credential, admission } = member;
+        const next = this.rights.admit(credential.kind, credential.bytes, connection.signedIn);
+        member.admission = next ?? { ...admission, untilMs: Number.NEGATIVE_INFINITY };
+      }
+    }
   }
 
   enter(member: Member): void {
@@ -144,6 +162,11 @@ export class RelayConnection {
     this.hub = hub;
     this.number = number;
     this.wire = wire;
+  }
+
+  /** Its account. */
+  get signedIn(): string | null {
+    return this.account ?? null;
   }
 
   send(bytes: Uint8Array): void {
@@ -222,10 +245,10 @@ export class RelayConnection {
     const req = varint(fields.varint());
     const kind = fields.byte();
     const watches = fields.byte() === JOIN_PRESENCE;
-    const credential = fields.sized();
+    const bytes = fields.sized();
     if (fields.broken) return false;
-    const admission = this.hub.rights.admit(kind, credential, this.account ?? null);
-    const member = admission && this.enter(admission, watches);
+    const admission = this.hub.rights.admit(kind, bytes, this.signedIn);
+    const member = admission && this.enter(admission, { kind, bytes }, watches);
     if (!member) {
       this.send(message(OP.JOINED, req, [admission ? TOO_MANY : NOT_ADMITTED], varint(0)));
       return true;
@@ -236,12 +259,15 @@ export class RelayConnection {
   }
 
   /** Who is there already, with a new ticket, keeps the topic's number. Null: it is on too many topics. */
-  private enter(admission: Admission, watches: boolean): Member | null {
+  private enter(admission: Admission, credential: Credential, watches: boolean): Member | null {
     const present = [...this.topics.values()].find((member) => member.admission.topic === admission.topic);
-    if (present) return Object.assign(present, { admission, watches });
+    if (present) return Object.assign(present, { admission, credential, watches });
     if (this.topics.size >= TOPICS_MAX) return null;
     this.lastTopic += 1;
-    const member: Member = { connection: this, number: this.lastTopic, admission, watches, shown: NOTHING };
+    const member: Member = {
+      ...{ connection: this, number: this.lastTopic, credential, admission, watches },
+      shown: NOTHING,
+    };
     this.topics.set(member.number, member);
     this.hub.enter(member);
     return member;

@@ -7,7 +7,7 @@ import { parseJson, recordOf } from "../../../src/json.ts";
 import { KIND } from "../../../src/watch/crew/transport/relayMessages.ts";
 import type { Accounts } from "../accounts/accounts.ts";
 import { Refusal } from "../refusal.ts";
-import { readBoatTicket } from "./boatTickets.ts";
+import { type BoatTicket, readBoatTicket } from "./boatTickets.ts";
 import { type Admission, type RelayConnection, RelayHub, type RelayRights } from "./relayHub.ts";
 
 export const RELAY_PATH = "/v1";
@@ -21,8 +21,12 @@ const SLOWEST_MS = 60_000;
 const SECRET = /^[A-Za-z0-9_-]{43}$/;
 const LINK_HASH_BYTES = 32;
 
-/** Whether an account may say where the boat of a live link is: only who is aboard. Others could feign it. */
-type SpeaksOnLink = (account: string, hash: string) => boolean;
+/** What the backend says of accounts. */
+export interface BoatRights {
+  hasSeat(account: string, vessel: string): boolean;
+  /** Whether it may say where the boat of a live link is: only who is aboard. Others could feign it. */
+  speaksOnLink(account: string, hash: string): boolean;
+}
 
 /** Of a boat, as the relay sees her. */
 export interface BoatPresence {
@@ -40,8 +44,8 @@ export class RelayServer {
   private slowMs = 0;
 
   /** `secret`: seals the tickets of boats. */
-  constructor(accounts: Accounts, secret: string, now: () => number, speaks: SpeaksOnLink) {
-    this.hub = new RelayHub(relayRights(accounts, secret, now, speaks), now);
+  constructor(accounts: Accounts, secret: string, now: () => number, boats: BoatRights) {
+    this.hub = new RelayHub(relayRights(accounts, secret, now, boats), now);
     this.expiry = setInterval(() => this.hub.endExpired(), EXPIRY_EVERY_MS).unref();
   }
 
@@ -65,6 +69,11 @@ export class RelayServer {
   /** Those with a device on their topic. */
   get boatsHeard(): readonly string[] {
     return [...this.hub.topicNames].flatMap((topic) => (topic.startsWith(BOAT) ? [topic.slice(BOAT.length)] : []));
+  }
+
+  /** Somebody's rights have changed. */
+  readmit(): void {
+    this.hub.readmit();
   }
 
   slow(ms: number): void {
@@ -122,7 +131,7 @@ export class RelayServer {
 
 export const RELAY_USAGE = "relay on|off|slow MS";
 
-function relayRights(accounts: Accounts, secret: string, now: () => number, speaks: SpeaksOnLink): RelayRights {
+function relayRights(accounts: Accounts, secret: string, now: () => number, boats: BoatRights): RelayRights {
   return {
     caller(token) {
       try {
@@ -133,11 +142,12 @@ function relayRights(accounts: Accounts, secret: string, now: () => number, spea
       }
     },
     admit(kind, credential, account) {
-      if (kind === KIND.PUBLIC) return listener(credential, account !== null && speaks(account, hex(credential)));
+      if (kind === KIND.PUBLIC)
+        return listener(credential, account !== null && boats.speaksOnLink(account, hex(credential)));
       if (account === null) return null;
-      return kind === KIND.SECRET
-        ? crewDevice(credential)
-        : boatDevice(readBoatTicket(credential, secret, now()), account);
+      if (kind === KIND.SECRET) return crewDevice(credential);
+      const ticket = readBoatTicket(credential, secret, now());
+      return ticket?.account === account && boats.hasSeat(account, ticket.vessel) ? boatDevice(ticket) : null;
     },
   };
 }
@@ -151,8 +161,7 @@ function crewDevice(credential: Uint8Array): Admission | null {
 }
 
 /** The boat counts, never the ticket's bytes: each device has another one. */
-const boatDevice = (ticket: ReturnType<typeof readBoatTicket>, account: string): Admission | null =>
-  ticket?.account === account ? { topic: BOAT + ticket.vessel, maySpeak: true, untilMs: ticket.untilMs } : null;
+const boatDevice = ({ vessel, untilMs }: BoatTicket): Admission => ({ topic: BOAT + vessel, maySpeak: true, untilMs });
 
 const listener = (hash: Uint8Array, maySpeak: boolean): Admission | null =>
   hash.length === LINK_HASH_BYTES ? { topic: `link ${hex(hash)}`, maySpeak, ...whileConnected } : null;

@@ -1,60 +1,19 @@
 // Who may do what with boats, and who sees them.
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
+import { looksAfter } from "./crews.ts";
 import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
 
-export const isAboard = (vessel: string, { db, me }: Asked): boolean =>
-  db.get(
-    `SELECT 1 FROM boats WHERE vessel = :vessel AND (owner = :me
-      OR vessel IN (SELECT vessel FROM seats WHERE account = :me))`,
-    { vessel, me },
-  ) !== undefined;
-
-/** The owner and the captain; of a boat that nobody has claimed, whoever has written about her first. */
-export function mayEditBoat(vessel: string, { db, me }: Asked): boolean {
-  const boat = db.get<{ own: number | null }>(
-    `SELECT owner = :me OR EXISTS (SELECT 1 FROM seats WHERE vessel = :vessel AND account = :me AND captain) AS own
-    FROM boats WHERE vessel = :vessel`,
-    { vessel, me },
-  );
-  if (boat) return boat.own === 1;
-  const written = db.get<{ account: string }>("SELECT account FROM boat_settings WHERE vessel = :vessel", { vessel });
-  return !written || written.account === me;
-}
-
-/**
- * Who has the crew's proof is of the crew. It changes with her key, so the owner and the captain may bring a new one, and
- * while nobody owns her, whoever is aboard. A boat that nobody has claimed is anybody's.
- */
-export function mayClaim(
-  { p_vessel, p_proof }: { readonly p_vessel: string; readonly p_proof: string },
-  { db, me }: Asked,
-): boolean {
-  const boat = db.get<{ proof: string; owner: string | null }>(
-    "SELECT proof, owner FROM boats WHERE vessel = :p_vessel",
-    { p_vessel },
-  );
-  if (!boat || boat.proof === p_proof || boat.owner === me) return true;
-  const seats = db.all<{ captain: number }>("SELECT captain FROM seats WHERE vessel = :p_vessel AND account = :me", {
-    p_vessel,
-    me,
+/** Of a boat that nobody has claimed, whoever has written about her first. */
+export function mayEditBoat(vessel: string, asked: Asked): boolean {
+  const own = looksAfter(vessel, asked);
+  if (own !== null) return own;
+  const written = asked.db.get<{ account: string }>("SELECT account FROM boat_settings WHERE vessel = :vessel", {
+    vessel,
   });
-  return seats.some(({ captain }) => captain === 1 || boat.owner === null);
+  return !written || written.account === asked.me;
 }
-
-/** This device, signed in to this account. */
-export const hasSeatAt = (
-  { p_vessel, p_device }: { readonly p_vessel: string; readonly p_device: string },
-  { db, me }: Asked,
-): boolean =>
-  db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", {
-    ...{ p_vessel, p_device, me },
-  }) !== undefined;
-
-/** `p_topic`: "boat-" and the vessel. */
-export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: Asked): boolean =>
-  db.get("SELECT 1 FROM seats WHERE 'boat-' || vessel = :p_topic AND account = :me", { p_topic, me }) !== undefined;
 
 // Conditions on rows of \`boats\` in which \`:me\` is the caller
 
@@ -105,6 +64,11 @@ export const seesSamples = (vessel: string, { db, me }: Asked): boolean =>
 export const seesBoat = (vessel: string, { db, me }: Asked): boolean =>
   db.get(`SELECT 1 FROM boats WHERE vessel = :vessel AND ${BOATS_SEEN}`, { vessel, me }) !== undefined;
 
+/** Rows of `live_links`: not cancelled, and whoever made it is still aboard. */
+export const LINKS_LIVE = `(live_links.revoked_at IS NULL AND live_links.account IN (
+  SELECT account FROM seats WHERE seats.vessel = live_links.vessel
+  UNION ALL SELECT owner FROM boats WHERE boats.vessel = live_links.vessel))`;
+
 /** Whoever may share the boat looks after all her links. */
 export function mayEditLink(link: string, { db, ...asked }: Asked): boolean {
   const found = db.get<{ vessel: string }>("SELECT vessel FROM live_links WHERE id = :link", { link });
@@ -115,12 +79,13 @@ export function mayEditLink(link: string, { db, ...asked }: Asked): boolean {
 export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
   db.get(
     `SELECT 1 FROM live_links JOIN seats ON seats.vessel = live_links.vessel
-    WHERE hash = :hash AND revoked_at IS NULL AND seats.account = :me`,
+    WHERE hash = :hash AND seats.account = :me AND ${LINKS_LIVE}`,
     { hash, me },
   ) !== undefined;
 
-/** Since when the caller is shown where the boat is, by any friend aboard or any flotilla; the crew always was. */
-export const SHARED_SINCE = `(CASE WHEN ${BOATS_CREWED} THEN 0 ELSE max(friends_at, (SELECT min(since) FROM (
+/** Since when the caller is shown where the boat is: as crew, by any friend aboard or by any flotilla. */
+export const SHARED_SINCE = `(CASE WHEN ${BOATS_CREWED} THEN (SELECT min(from_at) FROM crew_stays
+  WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL) ELSE max(friends_at, (SELECT min(since) FROM (
   SELECT max(friendships.since, seats.since) AS since FROM seats JOIN friendships
     ON requester_id = :me AND addressee_id = seats.account WHERE seats.vessel = boats.vessel AND status = 'accepted'
   UNION ALL SELECT max(friendships.since, seats.since) FROM seats JOIN friendships

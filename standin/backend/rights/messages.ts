@@ -1,13 +1,13 @@
 // Who reads and writes in which thread: "c:" and a boat, "d:" and two accounts, "f:" and a flotilla, "p:" and a post or
 // a log entry.
 import type { Asked } from "../asked.ts";
-import { isAboard } from "./boats.ts";
-import { isInFlotilla, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
+import { hasCrewsPast, isAboard, wasAboard } from "./crews.ts";
+import { isInFlotilla, MY_FLOTILLAS } from "./flotillas.ts";
 import { areCrewMates, notBlocked } from "./people.ts";
 import { ENTRIES_SEEN, seesEntry, seesPost } from "./posts.ts";
 
 const IN_THREAD: ReadonlyMap<string, (id: string, asked: Asked) => boolean> = new Map([
-  ["c:", isAboard],
+  ["c:", (id, asked) => isAboard(id, asked) || hasCrewsPast(id, asked)],
   ["d:", (id, { me }) => id.split(":").includes(me)],
   ["f:", isInFlotilla],
   ["p:", (id, asked) => seesPost(id, asked) || seesEntry(id, asked)],
@@ -29,13 +29,16 @@ export function seesChatFile(path: string, asked: Asked): boolean {
     .some(({ thread }) => isInThread({ p_thread: thread }, asked));
 }
 
-/** Rows of `messages` whose thread is the caller's own. Of posts those with a comment or by the caller. */
-export const MY_MESSAGES = `(messages.sender IS :me OR messages.thread GLOB 'c:*' OR ${notBlocked("messages.sender")})
-  AND (messages.thread IN (SELECT 'c:' || vessel FROM ${MY_BOATS})
+/** Rows of `messages` in threads that the caller reads. */
+export const MESSAGES_OF_SEEN = `(CASE WHEN messages.thread GLOB 'c:*'
+  THEN ${wasAboard("substr(messages.thread, 3)", "messages.created_us / 1000")}
+  ELSE messages.sender IS :me OR ${notBlocked("messages.sender")} END)`;
+/** Those whose thread is the caller's own. Of posts those with a comment or by the caller. */
+export const MY_MESSAGES = `${MESSAGES_OF_SEEN}
+  AND (messages.thread IN (SELECT 'c:' || vessel FROM crew_stays WHERE account = :me)
     OR messages.thread IN (SELECT 'f:' || flotilla FROM ${MY_FLOTILLAS})
     OR messages.thread GLOB 'd:' || :me || ':*' OR messages.thread GLOB 'd:*:' || :me
     OR messages.thread IN (SELECT 'p:' || id FROM map_posts WHERE author = :me
       UNION SELECT 'p:' || id FROM log_entries WHERE author = :me)
     OR messages.thread IN (SELECT thread FROM messages AS mine WHERE mine.sender = :me AND mine.thread GLOB 'p:*'
       AND mine.thread NOT IN (SELECT 'p:' || id FROM log_entries WHERE NOT ${ENTRIES_SEEN})))`;
-export const MESSAGES_OF_SEEN = `(messages.sender IS :me OR messages.thread GLOB 'c:*' OR ${notBlocked("messages.sender")})`;

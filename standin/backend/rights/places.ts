@@ -1,6 +1,7 @@
 // Who may do what with places, reviews, lists and photos.
 import type { Asked } from "../asked.ts";
-import { BOATS_SEEN, isAboard, mayEditBoat } from "./boats.ts";
+import { BOATS_SEEN, mayEditBoat } from "./boats.ts";
+import { isAboard } from "./crews.ts";
 import { notBlocked, notHidden } from "./people.ts";
 import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 

@@ -47,14 +47,14 @@ export function addSampleBoats(asked: Asked<null>, sailors: SampleSailors): void
   const { db, nowMs } = asked;
   const vessels = BOATS.map(({ sailor, name, about, share, knots, way }, i) => {
     const [vessel, account] = [`sample-${sailor}`, sailors[sailor]];
-    const row = { vessel, account, name, about, share, nowMs, proof: randomBytes(32).toString("hex") };
+    const row = { vessel, account, name, about, share, nowMs };
     const sharedMs = nowMs - 20 * 24 * HOUR_MS;
     db.run(
-      `INSERT INTO boats (vessel, name, proof, owner, about, share, shared_at)
-      VALUES (:vessel, :name, :proof, :account, :about, :share, :sharedMs)`,
+      `INSERT INTO boats (vessel, name, owner, about, share, shared_at)
+      VALUES (:vessel, :name, :account, :about, :share, :sharedMs)`,
       { ...row, sharedMs },
     );
-    db.run("INSERT INTO seats VALUES (:vessel, :device, :account, TRUE, 0)", { ...row, device: `5a5a5a5a5a0${i}` });
+    db.run("INSERT INTO seats VALUES (:vessel, :device, :account, TRUE, 0, '')", { ...row, device: `5a5a5a5a5a0${i}` });
     db.run("INSERT INTO sample_ways VALUES (:vessel, :way, :knots, :nowMs)", {
       ...row,
       knots,

@@ -41,7 +41,12 @@ function addBoat({ db, me, nowMs }: Asked, flotilla: string, vessel: string): vo
   db.run("INSERT INTO flotilla_boats VALUES (:flotilla, :vessel, :me, :nowMs)", { flotilla, vessel, me, nowMs });
 }
 
-function tellBoats(asked: Asked, id: string): void {
+export const flotillasOf = ({ db }: Asked, vessel: string): readonly string[] =>
+  db
+    .all<{ flotilla: string }>("SELECT flotilla FROM flotilla_boats WHERE vessel = :vessel", { vessel })
+    .map(({ flotilla }) => flotilla);
+
+export function tellBoats(asked: Asked, id: string): void {
   const people = asked.db.all<{ account: string }>(
     "SELECT DISTINCT account FROM seats WHERE vessel IN (SELECT vessel FROM flotilla_boats WHERE flotilla = :id)",
     { id },

@@ -5,7 +5,7 @@ import { number, oneOf, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { anybody, isAboard, mayEditBoat, mayEditLink } from "../../rights.ts";
+import { anybody, endTies, isAboard, LINKS_LIVE, mayEditBoat, mayEditLink, sharedSince } from "../../rights.ts";
 import { COVER } from "./boatPlaces.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
@@ -22,6 +22,8 @@ const from = oneOf("trip", "since", "all");
 const moment = optional(number(0));
 
 interface LinkRow {
+  /** Not cancelled, and by somebody who is aboard. */
+  readonly is_live: number;
   readonly id: string;
   readonly vessel: string;
   readonly token: string;
@@ -35,7 +37,7 @@ interface LinkRow {
   readonly heard_at: number;
 }
 
-const LINKS = `SELECT live_links.*, max(live_links.created_at, coalesce(fixed_at, 0), coalesce(seen_at, 0)) AS heard_at
+const LINKS = `SELECT live_links.*, ${LINKS_LIVE} AS is_live, max(live_links.created_at, coalesce(fixed_at, 0), coalesce(seen_at, 0)) AS heard_at
   FROM live_links LEFT JOIN boat_live ON boat_live.vessel = live_links.vessel`;
 
 const endOf = ({ heard_at, ended_at }: LinkRow): number => ended_at ?? heard_at + SHARING.liveLinkMs;
@@ -46,13 +48,18 @@ const shown = (link: LinkRow) => ({
   expires_at: new Date(endOf(link)).toISOString(),
 });
 
+/** Nobody shows others more of a boat's track than they see. */
 function startOf(asked: Asked, id: string, where: string, since: number | null, start: number | null): number {
+  return Math.max(wantedStart(asked, id, where, since, start), sharedSince(id, asked));
+}
+
+function wantedStart(asked: Asked, id: string, where: string, since: number | null, start: number | null): number {
   const { nowMs } = asked;
   if (where === "since") {
     if (since === null || since > nowMs) throw refused("fields");
     return Math.round(since);
   }
-  const points = trackOf(asked, id, nowMs - ALL_MS, nowMs);
+  const points = trackOf(asked, id, Math.max(sharedSince(id, asked), nowMs - ALL_MS), nowMs);
   const first = Math.round(Math.min(points[0]?.[2] ?? nowMs, start ?? nowMs));
   if (where === "all") return first;
   const afterStop = points.findLast(([, , at], i) => i > 0 && at - (points[i - 1]?.[2] ?? at) >= STOP_MS);
@@ -107,8 +114,8 @@ export const liveLinks: Feature = {
     live_share_revoke: call(
       { p_id: uuid },
       ({ p_id }, asked) => mayEditLink(p_id, asked),
-      ({ p_id }, { db }) => {
-        db.run("UPDATE live_links SET revoked_at = :clock, viewed_until = 0 WHERE id = :p_id", { p_id });
+      ({ p_id }, asked) => {
+        endTies(asked, "linkCancelled", { link: p_id });
         return true;
       },
     ),
@@ -127,6 +134,15 @@ export const liveLinks: Feature = {
           { vessel: link.vessel },
         );
         if (endOf(link) <= nowMs) return { state: "expired", boat: { name: boat?.name ?? "" } };
+        // Whose seat ended shows her to nobody, until they are aboard again.
+        if (link.is_live === 0) {
+          return {
+            state: "not_sharing",
+            boat: { name: boat?.name ?? "", about: "", cover: null },
+            fix: null,
+            track: null,
+          };
+        }
         if (link.viewed_until < nowMs + VIEWED_MS / 2) {
           db.run("UPDATE live_links SET viewed_until = :until WHERE id = :id", {
             id: link.id,

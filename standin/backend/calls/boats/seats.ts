@@ -4,7 +4,7 @@ import { flag, matching, text } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
-import { anybody, hasSeat, mayClaim, signedIn } from "../../rights.ts";
+import { anybody, endTies, hasSeat, hasSeatStill, mayClaim, signedIn, takeSeat } from "../../rights.ts";
 
 export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
@@ -36,6 +36,24 @@ export const seats: Feature = {
     `ALTER TABLE seats ADD COLUMN since INTEGER NOT NULL DEFAULT 0;
     ALTER TABLE boats ADD COLUMN friends_at INTEGER NOT NULL DEFAULT 0;
     UPDATE boats SET friends_at = shared_at`,
+    // By which proofs devices are of a crew, and since when and until when accounts are. An era ends with who was taken off
+    // the crew, and as the boat is sold.
+    `DROP TRIGGER boats_of_nobody;
+    CREATE TABLE crew_proofs (vessel TEXT NOT NULL, proof TEXT NOT NULL,
+      account TEXT REFERENCES accounts ON DELETE SET NULL, is_over INTEGER NOT NULL, PRIMARY KEY (vessel, proof)) STRICT;
+    CREATE TABLE crew_stays (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, from_at INTEGER NOT NULL, until_at INTEGER,
+      is_kept INTEGER NOT NULL, PRIMARY KEY (vessel, account, from_at)) STRICT;
+    CREATE INDEX crew_stays_by_account ON crew_stays (account);
+    CREATE TABLE gone_boats (vessel TEXT PRIMARY KEY) STRICT;
+    ALTER TABLE boats ADD COLUMN era_at INTEGER NOT NULL DEFAULT 0;
+    ALTER TABLE boats ADD COLUMN is_taken INTEGER NOT NULL DEFAULT TRUE;
+    ALTER TABLE seats ADD COLUMN proof TEXT NOT NULL DEFAULT '';
+    INSERT INTO crew_proofs SELECT vessel, proof, owner, FALSE FROM boats;
+    UPDATE seats SET proof = (SELECT proof FROM boats WHERE boats.vessel = seats.vessel);
+    INSERT INTO crew_stays SELECT vessel, account, 0, NULL, FALSE FROM seats
+      UNION SELECT vessel, owner, 0, NULL, FALSE FROM boats WHERE owner IS NOT NULL;
+    ALTER TABLE boats DROP COLUMN proof`,
   ],
   calls: {
     /**
@@ -47,48 +65,32 @@ export const seats: Feature = {
       signedIn,
       (args, asked) => {
         if (!mayClaim(args, asked)) return false;
-        const { p_vessel, p_device, p_name, p_proof, p_captain } = args;
-        const { db, me, nowMs } = asked;
+        const { p_vessel, p_name, p_captain } = args;
+        const { db, me } = asked;
         db.run(
-          `INSERT INTO boats (vessel, name, proof, owner) VALUES (:p_vessel, :p_name, :p_proof, :owner)
-          ON CONFLICT DO UPDATE SET name = excluded.name, proof = excluded.proof, owner = coalesce(owner, excluded.owner)`,
-          { p_vessel, p_name, p_proof, owner: p_captain ? me : null },
+          `INSERT INTO boats (vessel, name, owner) VALUES (:p_vessel, :p_name, :owner)
+          ON CONFLICT DO UPDATE SET name = excluded.name, owner = coalesce(owner, excluded.owner),
+            is_taken = is_taken OR owner IS :me`,
+          { p_vessel, p_name, me, owner: p_captain ? me : null },
         );
-        db.run(
-          `INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain,
-            coalesce((SELECT min(since) FROM seats WHERE vessel = :p_vessel AND account = :me), :nowMs))`,
-          { p_vessel, p_device, me, p_captain, nowMs },
-        );
+        takeSeat(args, asked);
         return true;
       },
     ),
-    release_boat: call({ p_vessel: vessel, p_device: device }, signedIn, ({ p_vessel, p_device }, { db, me }) => {
-      const seat = { p_vessel, p_device, me };
-      db.run("DELETE FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", seat);
-      // Others would go on calling a device that left.
-      db.run(
-        `UPDATE boat_live SET device = NULL, call_token = NULL, lease_at = NULL, tier = 0
-        WHERE vessel = :p_vessel AND device = :p_device AND account = :me`,
-        seat,
-      );
-      // Her captain, who has not been heard yet, may bring another proof.
-      db.run(
-        "DELETE FROM boats WHERE vessel = :p_vessel AND owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)",
-        { p_vessel },
-      );
-    }),
-    crew_device_seat: call(
-      { p_vessel: vessel, p_device: device, p_proof: proof },
-      signedIn,
-      ({ p_vessel, p_device }, { db, me }) => {
-        const seat = db.get<{ account: string }>(
-          "SELECT account FROM seats WHERE vessel = :p_vessel AND device = :p_device",
-          { p_vessel, p_device },
-        );
-        if (!seat) return "none";
-        return seat.account === me ? "mine" : "other";
-      },
+    release_boat: call({ p_vessel: vessel, p_device: device }, signedIn, (args, asked) =>
+      endTies(asked, "left", { vessel: args.p_vessel, device: args.p_device }),
     ),
+    crew_device_seat: call({ p_vessel: vessel, p_device: device, p_proof: proof }, signedIn, (args, asked) => {
+      const { db, me } = asked;
+      const seat = db.get<{ account: string }>(
+        "SELECT account FROM seats WHERE vessel = :p_vessel AND device = :p_device",
+        { p_vessel: args.p_vessel, p_device: args.p_device },
+      );
+      if (seat) return seat.account === me ? "mine" : "other";
+      if (!hasSeatStill(args, asked)) return "none";
+      takeSeat({ ...args, p_captain: false }, asked);
+      return "mine";
+    }),
     /** With it a device comes onto the boat's topic of the relay. */
     relay_ticket: call({ p_topic: matching(/^boat-.{1,64}$/) }, hasSeat, ({ p_topic }, { accounts, me, nowMs }) => {
       const ticket = { vessel: p_topic.slice("boat-".length), account: me, untilMs: nowMs + TICKET_LIFE_MS };

@@ -5,7 +5,18 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { BOATS_PUBLIC, faceOf, isAboard, MY_FLOTILLAS, mayEditBoat, SHOWN_TO, signedIn } from "../../rights.ts";
+import {
+  BOATS_PUBLIC,
+  beginStay,
+  endTies,
+  faceOf,
+  isAboard,
+  MY_FLOTILLAS,
+  mayEditBoat,
+  SHOWN_TO,
+  signedIn,
+} from "../../rights.ts";
+import { flotillasOf, tellBoats } from "./flotillas.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
 import { vessel } from "./seats.ts";
@@ -93,7 +104,7 @@ export const sharing: Feature = {
         const { db, nowMs } = asked;
         const before = db.get<{ share: Share }>("SELECT share FROM boats WHERE vessel = :p_vessel", { p_vessel });
         const isWider = before !== undefined && !isSeenBy(p_share, before.share);
-        db.run("UPDATE boats SET share = :p_share WHERE vessel = :p_vessel", { p_vessel, p_share });
+        db.run("UPDATE boats SET share = :p_share, is_taken = TRUE WHERE vessel = :p_vessel", { p_vessel, p_share });
         if (isWider) db.run("UPDATE boats SET shared_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
         if (isWider && before.share === "crew") {
           db.run("UPDATE boats SET friends_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
@@ -137,10 +148,10 @@ export const sharing: Feature = {
         accounts.find(to)?.id ?? db.get<{ id: string }>("SELECT id FROM accounts WHERE id = :to", { to })?.id;
       if (account === undefined) throw refused("no_account");
       if (account === me) throw refused("owns_already");
-      db.run("UPDATE boats SET owner = :account WHERE vessel = :p_vessel", { account, p_vessel });
+      for (const flotilla of flotillasOf(asked, p_vessel)) tellBoats(asked, flotilla);
+      endTies(asked, "sold", { vessel: p_vessel, buyer: account });
+      beginStay(p_vessel, account, asked);
       db.run("UPDATE boat_settings SET account = :account WHERE vessel = :p_vessel", { account, p_vessel });
-      // A device that is still of her crew takes its seat again with the crew's proof.
-      db.run("DELETE FROM seats WHERE vessel = :p_vessel AND account = :me", { p_vessel, me });
       listVessel(asked, me, { id: p_vessel, removed: true });
       listVessel(asked, account, { id: p_vessel, removed: false });
       boatChanged(asked, p_vessel);

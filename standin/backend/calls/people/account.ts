@@ -4,7 +4,7 @@ import { json, type Reader, text } from "../../arguments.ts";
 import { tellDelta } from "../../deltas.ts";
 import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { OWN_ACCOUNT, OWN_ROWS, PEOPLE_SEEN, signedIn } from "../../rights.ts";
+import { endTies, OWN_ACCOUNT, OWN_ROWS, PEOPLE_SEEN, signedIn } from "../../rights.ts";
 import type { Database } from "../../store/database.ts";
 
 const LINK = /https?:|www\.|\.(?:com|net|org)\b/i;
@@ -62,7 +62,7 @@ export const account: Feature = {
         ...{ me, now: new Date(nowMs).toISOString() },
       });
     }),
-    delete_my_account: call({}, signedIn, (_, { accounts, me }) => accounts.delete(me)),
+    delete_my_account: call({}, signedIn, (_, asked) => endTies(asked, "accountDeleted", {})),
   },
   commands: {
     tokens: {

@@ -3,7 +3,16 @@ import { uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
 import { call, type Feature } from "../../feature.ts";
-import { areCrewMates, BOATS_SEEN, isSomebodyElse, mayCall, PHOTOS_SEEN, signedIn, standingTo } from "../../rights.ts";
+import {
+  areCrewMates,
+  BOATS_SEEN,
+  endTies,
+  isSomebodyElse,
+  mayCall,
+  PHOTOS_SEEN,
+  signedIn,
+  standingTo,
+} from "../../rights.ts";
 
 export const people: Feature = {
   schema: [
@@ -45,8 +54,7 @@ export const people: Feature = {
       ),
     ),
     block_person: call({ p_user: uuid }, isSomebodyElse, ({ p_user: person }, asked) => {
-      const { db, me, nowMs } = asked;
-      db.run("INSERT INTO blocks VALUES (:me, :person, :nowMs) ON CONFLICT DO NOTHING", { me, person, nowMs });
+      endTies(asked, "blocked", { person });
       tellBlocks(asked, person);
     }),
     /** Friends see where the other was from now on: nothing of the time between. */

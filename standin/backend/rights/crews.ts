@@ -1,0 +1,132 @@
+// Who is aboard a boat, and was: devices have seats by a proof that only her crew can make. It changes with the crew's key.
+import type { Asked } from "../asked.ts";
+import { MY_BOATS } from "./flotillas.ts";
+import { endTies } from "./ties.ts";
+
+interface Claim {
+  readonly p_vessel: string;
+  readonly p_proof: string;
+}
+
+interface SeatClaim extends Claim {
+  readonly p_device: string;
+  readonly p_captain: boolean;
+}
+
+export const isAboard = (vessel: string, { db, me }: Asked): boolean =>
+  db.get(
+    `SELECT 1 FROM boats WHERE vessel = :vessel AND (owner = :me
+      OR vessel IN (SELECT vessel FROM seats WHERE account = :me))`,
+    { vessel, me },
+  ) !== undefined;
+
+/** The owner and the captain, and while nobody owns her, whoever is aboard; null: there is no such boat. */
+export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null => {
+  const boat = db.get<{ own: number | null }>(
+    `SELECT owner IS :me OR EXISTS (SELECT 1 FROM seats
+      WHERE seats.vessel = boats.vessel AND account = :me AND (captain OR owner IS NULL)) AS own
+    FROM boats WHERE vessel = :vessel`,
+    { vessel, me },
+  );
+  return boat ? boat.own === 1 : null;
+};
+
+const isCrewsProof = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
+  db.get("SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND NOT is_over", {
+    ...{ p_vessel, p_proof },
+  }) !== undefined;
+
+/**
+ * Who has the crew's proof is of the crew, and who looks after the boat may bring a new one. One that nobody has claimed
+ * is anybody's, but never one that is gone.
+ */
+export function mayClaim(claim: Claim, asked: Asked): boolean {
+  const { p_vessel } = claim;
+  if (isCrewsProof(claim, asked)) return true;
+  return (
+    looksAfter(p_vessel, asked) ??
+    asked.db.get("SELECT 1 FROM gone_boats WHERE vessel = :p_vessel", { p_vessel }) === undefined
+  );
+}
+
+/** Of a boat that is there. Whoever changes from one proof to another while looking after her leaves the old crew behind. */
+export function takeSeat({ p_vessel, p_device, p_proof, p_captain }: SeatClaim, asked: Asked): void {
+  const { db, me, nowMs } = asked;
+  const values = { p_vessel, p_device, p_proof, me, nowMs };
+  const seat = db.get<{ proof: string }>(
+    "SELECT proof FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me",
+    values,
+  );
+  const { since } = db.get<{ since: number | null }>(
+    "SELECT min(since) AS since FROM seats WHERE vessel = :p_vessel AND account = :me",
+    values,
+  ) ?? { since: null };
+  const { known, isOwn } = db.get<{ known: number; isOwn: number }>(
+    `SELECT EXISTS (SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof) AS known, owner IS :me AS isOwn
+    FROM boats WHERE vessel = :p_vessel`,
+    values,
+  ) ?? { known: 0, isOwn: 0 };
+  const hasNewKey = seat !== undefined && seat.proof !== p_proof && looksAfter(p_vessel, asked) === true;
+  if (known === 0 || hasNewKey) {
+    db.run(
+      `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, :me, FALSE) ON CONFLICT DO UPDATE SET is_over = FALSE`,
+      values,
+    );
+  }
+  if (hasNewKey) {
+    const isOwnersNew = isOwn === 1 && known === 0;
+    endTies(asked, "newKey", { vessel: p_vessel, proof: p_proof, before: seat.proof, isOwnersNew });
+  }
+  db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain, :since, :p_proof)", {
+    ...{ ...values, p_captain, since: since ?? nowMs },
+  });
+  beginStay(p_vessel, me, asked);
+  asked.readmit();
+}
+
+/** Who was aboard until the crew's key changed goes on; anybody else sees what is from then on. */
+export function beginStay(vessel: string, account: string, { db }: Asked): void {
+  const values = { vessel, account };
+  db.run(
+    `UPDATE crew_stays SET until_at = NULL WHERE vessel = :vessel AND account = :account
+      AND until_at = (SELECT era_at FROM boats WHERE vessel = :vessel)`,
+    values,
+  );
+  db.run(
+    `INSERT INTO crew_stays SELECT vessel, :account, era_at, NULL, FALSE FROM boats WHERE vessel = :vessel AND NOT EXISTS (
+      SELECT 1 FROM crew_stays AS stay WHERE stay.vessel = :vessel AND stay.account = :account AND stay.until_at IS NULL)
+    ON CONFLICT DO UPDATE SET until_at = NULL`,
+    values,
+  );
+}
+
+/** A device that lost its seat as the crew's key changed, and has the new one. Not the owner's: those stay. */
+export const hasSeatStill = (claim: Claim, asked: Asked): boolean =>
+  isCrewsProof(claim, asked) &&
+  asked.db.get(
+    `SELECT 1 FROM crew_stays JOIN boats ON boats.vessel = crew_stays.vessel
+    WHERE boats.vessel = :vessel AND account = :me AND owner IS NOT :me AND coalesce(until_at, era_at) = era_at`,
+    { vessel: claim.p_vessel, me: asked.me },
+  ) !== undefined;
+
+/** This device, signed in to this account. */
+export const hasSeatAt = (
+  { p_vessel, p_device }: { readonly p_vessel: string; readonly p_device: string },
+  { db, me }: Asked,
+): boolean =>
+  db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", {
+    ...{ p_vessel, p_device, me },
+  }) !== undefined;
+
+/** `p_topic`: "boat-" and the vessel. */
+export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: Asked): boolean =>
+  db.get("SELECT 1 FROM seats WHERE 'boat-' || vessel = :p_topic AND account = :me", { p_topic, me }) !== undefined;
+
+/** What a crew wrote and read is for those who were aboard then, while they still are, and for who sold the boat since. */
+export const wasAboard = (vessel: string, atMs: string): string =>
+  `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = ${vessel} AND crew_stays.account = :me
+    AND ${atMs} >= from_at AND (until_at IS NULL OR ${atMs} < until_at)
+    AND (is_kept OR crew_stays.vessel IN ${MY_BOATS}))`;
+
+export const hasCrewsPast = (vessel: string, { db, me }: Asked): boolean =>
+  db.get("SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :me AND is_kept", { vessel, me }) !== undefined;

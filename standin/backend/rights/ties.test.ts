@@ -1,0 +1,136 @@
+import { randomUUID } from "node:crypto";
+import { expect, it } from "vitest";
+import { type MadePerson, madeBackend, madePerson } from "../../../test/made/madeBackend.ts";
+
+const T0 = Date.parse("2026-05-01T12:00:00Z");
+const DAY_MS = 86_400_000;
+const [HOME, AWAY] = [
+  [-29.9907, 46.8301],
+  [-28.5, 47.5],
+] as const;
+const [OLD, NEW] = ["1".repeat(64), "2".repeat(64)];
+
+async function madeCrew() {
+  const clock = { now: T0 };
+  const made = await madeBackend({ now: () => clock.now, tokenLifeS: 400 * 86_400 });
+  const [cara, eve] = [await madePerson(made.backend, "Cara"), await madePerson(made.backend, "Eve")];
+  const deviceOf = (who: MadePerson) => who.id.replaceAll("-", "").slice(0, 12);
+  const seat = (who: MadePerson) => ({ p_vessel: "duck", p_device: deviceOf(who) });
+  const claim = async (who: MadePerson, p_proof = OLD, p_captain = false, p_device = deviceOf(who)) =>
+    (await who.rpc("claim_boat", { ...seat(who), p_device, p_name: "Duck", p_proof, p_captain })).body;
+  /** She tells where she is, writes to the crew, and reads her instruments. */
+  const sail = async (who: MadePerson, [lon, lat]: readonly [number, number], body: string) => {
+    const fixed_at = new Date(clock.now).toISOString();
+    const fix = { tier: 2, lon, lat, heading: null, speed: 0, fixed_at, track: [[lon, lat, clock.now]] };
+    const line = { id: randomUUID(), thread: "c:duck", sender: who.id, body, sent_at: fixed_at };
+    await who.rpc("chat_put", { p_msgs: [line] });
+    await who.rpc("publish_boat_instrument_samples", { ...seat(who), p_samples: [{ sample_at: fixed_at, lon, lat }] });
+    return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta: null })).body.status;
+  };
+  /** What somebody is told of the boat by everything that may tell of her. */
+  const told = async (who: MadePerson) => {
+    const answers = await Promise.all([
+      who.rpc("social_sync", { p_device: "", p_chart: [-31, 46, -27, 48], p_near: null }),
+      who.rpc("chat_history", { p_thread: "c:duck", p_before: "2040-01-01T00:00:00Z", p_n: 50 }),
+      who.rpc("chat_since", { p_after: "2026-01-01T00:00:00Z", p_n: 50 }),
+      who.rpc("chat_threads", { p_n: 50 }),
+      who.rpc("boat_instrument_history", { p_vessel: "duck", p_from: 0, p_to: 1e15 }),
+      who.select("boat_tracks", { columns: ["track"] }),
+      who.rpc("my_flotillas"),
+    ]);
+    const text = JSON.stringify(answers.map(({ body }) => body));
+    return { home: text.includes(String(HOME[0])), away: text.includes(String(AWAY[0])), text };
+  };
+  return { ...made, cara, eve, clock, seat, claim, sail, told };
+}
+
+it("tells who was taken off a crew nothing any more, and hears nothing from them", async () => {
+  const { ann, ben, eve, clock, claim, sail, told, seat } = await madeCrew();
+  for (const who of [ann, ben, eve]) expect(await claim(who, OLD, who === ann)).toBe(true);
+  await ann.rpc("set_boat_sharing", { p_vessel: "duck", p_share: "crew" });
+  expect(await sail(ann, HOME, "Bread is in the locker")).toBe("ok");
+  expect(await told(ben)).toMatchObject({ home: true, text: expect.stringContaining("locker") });
+
+  // The crew goes on under a new key, which Ben has not. Eve's page is closed: her core asks for her seat.
+  clock.now += DAY_MS;
+  expect([await claim(ann, NEW, true), await claim(ben)]).toEqual([true, false]);
+  expect((await eve.rpc("crew_device_seat", { ...seat(eve), p_proof: NEW })).body).toBe("mine");
+  expect((await ben.rpc("crew_device_seat", { ...seat(ben), p_proof: OLD })).body).toBe("none");
+  await sail(ann, AWAY, "Only for us");
+  expect(await told(ben)).toMatchObject({ home: false, away: false, text: expect.not.stringContaining("locker") });
+  expect(await sail(ben, HOME, "Here I am")).toBe("refused");
+  expect((await ben.rpc("relay_ticket", { p_topic: "boat-duck" })).status).toBe(403);
+  const { text } = await told(eve);
+  expect(["locker", "Only for us", "Here I am"].map((words) => text.includes(words))).toEqual([true, true, false]);
+
+  // Invited again after somebody else had gone, he reads nothing of the time between.
+  clock.now += DAY_MS;
+  const third = "3".repeat(64);
+  expect([await claim(ann, third, true), await claim(ben, third)]).toEqual([true, true]);
+  const again = await told(ben);
+  expect(["locker", "Only for us"].map((words) => again.text.includes(words))).toEqual([true, false]);
+});
+
+it("keeps the crew's seats while their owner is aboard alone with another device, and while her old one sleeps", async () => {
+  const { ann, ben, claim } = await madeCrew();
+  const [laptop, tablet] = ["0c0c0c0c0c0c", "0d0d0d0d0d0d"];
+  expect([await claim(ann, OLD, true), await claim(ben), await claim(ann, OLD, false, tablet)]).toEqual([
+    ...[true, true, true],
+  ]);
+  expect([await claim(ann, NEW, true, laptop), await claim(ben)]).toEqual([true, true]);
+  const [third, fourth] = ["3".repeat(64), "4".repeat(64)];
+  await claim(ann, third, true);
+  // What a device says that has not heard of the new key brings nobody back.
+  expect([await claim(ann, OLD, false, tablet), await claim(ben)]).toEqual([true, false]);
+  // Two made a new key at once, and the crew settled on one of them.
+  await claim(ben, third, true);
+  await claim(ben, fourth, true);
+  await claim(ann, fourth, true);
+  await claim(ann, third, true);
+  expect(await claim(ben, third)).toBe(true);
+});
+
+it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {
+  const { ann, ben, cara, eve, nobody, clock, claim, sail, told } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(eve);
+  await cara.rpc("claim_boat", {
+    ...{ p_vessel: "swan", p_device: "0c0c0c0c0c0c", p_name: "Swan", p_proof: OLD, p_captain: true },
+  });
+  await ann.rpc("set_boat_sharing", { p_vessel: "duck", p_share: "everyone" });
+  await ann.rpc("flotilla_create", { p_id: randomUUID(), p_name: "Old friends" });
+  const [{ id: p_code }] = (await ann.rpc("my_flotillas")).body;
+  await cara.rpc("flotilla_join", { p_code });
+  await sail(ann, HOME, "The key lies under the mat");
+  const p_vessel = "duck";
+  const link = { p_vessel, p_start: null, p_from: "all", p_since: null };
+  const { token } = (await ann.rpc("live_share_create", link)).body;
+  clock.now += DAY_MS;
+  expect((await ann.rpc("vessel_hand_over", { p_vessel, p_to: ben.email })).status).toBe(200);
+
+  const view = async (p_token: string) =>
+    (await nobody.rpc("live_view", { p_token, p_request: { mode: "overview" } })).body;
+  const his = (await ben.rpc("live_share_create", link)).body;
+  expect(JSON.stringify((await view(his.token)).track)).not.toContain(String(HOME[0]));
+  expect([await claim(eve), await claim(ann), await claim(ben, NEW, true), await claim(eve)]).toEqual([
+    ...[false, false, true, false],
+  ]);
+  await sail(ben, AWAY, "She is ours");
+  for (const who of [ann, eve, cara]) expect(await told(who)).toMatchObject({ away: false });
+  expect((await view(token)).state).toBe("revoked");
+  const [buyers, sellers] = [await told(ben), await told(ann)];
+  expect(buyers).toMatchObject({ home: false, away: true, text: expect.not.stringContaining("under the mat") });
+  expect(sellers.text).toContain("under the mat");
+  expect(sellers.text).not.toContain("She is ours");
+  // Somebody still looks after the flotilla.
+  expect((await cara.rpc("my_flotillas")).body).toMatchObject([{ owner_id: cara.id, boats: [{ name: "Swan" }] }]);
+});
+
+it("takes a boat's messages away with her last account, and gives her id to no stranger", async () => {
+  const { backend, ann, ben, cara, claim, sail } = await madeCrew();
+  await claim(ann, OLD, true);
+  await sail(ann, HOME, "The key lies under the mat");
+  await ann.rpc("delete_my_account");
+  expect(backend.db.all("SELECT body FROM messages")).toEqual([]);
+  expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual([false, true]);
+});

@@ -1,0 +1,135 @@
+// The ties that rights come from: what ends each of them, and what hung on it and ends in the same transaction.
+import type { Asked } from "../asked.ts";
+import type { SqlValues } from "../store/database.ts";
+import { MY_FLOTILLAS } from "./flotillas.ts";
+
+/** What happens between people and boats, with the values that its statements take beside `:me` and `:nowMs`. */
+export interface Endings {
+  /** A device leaves the boat by itself. */
+  left: { readonly vessel: string; readonly device: string };
+  /** Her crew goes on under another key, which who was taken off does not get. `before`: the proof of the old one. */
+  newKey: { readonly vessel: string; readonly proof: string; readonly before: string; readonly isOwnersNew: boolean };
+  sold: { readonly vessel: string; readonly buyer: string };
+  blocked: { readonly person: string };
+  accountDeleted: Readonly<Record<never, never>>;
+  linkCancelled: { readonly link: string };
+}
+
+interface Tie {
+  /** The statements that end it, by what happened. */
+  readonly ends: { readonly [What in keyof Endings]?: readonly string[] };
+  /** By its name, what ends with it. */
+  readonly hangs: Readonly<Record<string, string>>;
+}
+
+const OWNER = "(SELECT owner FROM boats WHERE vessel = :vessel)";
+const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over)";
+const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
+const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
+const OF_NO_BOAT = "thread GLOB 'c:*' AND substr(thread, 3) NOT IN (SELECT vessel FROM boats)";
+
+/**
+ * In this order. Friends share nothing that outlives them but lists, which stay shared until somebody ends it; what else
+ * they see is asked each time.
+ */
+const TIES: Readonly<Record<string, Tie>> = {
+  /** Between an account and all that is its own: the database knows what that is. */
+  account: {
+    ends: { accountDeleted: ["DELETE FROM accounts WHERE id = :me"] },
+    hangs: {
+      "saying where a boat is": `UPDATE boat_live SET ${NO_LEASE} WHERE device IS NOT NULL AND account IS NULL`,
+    },
+  },
+  /** Between a boat and her owner. Whoever gets her shows her to nobody before choosing so. */
+  ownership: {
+    ends: {
+      sold: [
+        `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs, is_taken = FALSE
+        WHERE vessel = :vessel`,
+      ],
+    },
+    hangs: {
+      "what the crew wrote and read": "UPDATE crew_stays SET is_kept = TRUE WHERE vessel = :vessel AND account = :me",
+      "live links":
+        "UPDATE live_links SET revoked_at = :nowMs, viewed_until = 0 WHERE vessel = :vessel AND revoked_at IS NULL",
+      "her flotillas": "DELETE FROM flotilla_boats WHERE vessel = :vessel",
+      "leading flotillas": `UPDATE flotillas SET owner = coalesce((SELECT captain FROM flotilla_boats
+          WHERE flotilla = flotillas.id AND captain IS NOT NULL ORDER BY at LIMIT 1), owner)
+        WHERE owner = :me AND id NOT IN ${MY_FLOTILLAS}`,
+      "flotillas of her alone": "DELETE FROM flotillas WHERE id NOT IN (SELECT flotilla FROM flotilla_boats)",
+      "her line on the chart": "DELETE FROM boat_tracks WHERE vessel_id = :vessel",
+      "when her trip began": "DELETE FROM boat_starts WHERE vessel = :vessel",
+      "requests to join": "DELETE FROM join_requests WHERE vessel = :vessel",
+    },
+  },
+  /** Between a boat and those who have the key of a crew of hers. */
+  crew: {
+    ends: {
+      // The owner's new key counts more than those of others.
+      newKey: [
+        `UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel AND proof <> :proof
+          AND (proof = :before OR (:isOwnersNew AND account IS NOT :me))`,
+      ],
+      sold: ["DELETE FROM crew_proofs WHERE vessel = :vessel"],
+    },
+    hangs: { "what is written and read from now on": "UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel" },
+  },
+  /** Between a boat and a device aboard. Those of her owner stay. */
+  seat: {
+    ends: {
+      left: ["DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me"],
+      newKey: [`DELETE FROM seats WHERE vessel = :vessel AND proof NOT IN ${PROOFS} AND account IS NOT ${OWNER}`],
+      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
+    },
+    hangs: {
+      // Others would go on calling a device that left.
+      "saying where she is": `UPDATE boat_live SET ${NO_LEASE}
+        WHERE vessel = :vessel AND device NOT IN (SELECT device FROM seats WHERE vessel = :vessel)`,
+      "the crew's messages and readings": `UPDATE crew_stays SET until_at = :nowMs WHERE vessel = :vessel
+        AND until_at IS NULL AND account IS NOT ${OWNER} AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,
+    },
+  },
+  /** Between a boat and whoever could say that she shall not be shown. */
+  care: {
+    ends: {
+      // Her captain, who has not been heard yet, may bring another proof.
+      left: [
+        `DELETE FROM crew_proofs WHERE vessel IN (SELECT vessel FROM boats WHERE vessel = :vessel AND ${OF_NOBODY})`,
+        `DELETE FROM boats WHERE vessel = :vessel AND ${OF_NOBODY}`,
+      ],
+      accountDeleted: [
+        `INSERT OR IGNORE INTO gone_boats SELECT vessel FROM boats WHERE ${OF_NOBODY}`,
+        `DELETE FROM boats WHERE ${OF_NOBODY}`,
+      ],
+    },
+    hangs: {
+      "the crew's messages": `DELETE FROM messages WHERE ${OF_NO_BOAT}`,
+      "their files": `DELETE FROM message_files WHERE ${OF_NO_BOAT}`,
+      "what of them was read": `DELETE FROM read_marks WHERE ${OF_NO_BOAT}`,
+    },
+  },
+  /** Between two people of whom neither blocked the other. */
+  peace: {
+    ends: { blocked: ["INSERT INTO blocks VALUES (:me, :person, :nowMs) ON CONFLICT DO NOTHING"] },
+    hangs: {
+      "lists that one shares with the other": `DELETE FROM list_members WHERE (account, (SELECT owner FROM lists WHERE id = list))
+        IN ((:me, :person), (:person, :me))`,
+    },
+  },
+  /** Between a boat and who has a link to her. */
+  link: {
+    ends: { linkCancelled: ["UPDATE live_links SET revoked_at = :nowMs, viewed_until = 0 WHERE id = :link"] },
+    hangs: {},
+  },
+};
+
+/** Ends what this ends, with all that hung on it. Live topics ask anew who may be there. */
+export function endTies<What extends keyof Endings>(asked: Asked, what: What, values: Endings[What]): void {
+  const { db, me, nowMs } = asked;
+  const all: SqlValues = { ...values, me, nowMs };
+  for (const { ends, hangs } of Object.values(TIES)) {
+    const statements = ends[what];
+    if (statements) for (const statement of [...statements, ...Object.values(hangs)]) db.run(statement, all);
+  }
+  asked.readmit();
+}
