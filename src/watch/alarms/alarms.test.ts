@@ -121,7 +121,7 @@ describe("Raise and Silence", () => {
     shoal(10);
     alarms.armed(at(10_000), { ...NOWHERE, anchor: true, depth: true });
     const drag = { sounding: true };
-    evaluate(70_000, drag);
+    for (let m = 15_000; m <= 130_000; m += 5000) evaluate(m, drag);
     step(131_000);
     expect(titles(131_000, drag)).toBe("DRAG");
     expect(evaluate(131_001, drag).due).toBeNull();

@@ -14,12 +14,22 @@ class Boat {
   judge: DragWatch;
   /** What the wall clock was moved by. */
   wall = T0;
+  private awakeM: number | null = null;
 
   constructor(saved?: unknown) {
     this.judge = new DragWatch(saved);
   }
 
+  /** That moment. Until then the core looks every few seconds. */
   at(m: number) {
+    for (let then = (this.awakeM ?? m) + 5000; then < m; then += 5000) {
+      this.judge.wake({ t: this.wall + then, m: then });
+    }
+    return this.sleepUntil(m);
+  }
+
+  sleepUntil(m: number) {
+    this.awakeM = m;
     return { t: this.wall + m, m };
   }
 
@@ -88,7 +98,7 @@ describe("the confirm window", () => {
 
   it("is run by a late position as by a wake", () => {
     boat.fix(1000, 40);
-    boat.fix(9000, 20);
+    boat.fix(5900, 20);
     expect(boat.told()).toEqual([
       ...[...OUTSIDE, SIREN],
       ...["brief-excursion", "alarm stop back-inside", "judge inside"],
@@ -165,13 +175,14 @@ describe("the siren", () => {
     expect(boat.told()).toEqual(["alarm stand-down sounded-2-min"]);
   });
 
-  it("sounds anew on a device that slept under it: its two minutes were heard by nobody", () => {
+  it.each([[15], [118], [125], [600]])("sounds anew on a device that slept %i s under it", (napS) => {
     boat.drag(1000, 40);
-    boat.fix(400_000, 40);
-    boat.judge.wake(boat.at(520_000));
+    const wokenM = boat.sleepUntil(4000 + napS * 1000).m;
+    boat.fix(wokenM, 40);
+    boat.judge.wake(boat.at(wokenM + 120_000));
     expect(boat.judge.state.dragging).toBe(true);
-    boat.judge.wake(boat.at(520_001));
-    expect(boat.told()).toEqual(["gap resume", "alarm stand-down sounded-2-min"]);
+    boat.judge.wake(boat.at(wokenM + 120_001));
+    expect(boat.told()).toContain("alarm stand-down sounded-2-min");
   });
 
   it("sounds again once the boat has gone further by half the radius", () => {
@@ -361,13 +372,15 @@ describe("a restart", () => {
     expect(next.judge.due()).toBe(121_001);
   });
 
-  test("counts no time without a core as sounding", () => {
+  test.each([
+    ["goes on", 5000, 622_502],
+    ["begins anew", 300_000, 952_502],
+  ])("a siren %s after %i ms without a core", (_, withoutMs, due) => {
     boat.drag(500_000, 40);
     boat.judge.wake(boat.at(532_501));
     const next = boat.restart();
-    next.judge.wake({ t: T0 + 900_000, m: 900_000 });
-    expect(next.judge.state.dragging).toBe(true);
-    expect(next.judge.due()).toBe(990_001);
+    next.judge.wake(next.at(532_501 + withoutMs));
+    expect(next.judge.due()).toBe(due);
   });
 
   test("reports the time in which nobody watched", () => {

@@ -510,8 +510,8 @@ export class DragWatch {
     this.keep(c);
   }
 
-  private standDown(c: StepClock, lateMs = 0): void {
-    if (!this.isAudible || lateMs > SLEPT_MS) {
+  private standDown(c: StepClock): void {
+    if (!this.isAudible) {
       this.soundAnew(c);
       return;
     }
@@ -644,6 +644,9 @@ export class DragWatch {
       this.loaded = false;
       this.bringToClock(c);
     }
+    // Nobody heard a device that slept, or no core ran, by whichever clock.
+    const missedMs = this.lastM === null ? 0 : c.m - this.lastM;
+    if (this.now.dragging && (missedMs < 0 || missedMs > SLEPT_MS)) this.soundAnew(c);
     this.lastM = c.m;
     this.runDue(c);
   }
@@ -653,9 +656,7 @@ export class DragWatch {
     this.heardM = c.m;
     const { anchor, silenced, dragging } = this.now;
     if (anchor && !isFiniteNumber(anchor.time)) this.set({ anchor: { ...anchor, time: c.t } });
-    // Nothing sounded while no core ran, by whichever clock.
-    const breakMs = this.lastM === null ? 0 : c.m - this.lastM;
-    this.soundingSinceM = Math.min(this.soundingSinceM + breakMs, c.m);
+    this.soundingSinceM = Math.min(this.soundingSinceM, c.m);
     this.hold.atM = Math.min(this.hold.atM, c.m);
     if (this.alarmStart) {
       const { alarmAt } = this.alarmStart;
@@ -675,7 +676,7 @@ export class DragWatch {
         this.evaluate(c);
       } else {
         this.standDownAtM = null;
-        if (this.now.dragging) this.standDown(c, c.m - due);
+        if (this.now.dragging) this.standDown(c);
       }
     }
   }

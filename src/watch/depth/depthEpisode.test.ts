@@ -17,12 +17,25 @@ function judgement(seconds: number, touchSec: number, bareSec = NEVER, clearM = 
 }
 
 let episode: DepthEpisode;
-const judge = (seconds: number, ...touch: [touchSec: number, bareSec?: number, clearM?: number]) =>
-  episode.judge(at(seconds), judgement(seconds, ...touch));
+let awakeM: number;
+/** The core looks every few seconds. */
+function wakeUntil(m: number): void {
+  for (awakeM += 5000; awakeM < m; awakeM += 5000) episode.advance(awakeM);
+  awakeM = m;
+}
+const standDown = (m: number) => {
+  wakeUntil(m);
+  return episode.standDown(m);
+};
+const judge = (seconds: number, ...touch: [touchSec: number, bareSec?: number, clearM?: number]) => {
+  wakeUntil(seconds * 1000);
+  return episode.judge(at(seconds), judgement(seconds, ...touch));
+};
 
 /** Sounds from second 1 on. */
 beforeEach(() => {
   episode = new DepthEpisode();
+  awakeM = 0;
   judge(0, NEVER);
   judge(1, 8);
 });
@@ -48,10 +61,11 @@ test("beside a shoal, where the water is never surely clear, a minute without a 
   expect(episode.sounding()).toBe(true);
 });
 
-test("aground it sounds its whole minute after the device slept under it", () => {
+test.each([[15], [59], [600]])("aground it sounds its whole minute after a device that slept %i s under it", (napS) => {
   judge(2, 0, 0);
-  judge(600, 0, 0);
-  expect([episode.standDown(659_999), episode.standDown(660_000)]).toEqual([false, true]);
+  awakeM += napS * 1000;
+  judge(2 + napS, 0, 0);
+  expect([61_999, 62_000].map((m) => standDown(m + napS * 1000))).toEqual([false, true]);
 });
 
 test("aground it stands down after a minute, and needs clear water again", () => {
@@ -59,7 +73,7 @@ test("aground it stands down after a minute, and needs clear water again", () =>
   judge(30, 0, 5);
   judge(31, 0, 0);
   expect(episode.remaining(81_000)).toBe(10_000);
-  expect([episode.standDown(90_999), episode.standDown(91_000)]).toEqual([false, true]);
+  expect([standDown(90_999), standDown(91_000)]).toEqual([false, true]);
   expect([episode.arm, episode.stoodDown()]).toEqual(["pending", true]);
   judge(92, 3);
   expect(episode.sounding()).toBe(false);
@@ -69,8 +83,8 @@ test("without news it is held for a minute from its last judgement", () => {
   expect(episode.judge(at(5), null, true)).toBe(true);
   expect(episode.view(5000)).toMatchObject({ alarm: true, held: true, afloatNow: true, shownSec: 4 });
   expect(episode.view(12_000).shownSec).toBeNull();
-  expect(episode.standDown(60_999)).toBe(false);
-  expect(episode.standDown(61_000)).toBe(true);
+  expect(standDown(60_999)).toBe(false);
+  expect(standDown(61_000)).toBe(true);
 });
 
 test.each([
@@ -79,6 +93,7 @@ test.each([
   ["over merely shallow water", NEVER],
 ])("%s it sounds until it could be heard for a minute", (_, bareSec) => {
   const goOn = (seconds: number) => {
+    wakeUntil(seconds * 1000);
     if (bareSec === undefined) episode.judge(at(seconds), null, true);
     else judge(seconds, 0, bareSec, bareSec === 0 ? Number.NaN : 1);
     return episode.sounding();
@@ -162,7 +177,7 @@ describe("merely shallow water", () => {
   test("going aground is told after an alarm that ended without news", () => {
     judge(2, 0, NEVER, 0.7);
     episode.judge(at(5), null);
-    expect(episode.standDown(62_000)).toBe(true);
+    expect(standDown(62_000)).toBe(true);
     judge(600, 0, 0);
     expect(episode.sounding()).toBe(true);
   });
@@ -198,10 +213,11 @@ describe("after a restart", () => {
 
   test("an alarm sounds on, as one without news", () => {
     judge(2, 0, NEVER, 1);
-    const next = restart(20);
-    expect(next.view(20_000)).toMatchObject({ alarm: true, held: true, touchSec: 0, bareTouchSec: null });
+    const next = restart(10);
+    expect(next.view(10_000)).toMatchObject({ alarm: true, held: true, touchSec: 0, bareTouchSec: null });
     expect(next.snapshot()).toEqual({ ...episode.snapshot(), held: true });
-    expect(next.standDown(62_000)).toBe(true);
+    episode = next;
+    expect(standDown(62_000)).toBe(true);
   });
 
   test("on another boot a Silence lasts as long as the wall's clock leaves it", () => {

@@ -83,6 +83,8 @@ export class DepthEpisode {
   private bareFreeSince = -1;
   private newsAt = 0;
   private soundingSinceWall = 0;
+  /** When time was last let do its part. */
+  private lastM = 0;
   /** The host told nothing else. */
   private isAudible = true;
 
@@ -177,13 +179,14 @@ export class DepthEpisode {
 
   /** Lets time alone do its part. Answers whether that changed something that must outlive a restart. */
   advance(m: number): boolean {
+    const hasSlept = m - this.lastM > SLEPT_MS;
+    this.lastM = m;
     if (this.arm === "locked" && m >= this.lockUntil) {
       this.startOver();
       return true;
     }
     if (this.arm !== "episode") return false;
-    const lateMs = m - this.soundsUntil;
-    if (lateMs > SLEPT_MS || (!this.isAudible && lateMs >= 0)) this.soundAnew(m);
+    if (hasSlept || (!this.isAudible && m >= this.soundsUntil)) this.soundAnew(m);
     const isAgroundLong = this.agroundSince >= 0 && m - this.agroundSince >= DEPTH_SOUND_MS;
     if (isAgroundLong || (this.held && m - this.newsAt >= DEPTH_SOUND_MS)) {
       this.groundingOwed = this.isMerelyShallow;
@@ -313,6 +316,7 @@ export class DepthEpisode {
     Object.assign(this, kept);
     this.held = stored.held || stored.arm === "episode";
     this.newsAt = Math.min(news, m);
+    this.lastM = this.newsAt;
     this.soundingSinceWall = since;
   }
 

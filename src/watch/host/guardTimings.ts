@@ -5,7 +5,7 @@ export const STALL_MS = 120_000;
 /** The second and last chime of a stopped watch, after its first. */
 export const STALL_REMINDER_MS = 900_000;
 
-/** A core that is called so long after it asked to be has slept, and nobody heard what it sounded. */
+/** A core that sounds is called every few seconds: one that was not for so long has slept, and nobody heard it. */
 export const SLEPT_MS = 10_000;
 
 const INPUT_MAX_BYTES = 512 * 1024;
