@@ -20,6 +20,8 @@ let dir: string;
 let started: [what: string, process: MadeProcess][];
 let told: unknown[];
 let hasPlayer: boolean;
+/** Why nobody hears what plays. */
+let unheard: string | null;
 let player: AlarmPlayer;
 
 beforeEach(() => {
@@ -28,6 +30,7 @@ beforeEach(() => {
   started = [];
   told = [];
   hasPlayer = true;
+  unheard = null;
   player = new AlarmPlayer({
     dir,
     command: (file) => (hasPlayer ? ["play", file] : undefined),
@@ -35,6 +38,7 @@ beforeEach(() => {
     fault: (why) => told.push(why),
     fallback: (on) => told.push(on),
     beep: () => told.push("beep"),
+    open: async () => unheard,
     now: () => Date.now(),
     spawn: ([program, what = ""]) => {
       const process = new MadeProcess();
@@ -118,6 +122,18 @@ test("aground without a sound device is told: its program ends as if all were we
   vi.advanceTimersByTime(1800);
   ends();
   expect(told.at(-1)).toBe(false);
+});
+
+test("a siren that plays to nobody is told, and the window sounds it until a loudspeaker is back", async () => {
+  unheard = "no loudspeaker is connected";
+  player.present(sound({}));
+  await vi.advanceTimersByTimeAsync(0);
+  plays();
+  expect(told).toEqual([unheard, true, "beep"]);
+  unheard = null;
+  await vi.advanceTimersByTimeAsync(1000);
+  plays();
+  expect([names().length, told.at(-1)]).toEqual([3, false]);
 });
 
 test("the depth beeper quickens between two words of the core", () => {

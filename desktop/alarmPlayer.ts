@@ -34,6 +34,8 @@ export interface AlarmPlayerOptions {
   /** Told while someone else must sound the alarm. */
   readonly fallback: (on: boolean) => void;
   readonly beep: () => void;
+  /** Lets what plays be heard. Answers why nobody hears it all the same. */
+  readonly open: () => Promise<string | null>;
   readonly spawn?: (command: ProgramCommand) => ChildProcess;
   /** The clock of the sounds' own times. */
   readonly now?: () => number;
@@ -211,6 +213,10 @@ export class AlarmPlayer {
       return;
     }
     this.child = child;
+    let unheard: string | null = null;
+    this.options.open().then((why) => {
+      unheard = why;
+    });
     if (want.tone === "siren" && want.cycle) this.cycleWords(want.cycle);
     const startedM = this.options.now();
     const limitMs = written.ms + PLAYER_SLACK_MS;
@@ -226,6 +232,7 @@ export class AlarmPlayer {
       const isTooSoon = this.options.now() - startedM < written.ms * PLAYED_PART;
       if (why !== 0) this.fail(`the audio player exited with ${why}`);
       else if (isTooSoon) this.fail("the audio player ended before it could play the alarm");
+      else if (unheard !== null) this.fail(unheard);
       else this.finished(want.tone, written.loops);
     });
   }

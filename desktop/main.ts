@@ -12,10 +12,12 @@ import type { Predecessor } from "./predecessor.ts";
 import { sandboxUnusable } from "./sandboxProbe.ts";
 import { ServiceSupervisor } from "./serviceSupervisor.ts";
 import type { DesktopShell } from "./shell/desktopShell.ts";
+import { openSound, soundHindrance } from "./soundOutput.ts";
 import { systemPlayer, systemSpeech } from "./systemSound.ts";
 import { keepTheme } from "./themeFile.ts";
 import { Updates } from "./updates.ts";
 import { UserNotes } from "./userNotes.ts";
+import { WatchHindrances } from "./watchHindrances.ts";
 import { WatchPresenter } from "./watchPresenter.ts";
 
 export interface MainPaths {
@@ -66,12 +68,18 @@ export async function start(
       log(`alarm sound: ${why}`);
       notes.soundFailed(why);
     },
-    fallback: (on) => service.soundFault(on),
+    fallback: (on) => service.stand({ type: "sound-fault", on }),
+    open: openSound,
     beep: () => shell.beep(),
+  });
+  const hindrances = new WatchHindrances({
+    askSound: soundHindrance,
+    tell: (found) => service.stand({ type: "hindrances", found }),
   });
   const watch = new WatchPresenter({
     shell,
     player,
+    hindrances,
     window: () => main?.window,
     silenceCore: () => service.send({ type: "silence" }),
     endService: () => service.replace("it says nothing any more"),
@@ -128,10 +136,15 @@ export async function start(
   if (predecessor) watch.goOn();
   watch.startGuard();
   if (!(await shell.lockInstance(showWindow))) return shell.quit();
+  let chimes = false;
+  shell.on("ended", () => {
+    chimes ||= watch.ended();
+  });
   shell.on("before-quit", () => {
     service.ending();
     predecessor?.relieve();
-    player.stop();
+    // The chime of a watch that the system ends outlives this process.
+    if (!chimes) player.stop();
     shell.releaseShortcuts();
     service.send({ type: "quit" });
   });

@@ -35,7 +35,8 @@ export class ServiceSupervisor {
   private readonly options: SupervisorOptions;
   private service: ServiceProcess | undefined;
   private windowState: "attached" | "gone" | undefined;
-  private hasSoundFault = false;
+  /** What each service must know, by its type. */
+  private readonly standing = new Map<string, MainToService>();
   private isEnding = false;
   /** What the service leaves to the next one, as far as is known. */
   private left: LeftWatch | undefined;
@@ -74,7 +75,7 @@ export class ServiceSupervisor {
     const application = { command: shell.startedBy, dataDir: shell.userDataDir };
     this.send({ type: "boot", dir, application, ...(this.left && { left: this.left }) });
     if (this.windowState) this.send({ type: "ui", state: this.windowState });
-    if (this.hasSoundFault) this.send({ type: "sound-fault", on: true });
+    for (const message of this.standing.values()) this.send(message);
   }
 
   private awaitFirstWord(service: ServiceProcess): void {
@@ -103,10 +104,10 @@ export class ServiceSupervisor {
     this.send({ type: "ui", state });
   }
 
-  /** Tells the service whether the window must sound the alarms; also one that is started later. */
-  soundFault(on: boolean): void {
-    this.hasSoundFault = on;
-    this.send({ type: "sound-fault", on });
+  /** Tells the service, and each that is started later. */
+  stand(message: Extract<MainToService, { type: "sound-fault" | "hindrances" }>): void {
+    this.standing.set(message.type, message);
+    this.send(message);
   }
 
   /** A frame of the page asks for a port. */

@@ -9,11 +9,14 @@ import { WatchPresenter } from "./watchPresenter.ts";
 /** All that was done, in words. */
 let done: string[];
 let noted: string;
+/** What was told of this computer. */
+let hindrances: unknown[];
 let now: number;
 let watch: WatchPresenter;
 
 beforeEach(() => {
   done = [];
+  hindrances = [];
   now = 1_000_000;
   const does = (what: string) => () => void done.push(what);
   watch = new WatchPresenter({
@@ -23,12 +26,14 @@ beforeEach(() => {
         noted = body;
         return { close: does("note closed"), on: () => {} };
       },
-      blockSleep: () => {
+      blockSleep: (hindered) => {
         done.push("awake");
+        hindered(["lid"]);
         return does("may sleep");
       },
     },
     player: { present: (sound) => done.push(sound ? sound.tone : "silent"), stop: does("stop") },
+    hindrances: { watch: (on) => hindrances.push(on), systemDoes: (found) => hindrances.push(found) },
     window: () => ({
       show: does("show"),
       keepAbove: (on) => done.push(`above ${on}`),
@@ -80,6 +85,7 @@ test("an alarm brings the window forward once, until it is over", () => {
   expect(did()).toEqual(["silent", "note closed", "flash false", "above false"]);
   watch.setWatch({ armed: false, alarm: null, sound: null });
   expect(did()).toEqual(["may sleep", "silent"]);
+  expect(hindrances).toEqual([true, ["lid"], false]);
 });
 
 test("an alarm silenced in the shell stays silent until it is over or another one comes", () => {
@@ -89,6 +95,13 @@ test("an alarm silenced in the shell stays silent until it is over or another on
   expect(did()).toEqual(["stop", "core silenced"]);
   for (const kind of ["drag", "grounding", "drag"] as const) watch.setWatch(status(kind));
   expect(did()).toEqual(["silent", "siren", "siren"]);
+});
+
+test("a watch that the system ends is heard, and without one nothing is", () => {
+  expect([watch.ended(), did()]).toEqual([false, []]);
+  watch.setWatch(status(null));
+  did();
+  expect([watch.ended(), did()]).toEqual([true, ["chime"]]);
 });
 
 const frame = (fields: Partial<GuardFrame>): GuardFrame => ({

@@ -6,10 +6,12 @@ import type { AlarmKind, PresentedAlarm } from "../src/watch/present/alarmKinds.
 import { DEADMAN } from "../src/watch/present/deadman.ts";
 import type { AlarmPlayer } from "./alarmPlayer.ts";
 import type { DesktopShell, ShellWindow, ShownNote } from "./shell/desktopShell.ts";
+import type { WatchHindrances } from "./watchHindrances.ts";
 
 export interface WatchOptions {
   readonly shell: Pick<DesktopShell, "notify" | "blockSleep">;
   readonly player: Pick<AlarmPlayer, "present" | "stop">;
+  readonly hindrances: Pick<WatchHindrances, "watch" | "systemDoes">;
   /** Nothing while there is none. */
   readonly window: () => Pick<ShellWindow, "show" | "keepAbove" | "flash"> | undefined;
   readonly silenceCore: () => void;
@@ -114,6 +116,14 @@ export class WatchPresenter {
     this.presentGuard(this.guard.failed());
   }
 
+  /** The system ends this process. Answers whether a watch ends with it, for which the chime is under way. */
+  ended(): boolean {
+    if (!this.isArmed) return false;
+    this.options.log("the system ends the watch");
+    this.options.player.present({ ...DEADMAN.sound, outM: this.options.now() });
+    return true;
+  }
+
   private presentGuard(frame: GuardFrame | null): void {
     if (!frame) return;
     this.isGuardPresenting = true;
@@ -126,13 +136,15 @@ export class WatchPresenter {
   }
 
   private holdAwake(armed: boolean): void {
-    const { shell, log } = this.options;
+    const { shell, hindrances, log } = this.options;
     if (armed && !this.allowSleep) {
-      this.allowSleep = shell.blockSleep();
+      hindrances.watch(true);
+      this.allowSleep = shell.blockSleep((found) => hindrances.systemDoes(found));
       log("anchor watch set: keeping the computer awake");
     } else if (!armed && this.allowSleep) {
       this.allowSleep();
       this.allowSleep = undefined;
+      hindrances.watch(false);
       log("anchor watch ended: the computer may sleep");
     }
   }

@@ -8,6 +8,7 @@ import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import { AlarmPlayer } from "../alarmPlayer.ts";
 import { TAKES_OVER } from "../predecessor.ts";
 import { reachesInstance } from "../shell/system/instanceLock.ts";
+import { openSound } from "../soundOutput.ts";
 import { systemPlayer } from "../systemSound.ts";
 
 /** How long the new service has until it watches. */
@@ -26,6 +27,7 @@ export function startAgain(
     fault: () => {},
     fallback: () => {},
     beep: () => {},
+    open: openSound,
   });
   const application = spawn(program, args, {
     env: { ...process.env, [TAKES_OVER]: "1" },

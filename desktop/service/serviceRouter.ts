@@ -61,8 +61,8 @@ export class ServiceRouter {
   private page: ShellPort | undefined;
   private core: CoreService | undefined;
   private instruments: Instruments | undefined;
-  /** The main process cannot sound the alarms: a page that comes later must know too. */
-  private soundFault = false;
+  /** What the main process last said of its alarms and of this computer, by name: a page that comes later must know too. */
+  private readonly standing = new Map<string, InstrumentEvent>();
   /** A notification was tapped while there was no page: the next one opens its thread. */
   private tappedThread: string | null = null;
   private application: StartedApplication | undefined;
@@ -97,8 +97,10 @@ export class ServiceRouter {
         this.core?.silence();
         break;
       case "sound-fault":
-        this.soundFault = message.on;
-        this.event({ name: "sound-fault", data: { on: message.on } });
+        this.tellStanding({ name: "sound-fault", data: { on: message.on } });
+        break;
+      case "hindrances":
+        this.tellStanding({ name: "hindrances", data: { found: message.found } });
         break;
       case "message-open":
         this.tappedThread = message.thread;
@@ -190,9 +192,14 @@ export class ServiceRouter {
     port.start();
     const network = this.instruments?.replayNetwork();
     if (network !== undefined) this.event(network);
-    if (this.soundFault) this.event({ name: "sound-fault", data: { on: true } });
+    for (const event of this.standing.values()) this.event(event);
     this.openTapped();
     this.core?.attach();
+  }
+
+  private tellStanding(event: InstrumentEvent): void {
+    this.standing.set(event.name, event);
+    this.event(event);
   }
 
   private openTapped(): void {

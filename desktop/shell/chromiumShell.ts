@@ -18,6 +18,7 @@ import { lockInstance } from "./system/instanceLock.ts";
 import { SystemNotifications, showByCommand } from "./system/notifications.ts";
 import { launch, openExternal } from "./system/programs.ts";
 import { registerShortcut, releaseShortcuts } from "./system/shortcuts.ts";
+import { onShutdown } from "./system/shutdownSignal.ts";
 import { blockSleep } from "./system/sleepBlocker.ts";
 import { windowHints } from "./system/windowHints.ts";
 import { XDisplay } from "./system/xDisplay.ts";
@@ -65,6 +66,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     await window?.close();
     loopback.close();
     notifications?.close();
+    hearNoShutdown();
     process.exit(code);
   }
   async function servicesEnd(): Promise<void> {
@@ -80,8 +82,12 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     servicesEnd().then(() => end(0));
   };
   updates?.onQuit(quit);
-  // So the system says that it shuts down.
-  process.on("SIGTERM", quit);
+  // So the system says that it shuts down, and some say it sooner.
+  process.on("SIGTERM", () => {
+    events.emit("ended");
+    quit();
+  });
+  const hearNoShutdown = onShutdown(() => events.emit("ended"));
   // Somebody at the terminal is asked like somebody at the window.
   const interrupted = () => {
     if (window) window.askToClose();
@@ -127,7 +133,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     openExternal,
     ask: (box) => askUser(box, log, dialogs.signal),
     notify: (note) => (notifications ? notifications.show(note) : showByCommand(note)),
-    blockSleep: () => blockSleep(log),
+    blockSleep: (hindered) => blockSleep(hindered, log),
     beep: () => {
       const command = systemBeep();
       if (command) launch(command);

@@ -1,4 +1,5 @@
 // What the desktop's main process asks of the shell that shows the page. Another shell can take this one's place.
+import type { Hindrance } from "../../src/coreHost/hostMessages.ts";
 
 export interface Display {
   readonly x: number;
@@ -113,16 +114,19 @@ export interface DesktopShell {
   ask(box: MessageBox): Promise<number>;
   /** Nothing where the system shows no notifications. */
   notify(note: NoteOptions): ShownNote | null;
-  /** Keeps the computer awake until the answer is called. */
-  blockSleep(): () => void;
+  /** Keeps the computer awake and running until the answer is called. `hindered`: told what it does all the same. */
+  blockSleep(hindered: (found: readonly Hindrance[]) => void): () => void;
   beep(): void;
   forkService(script: string, name: string): ServiceProcess;
   /** Nothing in a build without an update feed and its key. */
   readonly updates: UpdateFacility | null;
   quit(): void;
   exit(code: number): void;
-  /** "interrupted": somebody at the terminal wants it to end, and there is no window to ask in. */
-  on(event: "before-quit" | "windows-closed" | "interrupted", handler: () => void): void;
+  /**
+   * "interrupted": somebody at the terminal wants it to end, and there is no window to ask in. "ended": the system ends
+   * it unasked, at once or within seconds.
+   */
+  on(event: "before-quit" | "windows-closed" | "interrupted" | "ended", handler: () => void): void;
 }
 
 export interface ShellWindow {

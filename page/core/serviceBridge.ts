@@ -12,8 +12,8 @@ export interface PageBridge {
 }
 
 const PORT_MESSAGE = "quillomarn-service-port";
-/** A tap on a notification may open the window: it waits until the page can show the thread. */
-const TAP = "message-open";
+/** These wait for who hears them: a tap on a notification may open the window, and a watch may be set already. */
+const WAITING: ReadonlySet<string> = new Set(["message-open", "hindrances"]);
 const RESTARTED = "the service restarted";
 
 export interface ServiceEvent {
@@ -43,8 +43,9 @@ export class ServiceBridge {
   private readonly calls = new Map<number, Call>();
   private lastId = 0;
   private readonly events = new Listeners<ServiceEvent>();
-  private earlyTap: JsonRecord | undefined;
-  private hearsTaps = false;
+  private readonly early = new Map<string, JsonRecord>();
+  /** The names that somebody hears. */
+  private readonly heard = new Set<string>();
   private readonly coreMessages = new Listeners<CoreToPage>();
 
   /** Fails with a `ServiceError`. */
@@ -66,11 +67,10 @@ export class ServiceBridge {
   }
 
   onEvent(name: string, hear: (data: JsonRecord) => void): Release {
-    if (name === TAP) {
-      this.hearsTaps = true;
-      if (this.earlyTap) hear(this.earlyTap);
-      this.earlyTap = undefined;
-    }
+    const early = this.early.get(name);
+    this.early.delete(name);
+    this.heard.add(name);
+    if (early) hear(early);
     return this.events.add((event) => {
       if (event.name === name) hear(event.data);
     });
@@ -106,7 +106,7 @@ export class ServiceBridge {
   private hear(message: ServiceToPage): void {
     if (message.k === "core") this.coreMessages.tell(message.msg);
     else if (message.k === "event") {
-      if (message.name === TAP && !this.hearsTaps) this.earlyTap = message.data;
+      if (WAITING.has(message.name) && !this.heard.has(message.name)) this.early.set(message.name, message.data);
       this.events.tell(message);
     } else if (message.k === "rpc") {
       const call = this.calls.get(message.id);

@@ -5,6 +5,13 @@ import type { PresentedAlarm } from "../watch/present/alarmKinds.ts";
 import type { AlarmSound } from "../watch/present/alarmSound.ts";
 import type { CoreOutput, CoreSnapshot } from "../watch/watchState.ts";
 
+export type SoundHindrance = "unheard" | "muted" | "quiet";
+/**
+ * What on a computer may keep a sleeping crew from being woken: nobody hears an alarm, or the watch ends because it
+ * sleeps, also with its lid closed alone, or restarts.
+ */
+export type Hindrance = SoundHindrance | "sleeps" | "lid" | "restarts";
+
 /** What a dead-core guard lives on. `deadman` is there only when it changed. */
 export type GuardFrame = Pick<CoreOutput, "deadman" | "alarm" | "sound" | "watchLine">;
 
@@ -78,6 +85,7 @@ export type MainToService =
   | { readonly type: "ui"; readonly state: "attached" | "gone" }
   | { readonly type: "silence" }
   | { readonly type: "sound-fault"; readonly on: boolean }
+  | { readonly type: "hindrances"; readonly found: readonly Hindrance[] }
   | { readonly type: "message-open"; readonly thread: string }
   | { readonly type: "quit" };
 

@@ -11,6 +11,7 @@ import { askUser } from "../../desktop/shell/system/dialogs.ts";
 import { lockInstance } from "../../desktop/shell/system/instanceLock.ts";
 import { SystemNotifications } from "../../desktop/shell/system/notifications.ts";
 import { registerShortcut, releaseShortcuts } from "../../desktop/shell/system/shortcuts.ts";
+import { onShutdown } from "../../desktop/shell/system/shutdownSignal.ts";
 import { blockSleep } from "../../desktop/shell/system/sleepBlocker.ts";
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { XDisplay } from "../../desktop/shell/system/xDisplay.ts";
@@ -132,6 +133,35 @@ test("a notification can be clicked, and is closed", async () => {
   await once(daemon, "exit");
 });
 
+test("the system says some seconds before that it shuts down, and nobody else can", async () => {
+  const busAddress = `unix:path=${dir}/system-bus`;
+  const daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address", `--address=${busAddress}`], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  await once(daemon.stdout, "data");
+  const heard = new Happened<string>();
+  const end = onShutdown(() => heard.tell("shutdown"), busAddress);
+  const [system, other] = [createClient({ busAddress }), createClient({ busAddress })];
+  const name = "org.freedesktop.login1";
+  await new Promise<void>((resolve) => system.requestName(name, 0, resolve));
+  const say = (bus: typeof system, isEnding: boolean) =>
+    bus.sendSignal("/org/freedesktop/login1", `${name}.Manager`, "PrepareForShutdown", "b", [isEnding]);
+  await sleep(200);
+  for (const [bus, isEnding] of [
+    [other, true],
+    [system, false],
+  ] as const)
+    say(bus, isEnding);
+  await sleep(200);
+  expect(heard.all).toEqual([]);
+  say(system, true);
+  expect(await heard.next()).toBe("shutdown");
+  end();
+  for (const bus of [system, other]) bus.connection.stream.destroy();
+  daemon.kill();
+  await once(daemon, "exit");
+});
+
 interface Call {
   readonly member: string;
   readonly body?: readonly unknown[];
@@ -224,20 +254,26 @@ test.each([
 test("a closed lid is kept from sleeping too, and where that is refused at least the rest; what is ended is asked anew", async () => {
   const calls = join(dir, "inhibited");
   const pid = join(dir, "inhibitor");
-  const script = `#!/bin/sh\necho $$ > ${pid}\necho "$1" >> ${calls}\ncase "$1" in *lid*) exit 1;; esac\ncat\necho over >> ${calls}\n`;
+  const refuses = `case "$1" in *lid*) exit 1;; *idle) echo $$ > ${pid};; esac`;
+  const script = `#!/bin/sh\necho "$1" >> ${calls}\n${refuses}\ncat\necho over >> ${calls}\n`;
   writeFileSync(join(dir, "systemd-inhibit"), script);
   chmodSync(join(dir, "systemd-inhibit"), 0o755);
   vi.stubEnv("PATH", `${dir}${delimiter}${process.env.PATH}`);
-  const lines: string[] = [];
-  const allowSleep = blockSleep((line) => lines.push(line));
-  const called = () => (existsSync(calls) ? readFileSync(calls, "utf8").trim().split("\n") : []);
-  const asked = ["--what=sleep:idle:handle-lid-switch", "--what=sleep:idle"];
-  await expect.poll(called).toEqual(asked);
+  const [lines, found]: [string[], (readonly string[])[]] = [[], []];
+  const allowSleep = blockSleep(
+    (hindrances) => found.push(hindrances),
+    (line) => lines.push(line),
+  );
+  const called = () => (existsSync(calls) ? readFileSync(calls, "utf8").trim().split("\n").sort() : []);
+  const asked = ["--what=sleep:idle", "--what=sleep:idle:handle-lid-switch"];
+  const shutdown = ["--what=shutdown", "--what=shutdown"];
+  await expect.poll(called).toEqual([...shutdown, ...asked]);
+  expect(found).toEqual([["lid"]]);
   await sleep(2500);
   process.kill(Number(readFileSync(pid, "utf8")), "SIGKILL");
-  await expect.poll(called).toEqual([...asked, ...asked]);
+  await expect.poll(called).toEqual([...shutdown, ...[...asked, ...asked].sort()]);
   allowSleep();
-  await expect.poll(() => called().at(-1)).toBe("over");
+  await expect.poll(() => called().filter((line) => line === "over").length).toBe(3);
   expect(new Set(lines)).toEqual(new Set(["the computer may sleep with its lid closed: systemd-inhibit ended with 1"]));
   vi.unstubAllEnvs();
 });

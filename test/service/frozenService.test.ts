@@ -36,6 +36,7 @@ beforeEach(() => {
       blockSleep: () => () => {},
     },
     player: { present: (sound) => sound && sounded.push(`${sound.tone} ${now / 1000} s`), stop: () => {} },
+    hindrances: { watch: () => {}, systemDoes: () => {} },
     window: () => undefined,
     silenceCore: () => {},
     endService: () => ended.push(now),

@@ -52,6 +52,7 @@ const player = (started: (program: ChildProcess) => void) =>
     fault: () => {},
     fallback: () => {},
     beep: () => {},
+    open: async () => null,
     spawn: () => {
       const program = startProgram();
       started(program);

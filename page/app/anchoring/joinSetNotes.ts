@@ -1,10 +1,14 @@
 // Says at Set what the watch of this page needs: its tab in front, the screen that stays on, and a browser that may notify.
+
+import type { Hindrance } from "../../../src/coreHost/hostMessages.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { listOf } from "../../../src/json.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { isWatching } from "../../core/coreHandle.ts";
 import { deviceTexts } from "../../platform/deviceTexts.ts";
 import { type PhoneSettings, phoneSettings } from "../../platform/phoneSettings.ts";
 import type { WakeLockStatus } from "../../platform/wakeLockKeeper.ts";
+import type { SetNoteName, SetNotes } from "../../screens/watchNotes/setNotes.ts";
 import type { PageParts } from "../pageParts.ts";
 
 /** The set time of the anchor whose watch was the first that this phone could not go on with after a restart. */
@@ -24,12 +28,27 @@ function needsLocationOffer({ drag, alarmSources }: Partial<WatchState>, phone: 
 
 const REFUSED: ReadonlySet<WakeLockStatus> = new Set(["denied", "unsupported"]);
 
-export function joinSetNotes({ layout, setNotes, wakeLock, notices, watch: { core } }: PageParts): void {
+/** What the computer may do in spite of the watch, by the note that tells it; of each the gravest first. */
+const HINDRANCES = {
+  hearing: ["unheard", "muted", "quiet"],
+  sleep: ["sleeps", "lid"],
+  restart: ["restarts"],
+} as const satisfies Partial<Record<SetNoteName, readonly Hindrance[]>>;
+
+function tellHindrances(setNotes: SetNotes, found: readonly unknown[]): void {
+  for (const [name, hindrances] of Object.entries(HINDRANCES)) {
+    const one = hindrances.find((hindrance) => found.includes(hindrance));
+    setNotes.show(name as SetNoteName, one ? { words: () => t(`anchorConsole.hindrance.${one}`) } : null);
+  }
+}
+
+export function joinSetNotes({ layout, setNotes, wakeLock, notices, watch: { core, service } }: PageParts): void {
   const { question: notifyQuestion } = notices;
   layout.mount("alert", setNotes.root, "set-notes");
   wakeLock.onChange((status) => {
     setNotes.show("screen", REFUSED.has(status) ? { words: () => t("anchorConsole.screenMayGoDark") } : null);
   });
+  service?.onEvent("hindrances", ({ found }) => tellHindrances(setNotes, listOf(found)));
   const ask = () => {
     const later = () => void notifyQuestion.answer("not-now");
     const allow = { words: () => t("menu.notify.ask.allow"), run: () => void notifyQuestion.answer("allow") };

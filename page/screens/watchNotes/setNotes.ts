@@ -5,7 +5,7 @@ import { View } from "../../elements/view.ts";
 import "./watchNotes.css";
 
 /** The gravest first. */
-const SET_NOTES = ["tab", "screen", "location", "notify", "size", "sound"] as const;
+const SET_NOTES = ["tab", "screen", "hearing", "sleep", "restart", "location", "notify", "size", "sound"] as const;
 export type SetNoteName = (typeof SET_NOTES)[number];
 
 export interface SetNote {

@@ -109,6 +109,14 @@ export const daAnchorConsole: Translation<"da", typeof anchorConsole> = {
   "anchorConsole.notNow": "Ikke nu",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Når skærmen går i sort, holder ingen vagt: hold den tændt.",
+  "anchorConsole.hindrance.unheard": "Der er ingen højttaler på denne computer: ingen hører alarmen.",
+  "anchorConsole.hindrance.muted": "Lyden på denne computer er slået fra: slå den til for alarmens skyld.",
+  "anchorConsole.hindrance.quiet": "Lydstyrken på denne computer er lav: skru op for alarmens skyld.",
+  "anchorConsole.hindrance.sleeps": "Denne computer kan gå i dvale, og så holder ingen vagt: slå det fra.",
+  "anchorConsole.hindrance.lid":
+    "Med låget lukket går denne computer i dvale, og ingen holder vagt: lad det stå åbent.",
+  "anchorConsole.hindrance.restarts":
+    "Denne computer kan genstarte for en opdatering, og så holder ingen vagt: udskyd opdateringer.",
   "anchorConsole.chainDrawn": "Cirkel tegnet for {len} kæde",
   "anchorConsole.chainDrawnRode": "Cirkel tegnet for {len} kæde, alt hvad du har",
   "anchorConsole.adjustDropTime": "Justér kastetid",

@@ -110,6 +110,13 @@ export const deAnchorConsole: Translation<"de", typeof anchorConsole> = {
   "anchorConsole.notNow": "Nicht jetzt",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Wird der Bildschirm dunkel, wacht niemand: Lass ihn an.",
+  "anchorConsole.hindrance.unheard": "An diesem Computer ist kein Lautsprecher: Niemand hört den Alarm.",
+  "anchorConsole.hindrance.muted": "Der Ton dieses Computers ist aus: Schalte ihn für den Alarm ein.",
+  "anchorConsole.hindrance.quiet": "Dieser Computer ist leise gestellt: Mach ihn für den Alarm lauter.",
+  "anchorConsole.hindrance.sleeps": "Dieser Computer kann einschlafen, dann wacht niemand: Schalte das ab.",
+  "anchorConsole.hindrance.lid": "Zugeklappt schläft dieser Computer, und niemand wacht: Lass ihn offen.",
+  "anchorConsole.hindrance.restarts":
+    "Dieser Computer kann für ein Update neu starten, dann wacht niemand: Verschiebe Updates.",
   "anchorConsole.chainDrawn": "Kreis für {len} Kette gezeichnet",
   "anchorConsole.chainDrawnRode": "Kreis für {len} Kette und Leine gezeichnet, alles an Bord",
   "anchorConsole.adjustDropTime": "Zeitpunkt anpassen",

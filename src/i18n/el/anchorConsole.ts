@@ -111,6 +111,15 @@ export const elAnchorConsole: Translation<"el", typeof anchorConsole> = {
   "anchorConsole.notNow": "Όχι τώρα",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Όταν σβήσει η οθόνη, κανείς δεν επιτηρεί: κρατήστε την αναμμένη.",
+  "anchorConsole.hindrance.unheard": "Δεν υπάρχει ηχείο σε αυτόν τον υπολογιστή: κανείς δεν ακούει τον συναγερμό.",
+  "anchorConsole.hindrance.muted": "Ο ήχος αυτού του υπολογιστή είναι κλειστός: ανοίξτε τον για τον συναγερμό.",
+  "anchorConsole.hindrance.quiet": "Η ένταση αυτού του υπολογιστή είναι χαμηλή: ανεβάστε την για τον συναγερμό.",
+  "anchorConsole.hindrance.sleeps":
+    "Αυτός ο υπολογιστής μπορεί να μπει σε αναστολή, και τότε κανείς δεν επιτηρεί: απενεργοποιήστε την.",
+  "anchorConsole.hindrance.lid":
+    "Με κλειστό καπάκι αυτός ο υπολογιστής μπαίνει σε αναστολή και κανείς δεν επιτηρεί: αφήστε το ανοιχτό.",
+  "anchorConsole.hindrance.restarts":
+    "Αυτός ο υπολογιστής μπορεί να επανεκκινήσει για ενημέρωση, και τότε κανείς δεν επιτηρεί: αναβάλετε τις ενημερώσεις.",
   "anchorConsole.chainDrawn": "Ο κύκλος σχεδιάστηκε για {len} καδένα",
   "anchorConsole.chainDrawnRode": "Ο κύκλος σχεδιάστηκε για {len} καδένα, όση έχετε",
   "anchorConsole.adjustDropTime": "Διόρθωση ώρας φούντου",

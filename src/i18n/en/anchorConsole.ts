@@ -112,6 +112,14 @@ export const anchorConsole = {
   "anchorConsole.notNow": "Not now",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "When the screen goes dark, nobody watches: keep it on.",
+  // said when an anchor is set on a desktop: what the computer may do in spite of the watch
+  "anchorConsole.hindrance.unheard": "No loudspeaker is connected to this computer: nobody hears the alarm.",
+  "anchorConsole.hindrance.muted": "This computer’s sound is off: turn it on for the alarm.",
+  "anchorConsole.hindrance.quiet": "This computer’s volume is low: turn it up for the alarm.",
+  "anchorConsole.hindrance.sleeps": "This computer may go to sleep, and then nobody watches: switch that off.",
+  "anchorConsole.hindrance.lid": "With its lid closed this computer sleeps, and nobody watches: leave it open.",
+  "anchorConsole.hindrance.restarts":
+    "This computer may restart for an update, and then nobody watches: put updates off.",
   "anchorConsole.chainDrawn": "Circle drawn for {len} of chain",
   "anchorConsole.chainDrawnRode": "Circle drawn for {len} of chain, all you carry",
   "anchorConsole.adjustDropTime": "Adjust drop time",

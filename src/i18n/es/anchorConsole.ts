@@ -111,6 +111,13 @@ export const esAnchorConsole: Translation<"es", typeof anchorConsole> = {
   "anchorConsole.notNow": "Ahora no",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Cuando la pantalla se apaga, nadie vigila: mantenla encendida.",
+  "anchorConsole.hindrance.unheard": "Este ordenador no tiene altavoz conectado: nadie oirá la alarma.",
+  "anchorConsole.hindrance.muted": "El sonido de este ordenador está apagado: enciéndelo para la alarma.",
+  "anchorConsole.hindrance.quiet": "El volumen de este ordenador está bajo: súbelo para la alarma.",
+  "anchorConsole.hindrance.sleeps": "Este ordenador puede suspenderse, y entonces nadie vigila: desactívalo.",
+  "anchorConsole.hindrance.lid": "Con la tapa cerrada este ordenador se suspende y nadie vigila: déjala abierta.",
+  "anchorConsole.hindrance.restarts":
+    "Este ordenador puede reiniciarse por una actualización, y entonces nadie vigila: aplaza las actualizaciones.",
   "anchorConsole.chainDrawn": "Círculo trazado para {len} de cadena",
   "anchorConsole.chainDrawnRode": "Círculo trazado para {len} de cadena, toda la que llevas",
   "anchorConsole.adjustDropTime": "Ajustar la hora de soltar",

@@ -111,6 +111,14 @@ export const fiAnchorConsole: Translation<"fi", typeof anchorConsole> = {
   "anchorConsole.notNow": "Ei nyt",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Kun näyttö pimenee, kukaan ei valvo: pidä se päällä.",
+  "anchorConsole.hindrance.unheard": "Tässä tietokoneessa ei ole kaiutinta: kukaan ei kuule hälytystä.",
+  "anchorConsole.hindrance.muted": "Tämän tietokoneen ääni on pois päältä: kytke se päälle hälytystä varten.",
+  "anchorConsole.hindrance.quiet": "Tämän tietokoneen äänenvoimakkuus on pieni: lisää sitä hälytystä varten.",
+  "anchorConsole.hindrance.sleeps": "Tämä tietokone voi mennä lepotilaan, eikä silloin kukaan valvo: estä se.",
+  "anchorConsole.hindrance.lid":
+    "Kansi suljettuna tämä tietokone menee lepotilaan, eikä kukaan valvo: jätä kansi auki.",
+  "anchorConsole.hindrance.restarts":
+    "Tämä tietokone voi käynnistyä uudelleen päivitystä varten, eikä silloin kukaan valvo: lykkää päivityksiä.",
   "anchorConsole.chainDrawn": "Ympyrä piirretty, kettinkiä {len}",
   "anchorConsole.chainDrawnRode": "Ympyrä piirretty, koko ankkuriköysi ulkona: {len}",
   "anchorConsole.adjustDropTime": "Säädä laskuhetkeä",

@@ -111,6 +111,15 @@ export const frAnchorConsole: Translation<"fr", typeof anchorConsole> = {
   "anchorConsole.notNow": "Pas maintenant",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Quand l’écran s’éteint, personne ne veille : gardez-le allumé.",
+  "anchorConsole.hindrance.unheard": "Aucun haut-parleur n’est relié à cet ordinateur : personne n’entendra l’alarme.",
+  "anchorConsole.hindrance.muted": "Le son de cet ordinateur est coupé : remettez-le pour l’alarme.",
+  "anchorConsole.hindrance.quiet": "Le volume de cet ordinateur est bas : montez-le pour l’alarme.",
+  "anchorConsole.hindrance.sleeps":
+    "Cet ordinateur peut se mettre en veille, et alors personne ne veille : désactivez la mise en veille.",
+  "anchorConsole.hindrance.lid":
+    "Écran rabattu, cet ordinateur se met en veille et personne ne veille : laissez-le ouvert.",
+  "anchorConsole.hindrance.restarts":
+    "Cet ordinateur peut redémarrer pour une mise à jour, et alors personne ne veille : reportez les mises à jour.",
   "anchorConsole.chainDrawn": "Cercle tracé pour {len} de chaîne",
   "anchorConsole.chainDrawnRode": "Cercle tracé pour {len} de chaîne, tout ce que vous avez",
   "anchorConsole.adjustDropTime": "Heure du mouillage",

@@ -110,6 +110,14 @@ export const hrAnchorConsole: Translation<"hr", typeof anchorConsole> = {
   "anchorConsole.notNow": "Ne sada",
   "anchorConsole.noted": "U redu",
   "anchorConsole.screenMayGoDark": "Kad se zaslon ugasi, nitko ne nadzire: neka ostane uključen.",
+  "anchorConsole.hindrance.unheard": "Na ovom računalu nema zvučnika: nitko neće čuti alarm.",
+  "anchorConsole.hindrance.muted": "Zvuk ovog računala je isključen: uključite ga zbog alarma.",
+  "anchorConsole.hindrance.quiet": "Glasnoća ovog računala je niska: pojačajte je zbog alarma.",
+  "anchorConsole.hindrance.sleeps": "Ovo računalo može zaspati, a tada nitko ne nadzire: isključite to.",
+  "anchorConsole.hindrance.lid":
+    "Sa zatvorenim poklopcem ovo računalo spava i nitko ne nadzire: ostavite ga otvorenim.",
+  "anchorConsole.hindrance.restarts":
+    "Ovo računalo može se ponovno pokrenuti zbog ažuriranja, a tada nitko ne nadzire: odgodite ažuriranja.",
   "anchorConsole.chainDrawn": "Krug je nacrtan za {len} lanca",
   "anchorConsole.chainDrawnRode": "Krug je nacrtan za {len} lanca, sve što imate",
   "anchorConsole.adjustDropTime": "Ispravi vrijeme bacanja",

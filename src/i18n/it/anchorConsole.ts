@@ -111,6 +111,15 @@ export const itAnchorConsole: Translation<"it", typeof anchorConsole> = {
   "anchorConsole.notNow": "Non ora",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "A schermo spento nessuno sorveglia: tienilo acceso.",
+  "anchorConsole.hindrance.unheard": "Nessun altoparlante è collegato a questo computer: nessuno sente l’allarme.",
+  "anchorConsole.hindrance.muted": "L’audio di questo computer è spento: accendilo per l’allarme.",
+  "anchorConsole.hindrance.quiet": "Il volume di questo computer è basso: alzalo per l’allarme.",
+  "anchorConsole.hindrance.sleeps":
+    "Questo computer può andare in sospensione, e allora nessuno sorveglia: disattivala.",
+  "anchorConsole.hindrance.lid":
+    "Con il coperchio chiuso questo computer va in sospensione e nessuno sorveglia: lascialo aperto.",
+  "anchorConsole.hindrance.restarts":
+    "Questo computer può riavviarsi per un aggiornamento, e allora nessuno sorveglia: rimanda gli aggiornamenti.",
   "anchorConsole.chainDrawn": "Cerchio tracciato per {len} di catena",
   "anchorConsole.chainDrawnRode": "Cerchio tracciato per {len} di catena, tutta quella a bordo",
   "anchorConsole.adjustDropTime": "Correggi ora calata",

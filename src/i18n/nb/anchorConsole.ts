@@ -111,6 +111,14 @@ export const nbAnchorConsole: Translation<"nb", typeof anchorConsole> = {
   "anchorConsole.notNow": "Ikke nå",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Når skjermen slukner, holder ingen vakt: hold den tent.",
+  "anchorConsole.hindrance.unheard": "Det er ingen høyttaler på denne datamaskinen: ingen hører alarmen.",
+  "anchorConsole.hindrance.muted": "Lyden på denne datamaskinen er av: slå den på for alarmens skyld.",
+  "anchorConsole.hindrance.quiet": "Lydstyrken på denne datamaskinen er lav: skru den opp for alarmens skyld.",
+  "anchorConsole.hindrance.sleeps": "Denne datamaskinen kan gå i dvale, og da holder ingen vakt: slå det av.",
+  "anchorConsole.hindrance.lid":
+    "Med lokket lukket går denne datamaskinen i dvale, og ingen holder vakt: la det stå åpent.",
+  "anchorConsole.hindrance.restarts":
+    "Denne datamaskinen kan starte på nytt for en oppdatering, og da holder ingen vakt: utsett oppdateringer.",
   "anchorConsole.chainDrawn": "Sirkel tegnet for {len} kjetting",
   "anchorConsole.chainDrawnRode": "Sirkel tegnet for {len} kjetting, alt du har",
   "anchorConsole.adjustDropTime": "Juster kastetid",

@@ -110,6 +110,14 @@ export const nlAnchorConsole: Translation<"nl", typeof anchorConsole> = {
   "anchorConsole.notNow": "Niet nu",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Gaat het scherm uit, dan waakt er niemand: houd het aan.",
+  "anchorConsole.hindrance.unheard": "Er is geen luidspreker op deze computer: niemand hoort het alarm.",
+  "anchorConsole.hindrance.muted": "Het geluid van deze computer staat uit: zet het aan voor het alarm.",
+  "anchorConsole.hindrance.quiet": "Het volume van deze computer staat laag: zet het hoger voor het alarm.",
+  "anchorConsole.hindrance.sleeps": "Deze computer kan in slaapstand gaan, en dan waakt er niemand: zet dat uit.",
+  "anchorConsole.hindrance.lid":
+    "Met het deksel dicht gaat deze computer in slaapstand en waakt er niemand: laat het open.",
+  "anchorConsole.hindrance.restarts":
+    "Deze computer kan herstarten voor een update, en dan waakt er niemand: stel updates uit.",
   "anchorConsole.chainDrawn": "Cirkel getekend voor {len} ketting",
   "anchorConsole.chainDrawnRode": "Cirkel getekend voor {len} ketting, alles wat je hebt",
   "anchorConsole.adjustDropTime": "Valmoment aanpassen",

@@ -110,6 +110,13 @@ export const plAnchorConsole: Translation<"pl", typeof anchorConsole> = {
   "anchorConsole.notNow": "Nie teraz",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Gdy ekran zgaśnie, nikt nie czuwa: nie wyłączaj go.",
+  "anchorConsole.hindrance.unheard": "Do tego komputera nie podłączono głośnika: nikt nie usłyszy alarmu.",
+  "anchorConsole.hindrance.muted": "Dźwięk tego komputera jest wyłączony: włącz go dla alarmu.",
+  "anchorConsole.hindrance.quiet": "Głośność tego komputera jest niska: zwiększ ją dla alarmu.",
+  "anchorConsole.hindrance.sleeps": "Ten komputer może się uśpić, a wtedy nikt nie czuwa: wyłącz usypianie.",
+  "anchorConsole.hindrance.lid": "Z zamkniętą pokrywą ten komputer się usypia i nikt nie czuwa: zostaw ją otwartą.",
+  "anchorConsole.hindrance.restarts":
+    "Ten komputer może się zrestartować z powodu aktualizacji, a wtedy nikt nie czuwa: odłóż aktualizacje.",
   "anchorConsole.chainDrawn": "Krąg narysowany dla {len} łańcucha",
   "anchorConsole.chainDrawnRode": "Krąg narysowany dla całego łańcucha z liną: {len}",
   "anchorConsole.adjustDropTime": "Popraw czas rzucenia",

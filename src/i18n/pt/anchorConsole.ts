@@ -111,6 +111,13 @@ export const ptAnchorConsole: Translation<"pt", typeof anchorConsole> = {
   "anchorConsole.notNow": "Agora não",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "Quando o ecrã se apaga, ninguém vigia: mantenha-o ligado.",
+  "anchorConsole.hindrance.unheard": "Não há altifalante ligado a este computador: ninguém ouve o alarme.",
+  "anchorConsole.hindrance.muted": "O som deste computador está desligado: ligue-o para o alarme.",
+  "anchorConsole.hindrance.quiet": "O volume deste computador está baixo: aumente-o para o alarme.",
+  "anchorConsole.hindrance.sleeps": "Este computador pode suspender-se, e então ninguém vigia: desative a suspensão.",
+  "anchorConsole.hindrance.lid": "Com a tampa fechada este computador suspende-se e ninguém vigia: deixe-a aberta.",
+  "anchorConsole.hindrance.restarts":
+    "Este computador pode reiniciar para uma atualização, e então ninguém vigia: adie as atualizações.",
   "anchorConsole.chainDrawn": "Círculo traçado para {len} de corrente",
   "anchorConsole.chainDrawnRode": "Círculo traçado para {len} de corrente, toda a que tem",
   "anchorConsole.adjustDropTime": "Ajustar a hora de largar",

@@ -109,6 +109,13 @@ export const svAnchorConsole: Translation<"sv", typeof anchorConsole> = {
   "anchorConsole.notNow": "Inte nu",
   "anchorConsole.noted": "OK",
   "anchorConsole.screenMayGoDark": "När skärmen slocknar vaktar ingen: håll den tänd.",
+  "anchorConsole.hindrance.unheard": "Ingen högtalare är ansluten till den här datorn: ingen hör larmet.",
+  "anchorConsole.hindrance.muted": "Ljudet på den här datorn är av: slå på det för larmets skull.",
+  "anchorConsole.hindrance.quiet": "Volymen på den här datorn är låg: höj den för larmets skull.",
+  "anchorConsole.hindrance.sleeps": "Den här datorn kan gå i viloläge, och då vaktar ingen: stäng av det.",
+  "anchorConsole.hindrance.lid": "Med locket stängt går den här datorn i viloläge och ingen vaktar: låt det stå öppet.",
+  "anchorConsole.hindrance.restarts":
+    "Den här datorn kan starta om för en uppdatering, och då vaktar ingen: skjut upp uppdateringar.",
   "anchorConsole.chainDrawn": "Cirkeln ritad för {len} kätting",
   "anchorConsole.chainDrawnRode": "Cirkeln ritad för {len} kätting, allt du har",
   "anchorConsole.adjustDropTime": "Justera fälltiden",

@@ -110,6 +110,13 @@ export const trAnchorConsole: Translation<"tr", typeof anchorConsole> = {
   "anchorConsole.notNow": "Şimdi değil",
   "anchorConsole.noted": "Tamam",
   "anchorConsole.screenMayGoDark": "Ekran kararınca kimse nöbet tutmaz: ekranı açık tutun.",
+  "anchorConsole.hindrance.unheard": "Bu bilgisayara bağlı hoparlör yok: alarmı kimse duymaz.",
+  "anchorConsole.hindrance.muted": "Bu bilgisayarın sesi kapalı: alarm için açın.",
+  "anchorConsole.hindrance.quiet": "Bu bilgisayarın sesi kısık: alarm için yükseltin.",
+  "anchorConsole.hindrance.sleeps": "Bu bilgisayar uykuya geçebilir, o zaman kimse nöbet tutmaz: bunu kapatın.",
+  "anchorConsole.hindrance.lid": "Kapağı kapalıyken bu bilgisayar uyur ve kimse nöbet tutmaz: kapağı açık bırakın.",
+  "anchorConsole.hindrance.restarts":
+    "Bu bilgisayar güncelleme için yeniden başlayabilir, o zaman kimse nöbet tutmaz: güncellemeleri erteleyin.",
   "anchorConsole.chainDrawn": "Çember {len} zincire göre çizildi",
   "anchorConsole.chainDrawnRode": "Çember zincir ve halatın tamamına göre çizildi: {len}",
   "anchorConsole.adjustDropTime": "Funda saatini düzelt",
