@@ -285,6 +285,29 @@ it("does not start a watch for an anchor that is up, nor one that it may not kee
   expect(heard(/notice/)).toEqual([expect.stringMatching(/^♪ notice: The anchor watch stopped/)]);
 });
 
+it.each(["ended before it could ask", "was refused"])(
+  "sounds for an anchor whose page %s",
+  { timeout: 120_000 },
+  (why) => {
+    phone.command("raise");
+    seconds(3);
+    phone.command("unlock");
+    if (why === "was refused") phone.command("gps off");
+    phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
+    if (why === "was refused") {
+      seconds(1);
+      expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBe("GPS_OFF");
+      phone.command("gps on");
+    }
+    phone.command("lock");
+    seconds(300);
+    expect([phone.isWatching, heard(/♪/)]).toEqual([true, []]);
+    metresNorth = 90;
+    seconds(10);
+    expect(heard(/♪/)).toEqual(["♪ siren"]);
+  },
+);
+
 it("watches an anchor after a restart that came before its page had asked for it", { timeout: 120_000 }, () => {
   phone.command("raise");
   seconds(3);
@@ -317,6 +340,7 @@ it("says what stopped when it may not watch by itself, and its tape holds every 
     expect.stringMatching(/^♪ notice: The anchor watch stopped · This device restarted/),
   ]);
   seconds(10);
+  phone.command("unlock");
   expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBeNull();
   expect(heard(/notice/)).toEqual(["the notice is gone"]);
   expect(heard(/a log was not written/)).toEqual([]);

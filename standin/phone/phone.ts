@@ -53,6 +53,8 @@ const QUIET_ROWS = /^(?:internet|network|parts-missing|watch-core-start)/;
 
 type HeldWatch = PhoneWatch & Pick<RunningWatch, "alarmOff">;
 
+const WATCHES = ["anchor", "grounding", "sounder"] as const;
+
 const NOTHING_HELD: HeldWatch = {
   anchor: false,
   alarmOff: false,
@@ -159,7 +161,7 @@ export class Phone implements HandledPhone {
 
   /** The phone holds a watch. */
   get isWatching(): boolean {
-    return this.held.anchor || this.held.grounding || this.held.sounder;
+    return WATCHES.some((watch) => this.held[watch]);
   }
 
   /** The core records a track, which needs positions also without a page. */
@@ -229,6 +231,7 @@ export class Phone implements HandledPhone {
         gpsPresent: true,
         providerEnabled: this.gps !== "off",
         fineGranted: this.locationAllowed !== "refused",
+        refused: this.hasLocation ? [] : ["location"],
       },
     });
     const refusal = asText(plan.refuse);
@@ -291,15 +294,29 @@ export class Phone implements HandledPhone {
   }
 
   /**
-   * What the next start must not pass over: also an anchor that the core watches and the phone does not hold, because
-   * it could not take the watch or because the page has not asked yet.
+   * With what the core watches and the phone does not hold, because it could not take the watch or because the page has
+   * not asked: it may have ended first. The next start must not pass over it.
    */
-  private get noted(): HeldWatch | null {
-    const { held, last, coreAnchor } = this;
-    if (held.anchor || !coreAnchor) return this.isWatching ? held : null;
+  private get watched(): HeldWatch {
+    const { held, last } = this;
     const { armed, anchorAlarmOn = true } = last?.state ?? {};
-    const { source = null, sourceKey = null } = armed ?? {};
-    return { ...held, anchor: true, alarmOff: !anchorAlarmOn, title: "", body: "", source, sourceKey };
+    if (armed === undefined || WATCHES.every((watch) => held[watch] || !armed[watch])) return held;
+    const [anchor, grounding, sounder] = WATCHES.map((watch) => held[watch] || armed[watch]) as [
+      boolean,
+      boolean,
+      boolean,
+    ];
+    const { source, sourceKey } = armed;
+    return { anchor, grounding, sounder, alarmOff: anchor && !anchorAlarmOn, title: "", body: "", source, sourceKey };
+  }
+
+  /** What the core watches the phone holds, whether a page asks for it or not. */
+  private takeOver(): void {
+    const { watched } = this;
+    if (watched === this.held) return;
+    const { arm } = this.planAfter("rearm", JSON.stringify({ watch: watched }));
+    const { title, body } = recordOf(arm);
+    this.arm({ ...watched, title: String(title), body: String(body) });
   }
 
   private newHost(): PhoneHost {
@@ -364,10 +381,13 @@ export class Phone implements HandledPhone {
     return { ...source, kind: "stream", op: "start" };
   }
 
-  private planAfter(event: "boot" | "update" | "refused" | "restored"): JsonRecord {
+  /** What to start and to say now. `running`: what was watched. */
+  private planAfter(
+    event: "boot" | "update" | "refused" | "restored" | "rearm",
+    running = this.kept(RUNNING_KEY),
+  ): JsonRecord {
     const locationAlways = this.locationAllowed === "always";
-    const [running, snapshot] = [RUNNING_KEY, SNAPSHOT_KV].map((key) => this.kept(key));
-    return recordOf(this.askLog({ op: "system", event, running, snapshot, locationAlways }));
+    return recordOf(this.askLog({ op: "system", event, running, snapshot: this.kept(SNAPSHOT_KV), locationAlways }));
   }
 
   /** What the store has and cannot read is a record that says nothing, not one that is absent. */
@@ -458,8 +478,9 @@ export class Phone implements HandledPhone {
       gpsAllowed: this.locationAllowed !== "refused",
     };
     // The core keeps it for the phone's own restart.
-    const { noted } = this;
-    const watch = noted && { ...noted, source: noted.source ?? "", sourceKey: noted.sourceKey ?? "" };
+    const { watched } = this;
+    const isAny = WATCHES.some((name) => watched[name]);
+    const watch = isAny ? { ...watched, source: watched.source ?? "", sourceKey: watched.sourceKey ?? "" } : null;
     const running = this.hasStopped ? null : { watch, tracking, instruments: this.source ?? false };
     return { kind: "power", n: this.powerNumber, front: isFront, battery, title, body, ...holds, running };
   }
@@ -561,6 +582,7 @@ export class Phone implements HandledPhone {
       this.tellPower();
     }
     if (isFirst) this.compareDepthWatches(this.last.state.armed);
+    this.takeOver();
     const { record = false, attempt = 0 } = this.last.state.track ?? {};
     const now = [record, this.isInCrew, this.coreAnchor];
     if (now.some((fact, i) => fact !== before[i])) this.tellPower();

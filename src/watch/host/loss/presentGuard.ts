@@ -32,6 +32,8 @@ export class PresentGuard {
   private sirenCut = false;
   /** An alarm that was cut here, until the core presents another one. */
   private cutKind: string | null = null;
+  /** The core watches an anchor, held by the phone or not. */
+  private hasAnchor = false;
   private readonly chime = new DeadChime();
   private chimes = false;
 
@@ -46,6 +48,7 @@ export class PresentGuard {
         this.sirenSince = null;
         this.sirenCut = false;
         this.cutKind = null;
+        this.hasAnchor = false;
         return null;
       case "reset":
         this.chime.reset();
@@ -59,6 +62,7 @@ export class PresentGuard {
   }
 
   private output({ m, dragging, kind, anchorActive, anchor, raised }: JsonRecord): OutputJudged {
+    this.hasAnchor = Boolean(anchor);
     const isDragging = dragging === true;
     const edge = isDragging !== (this.sirenSince !== null);
     if (edge) {
@@ -92,7 +96,7 @@ export class PresentGuard {
     const soundedMs = this.sirenSince === null ? 0 : m - this.sirenSince;
     const backstop = !this.sirenCut && soundedMs >= GUARDS.sirenBackstopMs;
     if (backstop) this.sirenCut = true;
-    const maySiren = request.test === true || (request.anchorActive === true && !this.sirenCut);
+    const maySiren = request.test === true || ((request.anchorActive === true || this.hasAnchor) && !this.sirenCut);
     const isPresented = !stale && kind !== null && kind !== this.cutKind && (kind !== "drag" || maySiren);
     const rings = this.chime.ring(m, silentMs, armed);
     const answersAgain = this.chimes && silentMs < GUARDS.deadMs;

@@ -65,6 +65,17 @@ it("presents no word of a silent core, and rings when it is dead", () => {
   expect(silent(2_000_000)).toMatchObject({ play: null, stale: true });
 });
 
+it("sounds the siren of an anchor that the phone does not hold, until the phone ends the watch", () => {
+  const output = (anchor: object | null) =>
+    guard({ present: { op: "output", m: 0, dragging: true, kind: "drag", anchorActive: false, anchor } });
+  output({});
+  expect(render(1000, { anchorActive: false })).toMatchObject({ play: "presented" });
+  guard({ present: { op: "forget" } });
+  expect(render(2000, { anchorActive: false })).toMatchObject({ play: null });
+  output(null);
+  expect(render(3000, { anchorActive: false })).toMatchObject({ play: null });
+});
+
 it("says why an anchor watch has ended", () => {
   const output = (fields: object) => guard({ present: { op: "output", m: 0, anchorActive: true, ...fields } });
   expect(output({ anchor: null })).toMatchObject({ end: "core-lost" });
