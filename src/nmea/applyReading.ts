@@ -2,6 +2,7 @@
 import { FRESHNESS_MS, OBSERVATION_PAIR_MS } from "../time/freshness.ts";
 import { updateAttitudeHistory } from "./attitudeHistory.ts";
 import { chooseSource, isPositionSentence, updateDepthSources, updateSources, windAngleRank } from "./chooseSource.ts";
+import { toldApart } from "./namesakes.ts";
 import {
   type Draft,
   type InstrumentSnapshot,
@@ -20,9 +21,10 @@ const LATEST = ["heading", "stw", "waterTemperature", "pressure", "attitude"] as
 /** Always a new record; the given one and its tables stay as they are. */
 export function applyNmeaReading(
   snapshot: InstrumentSnapshot,
-  reading: SentenceReading,
+  told: SentenceReading,
   spot: AnchoredSpot | null = null,
 ): InstrumentSnapshot {
+  const reading = toldApart(snapshot._receivers, told);
   const next: DraftSnapshot = { ...snapshot };
   for (const key of LATEST) if (reading[key]) set(next, key, reading[key]);
   updateTables(next, reading);

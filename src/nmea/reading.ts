@@ -161,12 +161,21 @@ export function valuesOf(reading: Draft<SentenceReading>): Draft<InstrumentReadi
 /** The latest value of each source of one kind, in the order in which the sources were first heard. */
 export type SourceTable<T extends InstrumentReading> = ReadonlyMap<string, T>;
 
+/** A receiver's place changed all at once. */
+export interface Leap {
+  readonly from: LatLon;
+  readonly atMs: number;
+  /** How often on end, to and fro. */
+  readonly times: number;
+}
+
 /** One GPS receiver that gives a position. Times are receipts on this device's wall clock. */
 export interface Receiver {
   /** The address of the network that it speaks from; empty where it is surely aboard. */
   readonly address: string;
   /** Its last position, null for one that has not spoken since a restart; when that came, and since when none is missing. */
   readonly place: LatLon | null;
+  readonly leap: Leap | null;
   readonly heardMs: number;
   readonly steadySinceMs: number;
   /** When the position before that came. */

@@ -1,6 +1,7 @@
 // Which of the boat's GPS receivers her position and speed come from: always the same one while it speaks.
 import { distanceM, type LatLon } from "../geo.ts";
 import { FRESHNESS_MS } from "../time/freshness.ts";
+import { leapTo } from "./namesakes.ts";
 import { type Receiver, type Receivers, receiverKey, type SentenceReading } from "./reading.ts";
 import { addressOf } from "./senders.ts";
 
@@ -45,6 +46,7 @@ export function hearReceiver(
   const heard: Receiver = {
     address: addressOf(sentence.sender),
     place: position ? { lat: position.lat, lon: position.lon } : (before?.place ?? null),
+    leap: position && before ? leapTo(position, before, time) : (before?.leap ?? null),
     heardMs,
     steadySinceMs: isSteady ? before.steadySinceMs : heardMs,
     beforeMs: (position ? before?.heardMs : before?.beforeMs) ?? Number.NEGATIVE_INFINITY,
@@ -141,6 +143,7 @@ export function expectedReceiver(key: string, nowMs: number, beside = NOBODY.bes
   const receiver: Receiver = {
     address: addressOf(key),
     place: null,
+    leap: null,
     heardMs: nowMs,
     steadySinceMs: nowMs,
     beforeMs: nowMs,
@@ -160,7 +163,7 @@ export function clockSet({ known, ...chosen }: Receivers, byMs: number): Receive
       beforeMs: beforeMs + byMs,
       motionMs: motionMs + byMs,
     };
-    return [key, { ...receiver, ...times }] as const;
+    return [key, { ...receiver, ...times, leap: null }] as const;
   });
   return { known: new Map(moved), ...chosen };
 }

@@ -165,6 +165,10 @@ const NIGHTS: Readonly<Record<string, Weather>> = {
     const other = () => night.hear(gpsSentences.rmc(stuck(night), night.gpsTime), "nmea-udp://10.0.0.9:4000");
     night.everySecond(other, 5500);
   },
+  "a second GPS with the same name behind one connection, which stands still": (night) => {
+    night.everySecond(() => night.hear(rmc(night)));
+    night.everySecond(() => night.hear(gpsSentences.rmc(stuck(night), night.gpsTime)), 400);
+  },
   "a second GPS on the bus that stands still": (night) => {
     night.everySecond(() => busGps(night, 3, night.boat()));
     night.everySecond(() => busGps(night, 7, stuck(night)), 500);
@@ -207,6 +211,7 @@ describe("a boat that drags is told in time with", () => {
 
 it.each([
   ["a second GPS on the bus that stands still", /^Two GPS aboard/, 1],
+  ["a second GPS with the same name behind one connection, which stands still", /^Two GPS aboard/, 1],
   ["another boat's GPS on the network", /^Another GPS on the network/, 0],
 ] as const)("%s is told by a line, and by one chime where it is surely aboard", (name, line, chimes) => {
   const night = new Night();
