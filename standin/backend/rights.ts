@@ -8,3 +8,4 @@ export * from "./rights/people.ts";
 export * from "./rights/places.ts";
 export * from "./rights/posts.ts";
 export * from "./rights/ties.ts";
+export * from "./rights/voyages.ts";

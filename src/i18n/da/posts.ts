@@ -144,8 +144,8 @@ export const daPosts: Translation<"da", typeof posts> = {
     other: "{n} ture. Den nyeste vises, når båden er sejlet videre.",
   },
   "posts.person.tripsMine": {
-    one: "{n} tur. Andre ser den, når båden er sejlet videre.",
-    other: "{n} ture. Andre ser den nyeste, når båden er sejlet videre.",
+    one: "{n} tur. De, der kan se båden, ser den, når båden er sejlet videre.",
+    other: "{n} ture. De, der kan se båden, ser den nyeste, når båden er sejlet videre.",
   },
   "posts.person.friendsOnly": "{name} viser kun sine ture, både og sin logbog for venner og besætning.",
   "posts.person.tripsFailed": "Kunne ikke læse ture og logbog for {name}.",

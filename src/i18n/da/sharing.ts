@@ -153,7 +153,7 @@ export const daSharing: Translation<"da", typeof sharing> = {
   "sharing.you.all": "Alle sejlere",
   "sharing.you.friendsCrew": "Venner og besætning",
   "sharing.you.allLine":
-    "Andre Quillomarn-sejlere og alle med dit profillink ser, hvor du har sejlet, de både, du har sejlet på, din logbog og billeder, du er tagget i. På en båd, de kan se, ser de, at du er om bord.",
+    "Andre Quillomarn-sejlere og alle med dit profillink ser din logbog og billeder, du er tagget i. Kan de se en båd, ser de også, hvor du har sejlet på den, og at du er om bord.",
   "sharing.you.friendsLine":
     "Kun dine venner og din besætning ser det. Andre sejlere ser dit navn, dit billede og »Om«, hvor de møder dig: på en båd, du ejer, som de kan se, et opslag, en anmeldelse eller en besked.",
   "sharing.you.friendsLineFlotilla":

@@ -145,8 +145,8 @@ export const dePosts: Translation<"de", typeof posts> = {
     other: "{n} Fahrten. Die neueste erscheint, sobald das Boot weitergesegelt ist.",
   },
   "posts.person.tripsMine": {
-    one: "{n} Fahrt. Andere sehen sie, sobald das Boot weitergesegelt ist.",
-    other: "{n} Fahrten. Andere sehen die neueste, sobald das Boot weitergesegelt ist.",
+    one: "{n} Fahrt. Wer das Boot sehen kann, sieht sie, sobald es weitergesegelt ist.",
+    other: "{n} Fahrten. Wer das Boot sehen kann, sieht die neueste, sobald es weitergesegelt ist.",
   },
   "posts.person.friendsOnly": "{name} zeigt Fahrten, Boote und Logbuch nur Freunden und Crew.",
   "posts.person.tripsFailed": "Fahrten und Logbuch von {name} konnten nicht gelesen werden.",

@@ -156,7 +156,7 @@ export const deSharing: Translation<"de", typeof sharing> = {
   "sharing.you.all": "Alle Segler",
   "sharing.you.friendsCrew": "Freunde und Crew",
   "sharing.you.allLine":
-    "Andere Quillomarn-Segler und alle mit deinem Profillink sehen, wo du gesegelt bist, auf welchen Booten, dein Logbuch und Fotos, auf denen du markiert bist. Auf einem Boot, das sie sehen können, sehen sie, dass du an Bord bist.",
+    "Andere Quillomarn-Segler und alle mit deinem Profillink sehen dein Logbuch und Fotos, auf denen du markiert bist. Wer ein Boot sehen kann, sieht auch, wo du darauf gesegelt bist und dass du an Bord bist.",
   "sharing.you.friendsLine":
     "Nur deine Freunde und deine Crew sehen das. Andere Segler sehen deinen Namen, dein Foto und „Über dich“, wo sie dir begegnen: auf einem deiner Boote, das sie sehen können, bei einem Beitrag, einer Bewertung oder einer Nachricht.",
   "sharing.you.friendsLineFlotilla":

@@ -151,8 +151,8 @@ export const posts = {
     other: "{n} trips. The newest shows once the boat has sailed on.",
   },
   "posts.person.tripsMine": {
-    one: "{n} trip. Others see it once the boat has sailed on.",
-    other: "{n} trips. Others see the newest once the boat has sailed on.",
+    one: "{n} trip. Those who can see the boat see it once the boat has sailed on.",
+    other: "{n} trips. Those who can see the boat see the newest once the boat has sailed on.",
   },
   "posts.person.friendsOnly": "{name} shows their trips, boats and log to friends and crew only.",
   "posts.person.tripsFailed": "Could not read {name}’s trips and log.",

@@ -167,7 +167,7 @@ export const sharing = {
   "sharing.you.all": "All sailors",
   "sharing.you.friendsCrew": "Friends and crew",
   "sharing.you.allLine":
-    "Other Quillomarn sailors, and anyone with your profile link, see where you have sailed, the boats you sailed on, your log and photos you are tagged in. On a boat they can see, they see that you are aboard.",
+    "Other Quillomarn sailors, and anyone with your profile link, see your log and photos you are tagged in. If they can see a boat, they also see where you have sailed on it, and that you are aboard.",
   "sharing.you.friendsLine":
     "Only your friends and crew see those. Other sailors see your name, photo and About where they meet you: on a boat you own that they can see, a post, a review or a message.",
   "sharing.you.friendsLineFlotilla":

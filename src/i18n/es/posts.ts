@@ -146,9 +146,9 @@ export const esPosts: Translation<"es", typeof posts> = {
     other: "{n} viajes. El más reciente se muestra cuando el barco ha seguido navegando.",
   },
   "posts.person.tripsMine": {
-    one: "{n} viaje. Los demás lo ven cuando el barco ha seguido navegando.",
-    many: "{n} viajes. Los demás ven el más reciente cuando el barco ha seguido navegando.",
-    other: "{n} viajes. Los demás ven el más reciente cuando el barco ha seguido navegando.",
+    one: "{n} viaje. Quienes pueden ver el barco lo ven cuando el barco ha seguido navegando.",
+    many: "{n} viajes. Quienes pueden ver el barco ven el más reciente cuando el barco ha seguido navegando.",
+    other: "{n} viajes. Quienes pueden ver el barco ven el más reciente cuando el barco ha seguido navegando.",
   },
   "posts.person.friendsOnly": "{name} solo muestra sus viajes, barcos y bitácora a amigos y tripulación.",
   "posts.person.tripsFailed": "No se pudieron leer los viajes y la bitácora de {name}.",

@@ -160,7 +160,7 @@ export const esSharing: Translation<"es", typeof sharing> = {
   "sharing.you.all": "Todos los navegantes",
   "sharing.you.friendsCrew": "Amigos y tripulación",
   "sharing.you.allLine":
-    "Otros navegantes de Quillomarn, y cualquiera con el enlace a tu perfil, ven dónde has navegado, en qué barcos, tu bitácora y las fotos en las que estás etiquetado. En un barco que pueden ver, ven que estás a bordo.",
+    "Otros navegantes de Quillomarn, y cualquiera con el enlace a tu perfil, ven tu bitácora y las fotos en las que estás etiquetado. Si pueden ver un barco, ven también dónde has navegado en él y que estás a bordo.",
   "sharing.you.friendsLine":
     "Solo tus amigos y tu tripulación ven eso. Otros navegantes ven tu nombre, tu foto y tu presentación donde te encuentran: en un barco tuyo que pueden ver, una publicación, una reseña o un mensaje.",
   "sharing.you.friendsLineFlotilla":

@@ -144,8 +144,8 @@ export const fiPosts: Translation<"fi", typeof posts> = {
     other: "{n} matkaa. Uusin näkyy, kun vene on purjehtinut eteenpäin.",
   },
   "posts.person.tripsMine": {
-    one: "{n} matka. Muut näkevät sen, kun vene on purjehtinut eteenpäin.",
-    other: "{n} matkaa. Muut näkevät uusimman, kun vene on purjehtinut eteenpäin.",
+    one: "{n} matka. Ne, joille vene näkyy, näkevät sen, kun vene on purjehtinut eteenpäin.",
+    other: "{n} matkaa. Ne, joille vene näkyy, näkevät uusimman, kun vene on purjehtinut eteenpäin.",
   },
   "posts.person.friendsOnly": "{name} näyttää matkansa, veneensä ja lokikirjansa vain ystäville ja miehistölle.",
   "posts.person.tripsFailed": "Matkoja ja lokikirjaa ei voitu lukea: {name}.",

@@ -155,7 +155,7 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
   "sharing.you.all": "Kaikki purjehtijat",
   "sharing.you.friendsCrew": "Ystävät ja miehistö",
   "sharing.you.allLine":
-    "Muut Quillomarnin purjehtijat ja kaikki, joilla on profiililinkkisi, näkevät, missä olet purjehtinut, millä veneillä, lokikirjasi ja kuvat, joihin sinut on merkitty. Jos vene näkyy heille, he näkevät, että olet siinä.",
+    "Muut Quillomarnin purjehtijat ja kaikki, joilla on profiililinkkisi, näkevät lokikirjasi ja kuvat, joihin sinut on merkitty. Jos vene näkyy heille, he näkevät myös, missä olet sillä purjehtinut ja että olet siinä.",
   "sharing.you.friendsLine":
     "Vain ystäväsi ja miehistösi näkevät ne. Muut purjehtijat näkevät nimesi, kuvasi ja esittelysi siellä, missä he kohtaavat sinut: omistamassasi veneessä, joka näkyy heille, julkaisussa, arviossa tai viestissä.",
   "sharing.you.friendsLineFlotilla":

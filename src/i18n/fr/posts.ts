@@ -151,9 +151,9 @@ export const frPosts: Translation<"fr", typeof posts> = {
     other: "{n} voyages. Le plus récent s’affiche une fois que le bateau est reparti.",
   },
   "posts.person.tripsMine": {
-    one: "{n} voyage. Les autres le voient une fois que le bateau est reparti.",
-    many: "{n} voyages. Les autres voient le plus récent une fois que le bateau est reparti.",
-    other: "{n} voyages. Les autres voient le plus récent une fois que le bateau est reparti.",
+    one: "{n} voyage. Ceux qui peuvent voir le bateau le voient une fois que le bateau est reparti.",
+    many: "{n} voyages. Ceux qui peuvent voir le bateau voient le plus récent une fois que le bateau est reparti.",
+    other: "{n} voyages. Ceux qui peuvent voir le bateau voient le plus récent une fois que le bateau est reparti.",
   },
   "posts.person.friendsOnly":
     "{name} ne montre ses voyages, ses bateaux et son journal qu’à ses amis et à son équipage.",

@@ -161,7 +161,7 @@ export const frSharing: Translation<"fr", typeof sharing> = {
   "sharing.you.all": "Tous les marins",
   "sharing.you.friendsCrew": "Amis et équipage",
   "sharing.you.allLine":
-    "Les autres marins de Quillomarn, et toute personne ayant le lien de votre profil, voient où vous avez navigué, sur quels bateaux, votre journal et les photos où vous êtes identifié. Sur un bateau qu’ils peuvent voir, ils voient que vous êtes à bord.",
+    "Les autres marins de Quillomarn, et toute personne ayant le lien de votre profil, voient votre journal et les photos où vous êtes identifié. S’ils peuvent voir un bateau, ils voient aussi où vous avez navigué à son bord, et que vous y êtes.",
   "sharing.you.friendsLine":
     "Seuls vos amis et votre équipage voient cela. Les autres marins voient votre nom, votre photo et votre présentation là où ils vous croisent : sur un bateau à vous qu’ils peuvent voir, une publication, un avis ou un message.",
   "sharing.you.friendsLineFlotilla":

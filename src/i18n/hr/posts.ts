@@ -145,9 +145,9 @@ export const hrPosts: Translation<"hr", typeof posts> = {
     other: "{n} putovanja. Najnovije se vidi kad brod otplovi dalje.",
   },
   "posts.person.tripsMine": {
-    one: "{n} putovanje. Drugi ga vide kad brod otplovi dalje.",
-    few: "{n} putovanja. Drugi najnovije vide kad brod otplovi dalje.",
-    other: "{n} putovanja. Drugi najnovije vide kad brod otplovi dalje.",
+    one: "{n} putovanje. Tko može vidjeti brod, vidi ga kad brod otplovi dalje.",
+    few: "{n} putovanja. Tko može vidjeti brod, najnovije vidi kad brod otplovi dalje.",
+    other: "{n} putovanja. Tko može vidjeti brod, najnovije vidi kad brod otplovi dalje.",
   },
   "posts.person.friendsOnly": "{name} pokazuje putovanja, brodove i dnevnik samo prijateljima i posadi.",
   "posts.person.tripsFailed": "Putovanja i dnevnik nisu se mogli pročitati: {name}.",

@@ -159,7 +159,7 @@ export const hrSharing: Translation<"hr", typeof sharing> = {
   "sharing.you.all": "Svi nautičari",
   "sharing.you.friendsCrew": "Prijatelji i posada",
   "sharing.you.allLine":
-    "Drugi nautičari na Quillomarnu i svi s poveznicom vašeg profila vide gdje ste plovili, na kojim brodovima, vaš dnevnik i fotografije na kojima ste označeni. Na brodu koji mogu vidjeti vide da ste na njemu.",
+    "Drugi nautičari na Quillomarnu i svi s poveznicom vašeg profila vide vaš dnevnik i fotografije na kojima ste označeni. Tko može vidjeti brod, vidi i gdje ste na njemu plovili i da ste na njemu.",
   "sharing.you.friendsLine":
     "To vide samo vaši prijatelji i posada. Drugi nautičari vide ime, fotografiju i „O vama” gdje vas susretnu: na vašem brodu koji mogu vidjeti, u objavi, recenziji ili poruci.",
   "sharing.you.friendsLineFlotilla":

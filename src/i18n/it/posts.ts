@@ -145,9 +145,9 @@ export const itPosts: Translation<"it", typeof posts> = {
     other: "{n} viaggi. L’ultimo appare quando la barca è ripartita.",
   },
   "posts.person.tripsMine": {
-    one: "{n} viaggio. Gli altri lo vedono quando la barca è ripartita.",
-    many: "{n} viaggi. Gli altri vedono l’ultimo quando la barca è ripartita.",
-    other: "{n} viaggi. Gli altri vedono l’ultimo quando la barca è ripartita.",
+    one: "{n} viaggio. Chi può vedere la barca lo vede quando la barca è ripartita.",
+    many: "{n} viaggi. Chi può vedere la barca vede l’ultimo quando la barca è ripartita.",
+    other: "{n} viaggi. Chi può vedere la barca vede l’ultimo quando la barca è ripartita.",
   },
   "posts.person.friendsOnly": "{name} mostra viaggi, barche e diario solo ad amici ed equipaggio.",
   "posts.person.tripsFailed": "Impossibile leggere viaggi e diario di {name}.",

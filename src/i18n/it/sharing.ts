@@ -160,7 +160,7 @@ export const itSharing: Translation<"it", typeof sharing> = {
   "sharing.you.all": "Tutti i velisti",
   "sharing.you.friendsCrew": "Amici ed equipaggio",
   "sharing.you.allLine":
-    "Gli altri velisti di Quillomarn, e chiunque abbia il link del tuo profilo, vedono dove hai navigato, su quali barche, il tuo diario e le foto con un tag a tuo nome. Su una barca che possono vedere, vedono che sei a bordo.",
+    "Gli altri velisti di Quillomarn, e chiunque abbia il link del tuo profilo, vedono il tuo diario e le foto con un tag a tuo nome. Se possono vedere una barca, vedono anche dove ci hai navigato e che sei a bordo.",
   "sharing.you.friendsLine":
     "Queste cose le vedono solo i tuoi amici e il tuo equipaggio. Gli altri velisti vedono nome, foto e “Su di te” dove ti incontrano: su una tua barca che possono vedere, in un post, una recensione o un messaggio.",
   "sharing.you.friendsLineFlotilla":

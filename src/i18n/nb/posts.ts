@@ -144,8 +144,8 @@ export const nbPosts: Translation<"nb", typeof posts> = {
     other: "{n} turer. Den nyeste vises når båten har seilt videre.",
   },
   "posts.person.tripsMine": {
-    one: "{n} tur. Andre ser den når båten har seilt videre.",
-    other: "{n} turer. Andre ser den nyeste når båten har seilt videre.",
+    one: "{n} tur. De som kan se båten, ser den når båten har seilt videre.",
+    other: "{n} turer. De som kan se båten, ser den nyeste når båten har seilt videre.",
   },
   "posts.person.friendsOnly": "{name} viser turene, båtene og loggboken sin bare for venner og mannskap.",
   "posts.person.tripsFailed": "Kunne ikke lese turene og loggboken til {name}.",

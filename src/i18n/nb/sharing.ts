@@ -153,7 +153,7 @@ export const nbSharing: Translation<"nb", typeof sharing> = {
   "sharing.you.all": "Alle seilere",
   "sharing.you.friendsCrew": "Venner og mannskap",
   "sharing.you.allLine":
-    "Andre Quillomarn-seilere, og alle med profillenken din, ser hvor du har seilt, båtene du har seilt med, loggboken din og bilder du er tagget i. På en båt de kan se, ser de at du er om bord.",
+    "Andre Quillomarn-seilere, og alle med profillenken din, ser loggboken din og bilder du er tagget i. Kan de se en båt, ser de også hvor du har seilt med den, og at du er om bord.",
   "sharing.you.friendsLine":
     "Bare vennene og mannskapet ditt ser det. Andre seilere ser navnet ditt, bildet ditt og «Om» der de møter deg: på en båt du eier som de kan se, et innlegg, en anmeldelse eller en melding.",
   "sharing.you.friendsLineFlotilla":

@@ -144,8 +144,8 @@ export const nlPosts: Translation<"nl", typeof posts> = {
     other: "{n} tochten. De nieuwste is te zien zodra de boot verder is gevaren.",
   },
   "posts.person.tripsMine": {
-    one: "{n} tocht. Anderen zien die zodra de boot verder is gevaren.",
-    other: "{n} tochten. Anderen zien de nieuwste zodra de boot verder is gevaren.",
+    one: "{n} tocht. Wie de boot kan zien, ziet die zodra de boot verder is gevaren.",
+    other: "{n} tochten. Wie de boot kan zien, ziet de nieuwste zodra de boot verder is gevaren.",
   },
   "posts.person.friendsOnly": "{name} toont tochten, boten en logboek alleen aan vrienden en bemanning.",
   "posts.person.tripsFailed": "Kon de tochten en het logboek van {name} niet lezen.",

@@ -154,7 +154,7 @@ export const nlSharing: Translation<"nl", typeof sharing> = {
   "sharing.you.all": "Alle zeilers",
   "sharing.you.friendsCrew": "Vrienden en bemanning",
   "sharing.you.allLine":
-    "Andere Quillomarn-zeilers, en iedereen met je profiellink, zien waar je hebt gevaren, op welke boten, je logboek en de foto’s waarin je bent getagd. Van een boot die ze kunnen zien, zien ze dat je aan boord bent.",
+    "Andere Quillomarn-zeilers, en iedereen met je profiellink, zien je logboek en de foto’s waarin je bent getagd. Als ze een boot kunnen zien, zien ze ook waar je ermee hebt gevaren en dat je aan boord bent.",
   "sharing.you.friendsLine":
     "Alleen je vrienden en bemanning zien dat. Andere zeilers zien je naam, je foto en “Over” waar ze je tegenkomen: bij een boot van jou die ze kunnen zien, een post, een beoordeling of een bericht.",
   "sharing.you.friendsLineFlotilla":

@@ -161,7 +161,7 @@ export const plSharing: Translation<"pl", typeof sharing> = {
   "sharing.you.all": "Wszyscy żeglarze",
   "sharing.you.friendsCrew": "Znajomi i załoga",
   "sharing.you.allLine":
-    "Inni żeglarze w Quillomarn i każdy, kto ma link do twojego profilu, widzą, gdzie i na jakich jachtach żeglujesz, twój dziennik i zdjęcia, na których cię oznaczono. Na jachcie, który mogą widzieć, widzą, że jesteś na pokładzie.",
+    "Inni żeglarze w Quillomarn i każdy, kto ma link do twojego profilu, widzą twój dziennik i zdjęcia, na których cię oznaczono. Kto może widzieć jacht, widzi też, gdzie na nim żeglujesz i że jesteś na pokładzie.",
   "sharing.you.friendsLine":
     "Widzą to tylko znajomi i załoga. Inni żeglarze widzą twoje imię, zdjęcie i opis tam, gdzie na ciebie trafią: na twoim jachcie, który mogą widzieć, we wpisie, opinii lub wiadomości.",
   "sharing.you.friendsLineFlotilla":

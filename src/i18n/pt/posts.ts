@@ -149,9 +149,9 @@ export const ptPosts: Translation<"pt", typeof posts> = {
     other: "{n} viagens. A mais recente aparece quando o barco tiver seguido viagem.",
   },
   "posts.person.tripsMine": {
-    one: "{n} viagem. Os outros veem-na quando o barco tiver seguido viagem.",
-    many: "{n} viagens. Os outros veem a mais recente quando o barco tiver seguido viagem.",
-    other: "{n} viagens. Os outros veem a mais recente quando o barco tiver seguido viagem.",
+    one: "{n} viagem. Quem pode ver o barco vê-a quando o barco tiver seguido viagem.",
+    many: "{n} viagens. Quem pode ver o barco vê a mais recente quando o barco tiver seguido viagem.",
+    other: "{n} viagens. Quem pode ver o barco vê a mais recente quando o barco tiver seguido viagem.",
   },
   "posts.person.friendsOnly": "{name} só mostra as suas viagens, barcos e diário a amigos e tripulação.",
   "posts.person.tripsFailed": "Não foi possível ler as viagens e o diário de {name}.",

@@ -160,7 +160,7 @@ export const ptSharing: Translation<"pt", typeof sharing> = {
   "sharing.you.all": "Todos os velejadores",
   "sharing.you.friendsCrew": "Amigos e tripulação",
   "sharing.you.allLine":
-    "Os outros velejadores do Quillomarn, e qualquer pessoa com o link do seu perfil, veem onde navegou, em que barcos, o seu diário e as fotos em que está marcado. Num barco que podem ver, veem que está a bordo.",
+    "Os outros velejadores do Quillomarn, e qualquer pessoa com o link do seu perfil, veem o seu diário e as fotos em que está marcado. Se podem ver um barco, veem também onde navegou nele e que está a bordo.",
   "sharing.you.friendsLine":
     "Só os seus amigos e a sua tripulação veem isso. Os outros velejadores veem o seu nome, a sua foto e a sua apresentação onde o encontram: num barco seu que podem ver, numa publicação, numa avaliação ou numa mensagem.",
   "sharing.you.friendsLineFlotilla":

@@ -144,8 +144,8 @@ export const svPosts: Translation<"sv", typeof posts> = {
     other: "{n} resor. Den senaste visas när båten har seglat vidare.",
   },
   "posts.person.tripsMine": {
-    one: "{n} resa. Andra ser den när båten har seglat vidare.",
-    other: "{n} resor. Andra ser den senaste när båten har seglat vidare.",
+    one: "{n} resa. De som kan se båten ser den när båten har seglat vidare.",
+    other: "{n} resor. De som kan se båten ser den senaste när båten har seglat vidare.",
   },
   "posts.person.friendsOnly": "{name} visar sina resor, båtar och sin loggbok bara för vänner och besättning.",
   "posts.person.tripsFailed": "Kunde inte läsa resor och loggbok för {name}.",

@@ -154,7 +154,7 @@ export const svSharing: Translation<"sv", typeof sharing> = {
   "sharing.you.all": "Alla seglare",
   "sharing.you.friendsCrew": "Vänner och besättning",
   "sharing.you.allLine":
-    "Andra Quillomarn-seglare, och alla som har din profillänk, ser var du har seglat, båtarna du seglat på, din loggbok och foton du är taggad i. På en båt de kan se ser de att du är ombord.",
+    "Andra Quillomarn-seglare, och alla som har din profillänk, ser din loggbok och foton du är taggad i. Kan de se en båt ser de också var du har seglat med den och att du är ombord.",
   "sharing.you.friendsLine":
     "Bara dina vänner och din besättning ser det. Andra seglare ser ditt namn, ditt foto och ”Om” där de möter dig: på en båt du äger som de kan se, ett inlägg, en recension eller ett meddelande.",
   "sharing.you.friendsLineFlotilla":

@@ -144,8 +144,8 @@ export const trPosts: Translation<"tr", typeof posts> = {
     other: "{n} seyir. En yenisi, tekne yola devam edince görünür.",
   },
   "posts.person.tripsMine": {
-    one: "{n} seyir. Başkaları, tekne yola devam edince görür.",
-    other: "{n} seyir. Başkaları en yenisini, tekne yola devam edince görür.",
+    one: "{n} seyir. Tekneyi görebilenler, tekne yola devam edince görür.",
+    other: "{n} seyir. Tekneyi görebilenler en yenisini, tekne yola devam edince görür.",
   },
   "posts.person.friendsOnly":
     "{name} seyirlerini, teknelerini ve defterini yalnızca arkadaşlara ve mürettebata gösterir.",

@@ -159,7 +159,7 @@ export const trSharing: Translation<"tr", typeof sharing> = {
   "sharing.you.all": "Bütün denizciler",
   "sharing.you.friendsCrew": "Arkadaşlar ve mürettebat",
   "sharing.you.allLine":
-    "Diğer Quillomarn denizcileri ve profil bağlantınıza sahip olan herkes nerelerde ve hangi teknelerle seyir yaptığınızı, seyir defterinizi ve etiketlendiğiniz fotoğrafları görür. Görebildikleri bir teknedeyseniz orada olduğunuzu görürler.",
+    "Diğer Quillomarn denizcileri ve profil bağlantınıza sahip olan herkes seyir defterinizi ve etiketlendiğiniz fotoğrafları görür. Bir tekneyi görebiliyorlarsa onunla nerelerde seyir yaptığınızı ve teknede olduğunuzu da görürler.",
   "sharing.you.friendsLine":
     "Bunları yalnızca arkadaşlarınız ve mürettebatınız görür. Diğer denizciler adınızı, fotoğrafınızı ve tanıtımınızı sizinle karşılaştıkları yerde görür: görebildikleri bir teknenizde, bir gönderide, değerlendirmede veya mesajda.",
   "sharing.you.friendsLineFlotilla":

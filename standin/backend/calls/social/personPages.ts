@@ -4,22 +4,24 @@ import { flag, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { anybody, faceOf, notBlocked, notHidden, PHOTOS_PUBLIC, seesPersonPage, signedIn } from "../../rights.ts";
+import {
+  anybody,
+  faceOf,
+  keptOff,
+  notBlocked,
+  notHidden,
+  PHOTOS_PUBLIC,
+  seesPersonPage,
+  signedIn,
+  voyagesSeen,
+} from "../../rights.ts";
 import { COVER } from "../boats/boatPlaces.ts";
 import { coverAddress } from "../boats/liveLinks.ts";
 import { vessel } from "../boats/seats.ts";
 
 const TRIPS_MAX = 500;
-const DAY_MS = 86_400_000;
 const PUBLIC_ENTRIES = 10;
 const PUBLIC_PHOTOS = 12;
-
-const HIDDEN = (what: string, id: string) =>
-  `EXISTS (SELECT 1 FROM profile_hidden WHERE profile_hidden.account = trips.user_id AND what = '${what}' AND thing = ${id})`;
-/** Of others only what lies behind the boat: nobody reads off a voyage where she is now. */
-const TRIPS_SHOWN = `NOT trips.deleted AND trips.hidden_at IS NULL AND end_ms IS NOT NULL
-  AND (trips.user_id IS :me OR (end_ms < :clock - ${DAY_MS} AND NOT ${HIDDEN("trip", "trips.id")}
-    AND NOT ${HIDDEN("boat", "trips.vessel_id")}))`;
 
 interface TripRow {
   readonly id: string;
@@ -32,31 +34,37 @@ interface TripRow {
   readonly boat: string | null;
 }
 
-const tripsOf = ({ db, me }: Asked<string | null>, user: string): TripRow[] =>
-  db.all<TripRow>(
-    `SELECT trips.id, vessel_id AS vessel, start_ms, end_ms, sketch, metres, ${HIDDEN("trip", "trips.id")} AS hidden,
+/** Rows of `trips`. */
+const THESE = "trips.user_id = :user AND trips.id IN (SELECT value FROM json_each(:seen))";
+const seenOf = (asked: Asked<string | null>, user: string) => ({
+  ...{ user, me: asked.me, seen: JSON.stringify(voyagesSeen(user, asked)) },
+});
+
+const tripsOf = (asked: Asked<string | null>, user: string): TripRow[] =>
+  asked.db.all<TripRow>(
+    `SELECT trips.id, vessel_id AS vessel, start_ms, end_ms, sketch, metres, ${keptOff("trip", "trips.id")} AS hidden,
       coalesce(boats.name, boat_settings.name) AS boat
     FROM trips LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
-    WHERE user_id = :user AND ${TRIPS_SHOWN} ORDER BY start_ms DESC LIMIT ${TRIPS_MAX}`,
-    { user, me },
+    WHERE ${THESE} ORDER BY start_ms DESC LIMIT ${TRIPS_MAX}`,
+    seenOf(asked, user),
   );
 
 /** Boats of voyages, and the one that the person is aboard now. */
-export const boatsOf = ({ db, me }: Asked<string | null>, user: string) =>
-  db
+export const boatsOf = (asked: Asked<string | null>, user: string) =>
+  asked.db
     .all<{ vessel: string; name: string; to_ms: number | null; hidden: number }>(
       `SELECT vessel, max(name) AS name, max(cover) AS cover, min(from_ms) AS from_ms, max(hidden) AS hidden,
         CASE WHEN max(is_now) THEN NULL ELSE max(to_ms) END AS to_ms
       FROM (
         SELECT vessel_id AS vessel, coalesce(boats.name, boat_settings.name, '') AS name, ${COVER} AS cover,
-          start_ms AS from_ms, end_ms AS to_ms, FALSE AS is_now, ${HIDDEN("boat", "trips.vessel_id")} AS hidden
+          start_ms AS from_ms, end_ms AS to_ms, FALSE AS is_now, ${keptOff("boat", "trips.vessel_id")} AS hidden
         FROM trips LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
-        WHERE user_id = :user AND vessel_id IS NOT NULL AND ${TRIPS_SHOWN}
+        WHERE ${THESE} AND vessel_id IS NOT NULL
         UNION ALL SELECT boats.vessel, boats.name, ${COVER}, :clock, NULL, TRUE, FALSE
         FROM seats JOIN boats ON boats.vessel = seats.vessel
-        WHERE account = :user AND boats.vessel IN (SELECT vessel_id FROM trips WHERE user_id = :user AND ${TRIPS_SHOWN}))
+        WHERE account = :user AND boats.vessel IN (SELECT vessel_id FROM trips WHERE ${THESE}))
       GROUP BY vessel ORDER BY from_ms DESC`,
-      { user, me },
+      seenOf(asked, user),
     )
     .map((row) => ({ ...row, hidden: row.hidden === 1 }));
 

@@ -129,13 +129,15 @@ it("counts as friends who sees a boat those of everybody aboard, and tells follo
   await ann.rpc("set_boat_sharing", { p_vessel: "a", p_share: "crew" });
   await cara.rpc("follow_person", { p_user: ann.id });
   const aboard = async () => (await cara.rpc("followed_people")).body[0].aboard;
-  expect(await aboard()).toBeNull();
   clock.now += 2 * DAY_MS;
-  expect(await aboard()).toEqual({ vessel_id: "a", name: "Boat a", shown: false });
-  // All sailors see her from the next time on that she is heard.
+  await setOut(ann, "a", clock.now, [-30.5, 46.8]);
+  expect(await aboard()).toBeNull();
+  // All sailors see her from the next time on that she is heard, and until then read whose boat she is.
+  clock.now += 1000;
   await ann.rpc("set_boat_sharing", { p_vessel: "a", p_share: "everyone" });
+  expect(await aboard()).toEqual({ vessel_id: "a", name: "Boat a", shown: false });
   expect([(await status()).seen_at, (await charted(cara)).chart]).toEqual([null, []]);
-  await setOut(ann, "a", clock.now);
+  await setOut(ann, "a", clock.now, [-30.5, 46.8]);
   expect((await charted(cara)).chart).toEqual(["a"]);
 });
 
@@ -279,24 +281,51 @@ it("shows a log entry's spot to others a day later, and a tag after a yes", asyn
   expect(await tagged()).toEqual([]);
 });
 
-it("shows a person's voyages and boats as far as the person lets, and never where they are now", async () => {
+it("shows a person's voyages to whom the person and the boat show themselves, once she has sailed on", async () => {
   const clock = { now: T0 };
-  const { ann, cara, nobody } = await threePeople(clock);
-  await setOut(ann, "a", T0);
-  const trip = { id: "t1", start_ms: T0 - DAY_MS, end_ms: T0, vessel_id: "a", sketch: [[46, -30]] };
+  const { ann, ben, cara, nobody } = await threePeople(clock);
+  await befriend(ann, ben);
+  await ann.rpc("set_handle", { p_handle: "ann" });
+  const [start, berth, away] = [
+    [-30.4, 46.8],
+    [-30, 46.8],
+    [-29.8, 46.8],
+  ] as const;
+  await setOut(ann, "a", T0, berth);
+  const trip = { id: "t1", start_ms: T0 - DAY_MS, end_ms: T0, vessel_id: "a", sketch: [start, berth] };
   await ann.insert("trips", { ...trip, updated_at: new Date(T0).toISOString() });
   const trips = async (who: MadePerson) =>
     (await who.rpc("person_trips", { p_user: ann.id })).body?.trips.length ?? null;
-  expect([await trips(ann), await trips(cara)]).toEqual([1, 0]);
-  clock.now += 2 * DAY_MS;
-  expect(await trips(cara)).toBe(1);
+  const shown = async () => (await nobody.rpc("public_profile", { p_handle: "ann" })).body;
+  const seen = async () => [await trips(ann), await trips(ben), await trips(cara), (await shown())?.trips.length];
+  const share = (p_share: string) => ann.rpc("set_boat_sharing", { p_vessel: "a", p_share });
+  const sail = async (to: readonly [number, number]) => {
+    clock.now += 10 * DAY_MS;
+    await setOut(ann, "a", clock.now, to);
+  };
+  await share("everyone");
+  await sail(berth);
+  expect(await seen()).toEqual([1, 0, 0, 0]);
+  await sail(away);
+  expect(await seen()).toEqual([1, 1, 1, 1]);
   expect((await cara.rpc("trip", { p_trip: "t1" })).body).toMatchObject({ name: "Boat a", crew: [{ name: "Ann" }] });
   expect((await cara.rpc("person_boats", { p_user: ann.id })).body).toMatchObject([{ vessel: "a", to_ms: null }]);
-  await ann.rpc("set_handle", { p_handle: "ann" });
-  const shown = async () => (await nobody.rpc("public_profile", { p_handle: "ann" })).body;
   expect(await shown()).toMatchObject({ name: "Ann", trips: [{ boat: "Boat a" }] });
+  // Back where she came from.
+  await sail(start);
+  expect(await seen()).toEqual([1, 0, 0, 0]);
+  await sail(away);
+  for (const [choice, to] of [
+    ["crew", [1, 0, 0, 0]],
+    ["friends", [1, 1, 0, 0]],
+    ["nearby", [1, 1, 0, 0]],
+    ["everyone", [1, 1, 1, 1]],
+  ] as const) {
+    await share(choice);
+    expect([choice, await seen()]).toEqual([choice, to]);
+  }
   await ann.rpc("profile_hide", { p_trip: "t1", p_hidden: true });
-  expect([await trips(ann), await trips(cara), (await shown()).trips]).toEqual([1, 0, []]);
+  expect(await seen()).toEqual([1, 0, 0, 0]);
   await ann.rpc("profile_shown", { p_all: false });
   expect([await trips(cara), await shown()]).toEqual([null, null]);
 });

@@ -1,0 +1,75 @@
+// Who sees which voyages of a person. Nobody reads off a line where the boat lies now.
+import { distanceM } from "../../../src/geo.ts";
+import { listOf, parseJson } from "../../../src/json.ts";
+import { isFiniteNumber } from "../../../src/numbers.ts";
+import type { Asked } from "../asked.ts";
+import { BOATS_SEEN } from "./boats.ts";
+
+/** Nearer than this to an end of the line she lies where it ends. */
+const BERTH_M = 500;
+
+/** Of rows of `trips`: whether their owner keeps a thing off the own page. */
+export const keptOff = (what: "trip" | "boat", id: string): string =>
+  `EXISTS (SELECT 1 FROM profile_hidden WHERE profile_hidden.account = trips.user_id AND what = '${what}' AND thing = ${id})`;
+
+/** Rows of `trips`. The choice who sees the boat holds for her voyages too, whoever was aboard. */
+const TRIPS_SHOWN = `NOT trips.deleted AND trips.hidden_at IS NULL AND end_ms IS NOT NULL
+  AND (trips.user_id IS :me OR (NOT ${keptOff("trip", "trips.id")} AND NOT ${keptOff("boat", "trips.vessel_id")}
+    AND (trips.vessel_id IS NULL OR trips.vessel_id IN (SELECT vessel FROM boats WHERE ${BOATS_SEEN}))))`;
+
+interface Voyage {
+  readonly id: string;
+  readonly vessel: string | null;
+  readonly end_ms: number;
+  readonly sketch: string | null;
+}
+
+interface Place {
+  readonly lon: number;
+  readonly lat: number;
+}
+
+function endsOf(sketch: string | null): readonly Place[] {
+  const points = listOf(parseJson(sketch)).map(listOf);
+  return [points[0], points.at(-1)].flatMap((point) => {
+    const [lon, lat] = point ?? [];
+    return isFiniteNumber(lon) && isFiniteNumber(lat) ? [{ lon, lat }] : [];
+  });
+}
+
+/** The last that is known of a boat; of voyages without one, of whoever made them. `place`: null under way. */
+function lastKnown({ db }: Asked<string | null>, user: string, vessel: string | null) {
+  const heard = db.get<Place & { at: number }>(
+    `SELECT lon, lat, max(fixed_at, coalesce(seen_at, 0)) AS at FROM boat_live
+    WHERE vessel = :vessel AND lat IS NOT NULL`,
+    { vessel },
+  );
+  const sailed = db.get<{ start_ms: number; end_ms: number | null; sketch: string | null }>(
+    `SELECT start_ms, end_ms, sketch FROM trips WHERE NOT deleted
+      AND iif(:vessel IS NULL, user_id = :user AND vessel_id IS NULL, vessel_id = :vessel)
+    ORDER BY start_ms DESC LIMIT 1`,
+    { user, vessel },
+  );
+  const endedAt = sailed?.end_ms ?? sailed?.start_ms ?? 0;
+  if (heard && heard.at > endedAt) return { at: heard.at, place: heard };
+  return { at: endedAt, place: sailed?.end_ms == null ? null : (endsOf(sailed.sketch).at(-1) ?? null) };
+}
+
+/** The ids of a person's voyages that the caller sees: of others those from whose ends the boat has sailed on. */
+export function voyagesSeen(user: string, asked: Asked<string | null>): readonly string[] {
+  const { db, me } = asked;
+  const voyages = db.all<Voyage>(
+    `SELECT id, vessel_id AS vessel, end_ms, sketch FROM trips WHERE user_id = :user AND ${TRIPS_SHOWN}`,
+    { user, me },
+  );
+  if (user === me) return voyages.map(({ id }) => id);
+  const known = new Map(
+    [...new Set(voyages.map(({ vessel }) => vessel))].map((vessel) => [vessel, lastKnown(asked, user, vessel)]),
+  );
+  return voyages.flatMap(({ id, vessel, end_ms, sketch }) => {
+    const last = known.get(vessel);
+    if (!last || last.at <= end_ms) return [];
+    const { place } = last;
+    return place && endsOf(sketch).some((end) => distanceM(end, place) < BERTH_M) ? [] : [id];
+  });
+}
