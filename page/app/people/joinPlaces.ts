@@ -237,7 +237,10 @@ function keepRead({ chart, watch }: ChartScreen, model: PlacesModel): void {
     if (navigator.onLine && published.lacksCells) published.refreshAgain();
   });
   addEventListener("online", read);
-  blocksChanged.add(readAnew);
+  blocksChanged.add(() => {
+    readAnew();
+    void lists.refresh();
+  });
   // A place may have been checked, changed or reviewed.
   onChangedRecords(watch.core, ["notices"], readAnew);
   setInterval(() => {

@@ -31,6 +31,7 @@ export function listMembers({ members, friends, isBusy, share }: ListMembers): u
     <ul class="qm-rows">
       ${repeat(members, ({ userId }) => userId, row)}
     </ul>
+    ${members.length > 0 ? html`<p class="qm-hint">${t("placeEdits.sharedUntil")}</p>` : nothing}
     ${friends.length === 0 ? html`<p class="qm-hint">${t("placeEdits.shareHint")}</p>` : nothing}
     ${
       others.length > 0
@@ -69,6 +70,7 @@ function askFriend(friends: readonly Friend[], share: ListMembers["share"]): voi
         </select>
       </label>
       <div class="qm-field">${t("placeEdits.theyCan")} ${segments(t("placeEdits.theyCan"), roles, role, choose)}</div>
+      <p class="qm-hint">${t("placeEdits.sharedUntil")}</p>
       <div class="qm-actions">
         <button type="button" class="qm-button" @click=${() => dialog.close()}>${t("chrome.cancel")}</button>
         <button class="qm-button primary">${t("placeEdits.share")}</button>

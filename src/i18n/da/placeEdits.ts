@@ -140,6 +140,8 @@ export const daPlaceEdits: Translation<"da", typeof placeEdits> = {
   "placeEdits.deleteList": "Slet liste",
   "placeEdits.leaveList": "Forlad denne liste",
   "placeEdits.shareHint": "Del den med dine venner: de vises her, når I er venner.",
+  "placeEdits.sharedUntil":
+    "En liste er delt, indtil en af jer stopper det, også når I ikke længere er venner. Det stopper også, når I blokerer hinanden.",
   "placeEdits.shareWith": "Del med",
   "placeEdits.theyCan": "De kan",
   "placeEdits.seeIt": "Se den",

@@ -141,6 +141,8 @@ export const dePlaceEdits: Translation<"de", typeof placeEdits> = {
   "placeEdits.deleteList": "Liste löschen",
   "placeEdits.leaveList": "Diese Liste verlassen",
   "placeEdits.shareHint": "Teile sie mit deinen Freunden: Sie stehen hier, sobald ihr befreundet seid.",
+  "placeEdits.sharedUntil":
+    "Eine Liste bleibt geteilt, bis einer von euch es beendet, auch wenn ihr nicht mehr befreundet seid. Wer den anderen blockiert, beendet es ebenfalls.",
   "placeEdits.shareWith": "Teilen mit",
   "placeEdits.theyCan": "Sie dürfen",
   "placeEdits.seeIt": "Ansehen",

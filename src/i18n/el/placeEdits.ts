@@ -140,6 +140,8 @@ export const elPlaceEdits: Translation<"el", typeof placeEdits> = {
   "placeEdits.deleteList": "Διαγραφή λίστας",
   "placeEdits.leaveList": "Αποχώρηση από τη λίστα",
   "placeEdits.shareHint": "Μοιραστείτε την με φίλους: εμφανίζονται εδώ μόλις γίνετε φίλοι.",
+  "placeEdits.sharedUntil":
+    "Μια λίστα μένει κοινή μέχρι κάποιος από τους δύο να το σταματήσει, ακόμη κι αν δεν είστε πια φίλοι. Σταματά και με τον αποκλεισμό.",
   "placeEdits.shareWith": "Κοινή χρήση με",
   "placeEdits.theyCan": "Μπορούν",
   "placeEdits.seeIt": "Να τη βλέπουν",

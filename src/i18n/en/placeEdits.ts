@@ -150,6 +150,8 @@ export const placeEdits = {
   "placeEdits.deleteList": "Delete list",
   "placeEdits.leaveList": "Leave this list",
   "placeEdits.shareHint": "Share it with your friends: they show here once you are friends.",
+  "placeEdits.sharedUntil":
+    "A list stays shared until one of you ends it, even if you are no longer friends. Blocking someone ends it too.",
   "placeEdits.shareWith": "Share with",
   "placeEdits.theyCan": "They can",
   "placeEdits.seeIt": "See it",

@@ -141,6 +141,8 @@ export const esPlaceEdits: Translation<"es", typeof placeEdits> = {
   "placeEdits.deleteList": "Eliminar lista",
   "placeEdits.leaveList": "Dejar esta lista",
   "placeEdits.shareHint": "Compártela con tus amigos: aparecen aquí cuando sois amigos.",
+  "placeEdits.sharedUntil":
+    "Una lista sigue compartida hasta que uno de los dos lo termine, aunque ya no seáis amigos. Bloquear a alguien también lo termina.",
   "placeEdits.shareWith": "Compartir con",
   "placeEdits.theyCan": "Permiso",
   "placeEdits.seeIt": "Verla",

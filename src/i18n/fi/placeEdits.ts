@@ -140,6 +140,8 @@ export const fiPlaceEdits: Translation<"fi", typeof placeEdits> = {
   "placeEdits.deleteList": "Poista luettelo",
   "placeEdits.leaveList": "Poistu luettelosta",
   "placeEdits.shareHint": "Jaa se ystävillesi: he näkyvät tässä, kun olette ystäviä.",
+  "placeEdits.sharedUntil":
+    "Lista pysyy jaettuna, kunnes jompikumpi lopettaa jakamisen, vaikka ette enää olisi ystäviä. Myös estäminen lopettaa sen.",
   "placeEdits.shareWith": "Jaa",
   "placeEdits.theyCan": "He voivat",
   "placeEdits.seeIt": "Katsoa",

@@ -141,6 +141,8 @@ export const frPlaceEdits: Translation<"fr", typeof placeEdits> = {
   "placeEdits.deleteList": "Supprimer la liste",
   "placeEdits.leaveList": "Quitter cette liste",
   "placeEdits.shareHint": "Partagez-la avec vos amis : ils s’affichent ici une fois que vous êtes amis.",
+  "placeEdits.sharedUntil":
+    "Une liste reste partagée jusqu’à ce que l’un de vous y mette fin, même si vous n’êtes plus amis. Bloquer quelqu’un y met fin aussi.",
   "placeEdits.shareWith": "Partager avec",
   "placeEdits.theyCan": "Droit",
   "placeEdits.seeIt": "La voir",

@@ -139,6 +139,8 @@ export const hrPlaceEdits: Translation<"hr", typeof placeEdits> = {
   "placeEdits.deleteList": "Izbriši popis",
   "placeEdits.leaveList": "Napusti ovaj popis",
   "placeEdits.shareHint": "Podijelite ga s prijateljima: ovdje se vide čim postanete prijatelji.",
+  "placeEdits.sharedUntil":
+    "Popis ostaje podijeljen dok to jedno od vas ne prekine, i kad više niste prijatelji. Prekida ga i blokiranje.",
   "placeEdits.shareWith": "Podijeli s",
   "placeEdits.theyCan": "Mogu",
   "placeEdits.seeIt": "Vidjeti ga",

@@ -141,6 +141,8 @@ export const itPlaceEdits: Translation<"it", typeof placeEdits> = {
   "placeEdits.deleteList": "Elimina elenco",
   "placeEdits.leaveList": "Lascia questo elenco",
   "placeEdits.shareHint": "Condividilo con i tuoi amici: appaiono qui quando siete amici.",
+  "placeEdits.sharedUntil":
+    "Un elenco resta condiviso finché uno di voi non smette, anche se non siete più amici. Anche bloccare qualcuno vi mette fine.",
   "placeEdits.shareWith": "Condividi con",
   "placeEdits.theyCan": "Possono",
   "placeEdits.seeIt": "Vederlo",

@@ -140,6 +140,8 @@ export const nbPlaceEdits: Translation<"nb", typeof placeEdits> = {
   "placeEdits.deleteList": "Slett liste",
   "placeEdits.leaveList": "Forlat denne listen",
   "placeEdits.shareHint": "Del den med vennene dine: de vises her når dere er venner.",
+  "placeEdits.sharedUntil":
+    "En liste er delt til en av dere avslutter det, også når dere ikke lenger er venner. Å blokkere noen avslutter det også.",
   "placeEdits.shareWith": "Del med",
   "placeEdits.theyCan": "De kan",
   "placeEdits.seeIt": "Se den",

@@ -141,6 +141,8 @@ export const nlPlaceEdits: Translation<"nl", typeof placeEdits> = {
   "placeEdits.deleteList": "Lijst verwijderen",
   "placeEdits.leaveList": "Lijst verlaten",
   "placeEdits.shareHint": "Deel hem met je vrienden: ze staan hier zodra jullie vrienden zijn.",
+  "placeEdits.sharedUntil":
+    "Een lijst blijft gedeeld tot een van jullie daarmee stopt, ook als jullie geen vrienden meer zijn. Iemand blokkeren maakt er ook een eind aan.",
   "placeEdits.shareWith": "Delen met",
   "placeEdits.theyCan": "Ze kunnen",
   "placeEdits.seeIt": "Bekijken",

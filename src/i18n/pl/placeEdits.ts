@@ -140,6 +140,8 @@ export const plPlaceEdits: Translation<"pl", typeof placeEdits> = {
   "placeEdits.deleteList": "Usuń listę",
   "placeEdits.leaveList": "Opuść tę listę",
   "placeEdits.shareHint": "Udostępnij ją znajomym: pojawią się tu, gdy będziecie znajomymi.",
+  "placeEdits.sharedUntil":
+    "Lista pozostaje udostępniona, dopóki jedno z was tego nie zakończy, także gdy nie jesteście już znajomymi. Kończy to również zablokowanie.",
   "placeEdits.shareWith": "Udostępnij",
   "placeEdits.theyCan": "Uprawnienia",
   "placeEdits.seeIt": "Oglądanie",

@@ -140,6 +140,8 @@ export const ptPlaceEdits: Translation<"pt", typeof placeEdits> = {
   "placeEdits.deleteList": "Eliminar lista",
   "placeEdits.leaveList": "Sair desta lista",
   "placeEdits.shareHint": "Partilhe-a com os seus amigos: aparecem aqui quando forem amigos.",
+  "placeEdits.sharedUntil":
+    "Uma lista continua partilhada até um dos dois terminar a partilha, mesmo que já não sejam amigos. Bloquear alguém também a termina.",
   "placeEdits.shareWith": "Partilhar com",
   "placeEdits.theyCan": "Permissão",
   "placeEdits.seeIt": "Vê-la",

@@ -140,6 +140,8 @@ export const svPlaceEdits: Translation<"sv", typeof placeEdits> = {
   "placeEdits.deleteList": "Ta bort listan",
   "placeEdits.leaveList": "Lämna listan",
   "placeEdits.shareHint": "Dela den med dina vänner: de visas här när ni är vänner.",
+  "placeEdits.sharedUntil":
+    "En lista är delad tills någon av er avslutar det, även när ni inte längre är vänner. Att blockera någon avslutar det också.",
   "placeEdits.shareWith": "Dela med",
   "placeEdits.theyCan": "De kan",
   "placeEdits.seeIt": "Se den",

@@ -139,6 +139,8 @@ export const trPlaceEdits: Translation<"tr", typeof placeEdits> = {
   "placeEdits.deleteList": "Listeyi sil",
   "placeEdits.leaveList": "Listeden ayrıl",
   "placeEdits.shareHint": "Arkadaşlarınızla paylaşın: arkadaş olunca burada görünürler.",
+  "placeEdits.sharedUntil":
+    "Bir liste, artık arkadaş olmasanız da biriniz bitirene kadar paylaşılır. Birini engellemek de paylaşımı bitirir.",
   "placeEdits.shareWith": "Paylaşılacak kişi",
   "placeEdits.theyCan": "Yetkisi",
   "placeEdits.seeIt": "Görme",
