@@ -47,7 +47,8 @@ export const daMenu: Translation<"da", typeof menu> = {
   "menu.vessel.bringBack": "Hent tilbage",
   "menu.vessel.transfer": "Overdrag",
   "menu.vessel.transferTitle": "Overdrag {name} til en anden konto?",
-  "menu.vessel.transferLead": "Kun den nye ejer kan give fartøjet tilbage.",
+  "menu.vessel.transferLead":
+    "Fartøjets besætning, live-links og flotiller ophører, og det vises ikke for nogen, før den nye ejer vælger det. Beskeder, målinger og spor indtil nu bliver hos dig. Kun den nye ejer kan give fartøjet tilbage.",
   "menu.vessel.transferred": "{name} har fået en ny ejer.",
   "menu.vessel.notBoarded": "Denne enhed gik ikke om bord. Prøv igen.",
   "menu.vessel.watchOn": "Der er en vagt i gang for fartøjet i brug. Afslut den, før du går om bord på et andet.",

@@ -47,7 +47,8 @@ export const elMenu: Translation<"el", typeof menu> = {
   "menu.vessel.bringBack": "Επαναφορά",
   "menu.vessel.transfer": "Μεταβίβαση",
   "menu.vessel.transferTitle": "Μεταβίβαση του {name} σε άλλον λογαριασμό;",
-  "menu.vessel.transferLead": "Μόνο ο νέος ιδιοκτήτης μπορεί να σας το επιστρέψει.",
+  "menu.vessel.transferLead":
+    "Το πλήρωμα, οι ζωντανοί σύνδεσμοι και οι στολίσκοι του σκάφους τερματίζονται, και δεν εμφανίζεται σε κανέναν μέχρι να το επιλέξει ο νέος ιδιοκτήτης. Τα μηνύματα, οι μετρήσεις και τα ίχνη μέχρι τώρα μένουν σε εσάς. Μόνο ο νέος ιδιοκτήτης μπορεί να σας το επιστρέψει.",
   "menu.vessel.transferred": "Το {name} έχει νέο ιδιοκτήτη.",
   "menu.vessel.notBoarded": "Αυτή η συσκευή δεν επιβιβάστηκε. Δοκιμάστε ξανά.",
   "menu.vessel.watchOn":

@@ -47,7 +47,8 @@ export const nlMenu: Translation<"nl", typeof menu> = {
   "menu.vessel.bringBack": "Terughalen",
   "menu.vessel.transfer": "Overdragen",
   "menu.vessel.transferTitle": "{name} overdragen aan een ander account?",
-  "menu.vessel.transferLead": "Alleen de nieuwe eigenaar kan het teruggeven.",
+  "menu.vessel.transferLead":
+    "De bemanning, live-links en flottieljes van het vaartuig eindigen, en het is voor niemand te zien tot de nieuwe eigenaar dat kiest. Berichten, metingen en tracks tot nu toe blijven bij jou. Alleen de nieuwe eigenaar kan het teruggeven.",
   "menu.vessel.transferred": "{name} heeft een nieuwe eigenaar.",
   "menu.vessel.notBoarded": "Dit apparaat is niet aan boord gegaan. Probeer het opnieuw.",
   "menu.vessel.watchOn":

@@ -47,7 +47,8 @@ export const plMenu: Translation<"pl", typeof menu> = {
   "menu.vessel.bringBack": "Przywróć",
   "menu.vessel.transfer": "Przekaż",
   "menu.vessel.transferTitle": "Przekazać {name} na inne konto?",
-  "menu.vessel.transferLead": "Tylko nowy właściciel może ją oddać.",
+  "menu.vessel.transferLead":
+    "Załoga, linki na żywo i flotylle jednostki przestają istnieć, a ona sama nie jest nikomu pokazywana, dopóki nowy właściciel tego nie wybierze. Dotychczasowe wiadomości, odczyty i ślady zostają u ciebie. Tylko nowy właściciel może ją oddać.",
   "menu.vessel.transferred": "{name} ma nowego właściciela.",
   "menu.vessel.notBoarded": "To urządzenie nie weszło na pokład. Spróbuj ponownie.",
   "menu.vessel.watchOn": "Używana jednostka ma włączony nadzór. Zakończ go, zanim wejdziesz na inną.",

@@ -47,7 +47,8 @@ export const trMenu: Translation<"tr", typeof menu> = {
   "menu.vessel.bringBack": "Geri getir",
   "menu.vessel.transfer": "Devret",
   "menu.vessel.transferTitle": "{name} başka bir hesaba devredilsin mi?",
-  "menu.vessel.transferLead": "Onu yalnızca yeni sahibi geri verebilir.",
+  "menu.vessel.transferLead":
+    "Mürettebatı, canlı bağlantıları ve filotillaları sona erer; yeni sahibi seçene kadar kimseye gösterilmez. Şimdiye kadarki mesajlar, ölçümler ve izler sizde kalır. Onu yalnızca yeni sahibi geri verebilir.",
   "menu.vessel.transferred": "{name} artık yeni bir sahibe ait.",
   "menu.vessel.notBoarded": "Bu cihaz tekneye binmedi. Yeniden deneyin.",
   "menu.vessel.watchOn": "Kullanılan teknede nöbet açık. Başka bir tekneye binmeden önce bitirin.",

@@ -35,7 +35,7 @@ async function madeCrew() {
       who.rpc("chat_since", { p_after: "2026-01-01T00:00:00Z", p_n: 50 }),
       who.rpc("chat_threads", { p_n: 50 }),
       who.rpc("boat_instrument_history", { p_vessel: "duck", p_from: 0, p_to: 1e15 }),
-      who.select("boat_tracks", { columns: ["track"] }),
+      who.select("boat_tracks", { columns: ["vessel_id", "track"] }),
       who.rpc("my_flotillas"),
     ]);
     const text = JSON.stringify(answers.map(({ body }) => body));

@@ -35,7 +35,12 @@ const OF_NO_BOAT = "thread GLOB 'c:*' AND substr(thread, 3) NOT IN (SELECT vesse
 const TIES: Readonly<Record<string, Tie>> = {
   /** Between an account and all that is its own: the database knows what that is. */
   account: {
-    ends: { accountDeleted: ["DELETE FROM accounts WHERE id = :me"] },
+    ends: {
+      accountDeleted: [
+        "DELETE FROM sent_places WHERE kind = 'account' AND id = :me",
+        "DELETE FROM accounts WHERE id = :me",
+      ],
+    },
     hangs: {
       "saying where a boat is": `UPDATE boat_live SET ${NO_LEASE} WHERE device IS NOT NULL AND account IS NULL`,
     },
@@ -44,7 +49,7 @@ const TIES: Readonly<Record<string, Tie>> = {
   ownership: {
     ends: {
       sold: [
-        `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs, is_taken = FALSE
+        `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs
         WHERE vessel = :vessel`,
       ],
     },
@@ -103,6 +108,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       ],
     },
     hangs: {
+      "where she was": "DELETE FROM sent_places WHERE kind = 'boat' AND id NOT IN (SELECT vessel FROM boats)",
       "the crew's messages": `DELETE FROM messages WHERE ${OF_NO_BOAT}`,
       "their files": `DELETE FROM message_files WHERE ${OF_NO_BOAT}`,
       "what of them was read": `DELETE FROM read_marks WHERE ${OF_NO_BOAT}`,

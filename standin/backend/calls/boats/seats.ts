@@ -54,6 +54,7 @@ export const seats: Feature = {
     INSERT INTO crew_stays SELECT vessel, account, 0, NULL, FALSE FROM seats
       UNION SELECT vessel, owner, 0, NULL, FALSE FROM boats WHERE owner IS NOT NULL;
     ALTER TABLE boats DROP COLUMN proof`,
+    "ALTER TABLE boats DROP COLUMN is_taken",
   ],
   calls: {
     /**
@@ -69,9 +70,8 @@ export const seats: Feature = {
         const { db, me } = asked;
         db.run(
           `INSERT INTO boats (vessel, name, owner) VALUES (:p_vessel, :p_name, :owner)
-          ON CONFLICT DO UPDATE SET name = excluded.name, owner = coalesce(owner, excluded.owner),
-            is_taken = is_taken OR owner IS :me`,
-          { p_vessel, p_name, me, owner: p_captain ? me : null },
+          ON CONFLICT DO UPDATE SET name = excluded.name, owner = coalesce(owner, excluded.owner)`,
+          { p_vessel, p_name, owner: p_captain ? me : null },
         );
         takeSeat(args, asked);
         return true;

@@ -46,7 +46,7 @@ function tellSettings(asked: Asked, id: string): void {
 export function listVessel(
   asked: Asked,
   account: string,
-  { id, removed }: { readonly id: string; readonly removed: boolean },
+  { id, removed, archived = false }: { readonly id: string; readonly removed: boolean; readonly archived?: boolean },
 ): string {
   const { db, nowMs } = asked;
   const held = db.get<{ updated_at: string }>("SELECT updated_at FROM vessels WHERE user_id = :account AND id = :id", {
@@ -55,7 +55,7 @@ export function listVessel(
   const updatedMs = Math.max(nowMs, held ? Date.parse(held.updated_at) + 1 : 0);
   const updated_at = new Date(updatedMs).toISOString();
   const vessels = syncedTable("vessels", records.synced?.vessels ?? {});
-  vessels.insert?.({ id, archived: false, removed, updated_at }, { ...asked, me: account });
+  vessels.insert?.({ id, archived, removed, updated_at }, { ...asked, me: account });
   return updated_at;
 }
 
@@ -116,10 +116,13 @@ export const boatSettings: Feature = {
       if (db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :me", { p_vessel, me })) {
         return { reason: "in-use" };
       }
-      const spans = db.all<{ spans: string }>(
-        `SELECT spans FROM watch_spans WHERE vessel = :p_vessel AND at > :clock - ${WATCH_MS}`,
-        { p_vessel },
-      );
+      // Of others' boats nobody learns whether somebody keeps watch.
+      const spans = isAboard(p_vessel, asked)
+        ? db.all<{ spans: string }>(
+            `SELECT spans FROM watch_spans WHERE vessel = :p_vessel AND at > :clock - ${WATCH_MS}`,
+            { p_vessel },
+          )
+        : [];
       // Without an end the watch is still on.
       if (spans.some((row) => listOf(parseJson(row.spans)).some((span) => listOf(span)[2] === null))) {
         return { reason: "watch" };

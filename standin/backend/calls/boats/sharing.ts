@@ -104,7 +104,7 @@ export const sharing: Feature = {
         const { db, nowMs } = asked;
         const before = db.get<{ share: Share }>("SELECT share FROM boats WHERE vessel = :p_vessel", { p_vessel });
         const isWider = before !== undefined && !isSeenBy(p_share, before.share);
-        db.run("UPDATE boats SET share = :p_share, is_taken = TRUE WHERE vessel = :p_vessel", { p_vessel, p_share });
+        db.run("UPDATE boats SET share = :p_share WHERE vessel = :p_vessel", { p_vessel, p_share });
         if (isWider) db.run("UPDATE boats SET shared_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
         if (isWider && before.share === "crew") {
           db.run("UPDATE boats SET friends_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
@@ -153,7 +153,8 @@ export const sharing: Feature = {
       beginStay(p_vessel, account, asked);
       db.run("UPDATE boat_settings SET account = :account WHERE vessel = :p_vessel", { account, p_vessel });
       listVessel(asked, me, { id: p_vessel, removed: true });
-      listVessel(asked, account, { id: p_vessel, removed: false });
+      // Nobody uses a boat that they did not choose.
+      listVessel(asked, account, { id: p_vessel, removed: false, archived: true });
       boatChanged(asked, p_vessel);
     }),
   },
