@@ -4,11 +4,11 @@ import type { AccountChanges } from "../../src/watch/crew/account/accountInbox.t
 import type { Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 
-/** `tables`: whose records count. */
+/** `tables`: whose records count. `hear` learns whether one did change, or only may have while nobody listened. */
 export function onChangedRecords(
   core: Pick<CoreHandle, "onWatchState">,
   tables: readonly string[],
-  hear: () => void,
+  hear: (isTold: boolean) => void,
 ): Release {
   let seen: AccountChanges | undefined;
   const isOurs = (frame: unknown) =>
@@ -17,6 +17,7 @@ export function onChangedRecords(
     if (!inbox || inbox === seen) return;
     const isNewLink = inbox.generation !== seen?.generation;
     seen = inbox;
-    if (isNewLink || inbox.frames.some(isOurs)) hear();
+    const isTold = inbox.frames.some(isOurs);
+    if (isNewLink || isTold) hear(isTold);
   });
 }

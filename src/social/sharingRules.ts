@@ -13,6 +13,9 @@ export const isSeenBy = (audience: Share, share: Share): boolean => SHARES.index
 export const SHARING = {
   /** Boats within this distance are "nearby". */
   nearbyM: 5000,
+  /** No boat is faster. One that seems to be shows herself to nobody, and sees no others, until she was slower for a while. */
+  fastestMps: 40,
+  doubtedMs: 300_000,
   /** A boat is live for so long after her last position. */
   liveMs: 300_000,
   /** Silent, she stays where she was for so long. */

@@ -267,3 +267,79 @@ test("no call is left out", () => {
   const left = [...CALLS].filter(([name, { isOpen }]) => !isOpen && !tried.has(name)).map(([name]) => name);
   expect(left.sort()).toEqual(OWN.trim().split(/\s+/).sort());
 });
+
+test("no answer to a question tells what the answers themselves leave out", async () => {
+  let now = Date.parse("2026-05-01T12:00:00Z");
+  const { backend, ann, ben } = await madeBackend({ now: () => now, tokenLifeS: 86_400 });
+  const cara = await madePerson(backend, "Cara");
+  const seat = { p_vessel: "v1", p_device: DEVICE };
+  await ann.rpc("claim_boat", { ...seat, p_name: "Duck", p_proof: PROOF, p_captain: true });
+  const sail = (lon: number, track: readonly (readonly number[])[]) => {
+    const fix = { tier: 2, lon, lat: 46.8, heading: null, speed: 0, fixed_at: new Date(now).toISOString(), track };
+    return ann.rpc("boat_live_save", { ...seat, p_publish: fix, p_meta: null });
+  };
+  const early = [-30, 46.8, now];
+  await sail(-30, [early]);
+  now += DAY_MS / 2;
+  const { token } = (await ann.rpc("create_friend_invite")).body;
+  await ben.rpc("accept_friend_invite", { invite_token: token });
+  await sail(-29.9, [early, [-29.9, 46.8, now]]);
+  const tracks = (where: readonly unknown[], order: readonly unknown[] = []) =>
+    ben.select("boat_tracks", { columns: ["vessel_id", "track"], where, order });
+  expect((await tracks([["vessel_id", "eq", "v1"]])).body).toEqual([{ vessel_id: "v1", track: [[-29.9, 46.8, now]] }]);
+  // Which text is greater would tell the rest of it, letter by letter.
+  expect([(await tracks([["track", "gte", "[[-30"]])).status, (await tracks([], [["track", "asc"]])).status]).toEqual([
+    ...[400, 400],
+  ]);
+
+  const p_spans = [[null, now, null, null]];
+  await ann.rpc("vessel_watch_upload", { ...seat, p_spans });
+  expect((await cara.rpc("delete_account_vessel", { p_vessel: "v1" })).body).not.toHaveProperty("reason");
+
+  const photo = randomUUID();
+  await ann.rpc("photo_begin", { p_id: photo, p_kind: "person" });
+  const paths = ["f", "t"].map((size) => `${photo}/${size}.jpg`);
+  for (const path of paths)
+    await ann.send("POST", `storage/v1/object/social/${path}`, new Uint8Array([0xff, 0xd8, 0xff]));
+  await ann.rpc("photo_done", { p_id: photo });
+  const [{ signedUrl }] = (await cara.send("POST", "storage/v1/sign/social", { paths, seconds: 3600 })).body;
+  expect((await fetch(signedUrl)).status).toBe(200);
+  await ann.rpc("block_person", { p_user: cara.id });
+  expect([(await fetch(signedUrl)).status, (await cara.rpc("my_blocks")).body]).toEqual([403, []]);
+});
+
+test("who seems to be everywhere sees no boats nearby and is seen by none", async () => {
+  let now = Date.parse("2026-05-01T12:00:00Z");
+  const { ann, ben } = await madeBackend({ now: () => now });
+  const sail = async (who: MadePerson, p_vessel: string, lon: number) => {
+    const seat = { p_vessel, p_device: DEVICE };
+    await who.rpc("claim_boat", { ...seat, p_name: p_vessel, p_proof: PROOF, p_captain: true });
+    const fix = { tier: 2, lon, lat: 46.8, heading: null, speed: 0, fixed_at: new Date(now).toISOString() };
+    await who.rpc("boat_live_save", { ...seat, p_publish: fix, p_meta: null });
+  };
+  const met = async () => {
+    const near = { p_device: "", p_chart: [-31, 46, -28, 47], p_near: null };
+    const answers = await Promise.all([ann, ben].map((who) => who.rpc("social_sync", near)));
+    return answers.map(({ body }) =>
+      body.chart
+        .map((row: { vessel_id: string }) => row.vessel_id)
+        .sort()
+        .join(" "),
+    );
+  };
+  await sail(ann, "duck", -30);
+  await sail(ben, "gannet", -28.5);
+  expect(await met()).toEqual(["duck", "gannet"]);
+  await sail(ben, "gannet", -30);
+  expect(await met()).toEqual(["duck", ""]);
+  // Nor with another boat, nor in small steps.
+  await sail(ben, "heron", -30.01);
+  for (let step = 1; step < 10; step += 1) await sail(ann, "duck", -30 + step / 100);
+  expect(await met()).toEqual(["", ""]);
+  for (let minute = 0; minute < 6; minute += 1) {
+    now += 60_000;
+    await sail(ann, "duck", -30);
+    await sail(ben, "gannet", -30);
+  }
+  expect(await met()).toEqual(["duck gannet", "duck gannet"]);
+});

@@ -180,7 +180,10 @@ export class BackendServer {
     const [, service = "", , ...rest] = pathname.split("/");
     const path = rest.join("/");
     if (request.method === "GET" && service === "storage") {
-      return sendStored(response, openSigned(path, query.get("token") ?? "", this.services));
+      return sendStored(
+        response,
+        openSigned(path, query.get("token") ?? "", (name) => BUCKETS.get(name), this.services),
+      );
     }
     // None of the answers that end a sign-in: the page of another clone may still ask.
     if (request.headers.apikey !== this.accounts.key) throw new Refusal(412, "bad_api_key", "Invalid API key");

@@ -145,6 +145,7 @@ it.each([1, 2])(
         model.flotilla.delete(who);
       },
       move(who) {
+        now += DAY_MS / 2;
         if (!model.near.delete(who)) model.near.add(who);
       },
       goAshore(who) {

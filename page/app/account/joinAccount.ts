@@ -21,7 +21,7 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   addEventListener("online", () => void edits.push());
   onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
   const readBlocks = blocksMadeElsewhere();
-  onChangedRecords(watch.core, ["blocks"], () => void (account.snapshot.user && readBlocks()));
+  onChangedRecords(watch.core, ["blocks"], (isTold) => void (account.snapshot.user && readBlocks(isTold)));
   const leave = () => tasks.close();
   const isPost = ({ rpc }: OutboxItem) => rpc !== "set_contributor_since";
   const unsentWrites = () => outbox.items().filter(isPost).length + photoStore.waitingCount;

@@ -14,6 +14,9 @@ test("a block that another device made is heard here once, and the page's own is
   expect(told).toHaveBeenCalledTimes(1);
   ids = ["mal"];
   blocksChanged.tell();
-  await read();
+  await read(true);
   expect(told).toHaveBeenCalledTimes(2);
+  // Somebody blocked this account: nobody says who.
+  await read(true);
+  expect(told).toHaveBeenCalledTimes(3);
 });

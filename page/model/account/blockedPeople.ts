@@ -23,8 +23,11 @@ export interface BlockedPerson {
 /** Somebody was blocked or unblocked: what others wrote is to be read anew. */
 export const blocksChanged = new Listeners<void>();
 
-/** Answers what to do when there may be blocks that another device or another person made. */
-export function blocksMadeElsewhere(call: CallBackend = callBackend): () => Promise<void> {
+/**
+ * Answers what to do when there may be blocks that another device or another person made. `isTold`: there is one, which
+ * the list does not name when it is another person's.
+ */
+export function blocksMadeElsewhere(call: CallBackend = callBackend): (isTold?: boolean) => Promise<void> {
   let known: string | null = null;
   const forget = () => {
     known = null;
@@ -32,12 +35,12 @@ export function blocksMadeElsewhere(call: CallBackend = callBackend): () => Prom
   // What this page did itself is no news to it.
   blocksChanged.add(forget);
   onOtherAccount(forget);
-  return async () => {
+  return async (isTold = false) => {
     const { data, problem } = await call("my_blocks", {});
     if (problem || isNoList(data)) return;
     const ids = recordsOf(data).map(({ user_id }) => user_id);
     const now = ids.sort().join();
-    if (known !== null && known !== now) blocksChanged.tell();
+    if (known !== null && (isTold || known !== now)) blocksChanged.tell();
     known = now;
   };
 }

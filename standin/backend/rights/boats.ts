@@ -41,6 +41,7 @@ export const BOATS_NEARBY = `(${SHOWN_TO("nearby")} AND EXISTS (
   SELECT 1 FROM boat_live AS hers JOIN boat_live AS mine JOIN boats AS my_boat ON my_boat.vessel = mine.vessel
   WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS} AND ${SHOWN_TO("nearby", "my_boat")}
     AND hers.seen_at >= :clock - ${SHARING.liveMs} AND mine.seen_at >= :clock - ${SHARING.liveMs}
+    AND hers.believed_at <= :clock AND mine.believed_at <= :clock
     AND pow(hers.lat - mine.lat, 2) + pow(${lonsApart("hers.lon", "mine.lon")} * cos(radians(mine.lat)), 2)
       <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)))`;
 export const NO_BLOCK_ABOARD = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel

@@ -3,7 +3,7 @@
 import type { Asked } from "../asked.ts";
 import { hasCrewsPast, isAboard, wasAboard } from "./crews.ts";
 import { isInFlotilla, MY_FLOTILLAS } from "./flotillas.ts";
-import { areCrewMates, notBlocked } from "./people.ts";
+import { areCrewMates, notBlocked, standingTo } from "./people.ts";
 import { ENTRIES_SEEN, seesEntry, seesPost } from "./posts.ts";
 
 const IN_THREAD: ReadonlyMap<string, (id: string, asked: Asked) => boolean> = new Map([
@@ -22,6 +22,7 @@ export function seesChatFile(path: string, asked: Asked): boolean {
   const { db, me } = asked;
   const file = rest.slice(0, 36);
   if (uploader === me || areCrewMates(uploader, asked)) return true;
+  if (standingTo(asked, uploader) === "blocked") return false;
   return db
     .all<{ thread: string }>("SELECT thread FROM message_files WHERE file = :file AND uploader = :uploader", {
       ...{ file, uploader },

@@ -50,17 +50,21 @@ export function signFiles(
   const bucket = bucketOf(name, find);
   return paths.map((path) => {
     const isThere = asked.files.has(name, path) && bucket.maySee(path, asked);
-    const token = isThere && asked.files.tokenFor(name, path, seconds);
+    const token = isThere && asked.files.tokenFor(name, path, seconds, asked.me);
     return { path, signedUrl: token ? `${origin}/storage/v1/${SIGNED}${name}/${path}?token=${token}` : null };
   });
 }
 
-/** Whoever has the address may read the file. */
-export function openSigned(path: string, token: string, services: Services): StoredFile {
+/** Whoever has the address may read the file, as long as the account may that asked for it. */
+export function openSigned(path: string, token: string, find: FindBucket, services: Services): StoredFile {
   if (!path.startsWith(SIGNED)) throw notThere("This file");
   const { name, rest } = split(path.slice(SIGNED.length));
-  return perform(services, null, ({ files }) => {
-    if (!files.isOpenWith(token, name, rest)) throw notAllowed();
+  return perform(services, null, (asked) => {
+    const { files } = asked;
+    const opener = files.openerOf(token, name, rest);
+    if (!opener) throw notAllowed();
+    const { account: me } = opener;
+    if (me !== null && !bucketOf(name, find).maySee(rest, { ...asked, me })) throw notAllowed();
     return files.read(name, rest);
   });
 }

@@ -72,15 +72,18 @@ export class Files {
     this.db.run("DELETE FROM files WHERE bucket = :bucket AND path = :path", { bucket, path });
   }
 
-  /** Opens this file to whoever has it, for so long. */
-  tokenFor(bucket: string, path: string, seconds: number): string {
-    const until = Math.floor(this.now() / 1000 + seconds);
-    return `${until}.${sealOf(`${until} ${bucket}/${path}`, this.secret).toString("base64url")}`;
+  /** Opens this file to whoever has it, for so long. `account`: for whom; null: for anybody. */
+  tokenFor(bucket: string, path: string, seconds: number, account: string | null = null): string {
+    const head = `${Math.floor(this.now() / 1000 + seconds)}.${account ?? ""}`;
+    return `${head}.${sealOf(`${head} ${bucket}/${path}`, this.secret).toString("base64url")}`;
   }
 
-  isOpenWith(token: string, bucket: string, path: string): boolean {
-    const [until = "", seal = ""] = token.split(".");
-    return isSeal(seal, `${until} ${bucket}/${path}`, this.secret) && Number(until) * 1000 > this.now();
+  /** For whom the token was made; nothing when it does not open the file. */
+  openerOf(token: string, bucket: string, path: string): { readonly account: string | null } | null {
+    const [until = "", account = "", seal = ""] = token.split(".");
+    const isGood =
+      isSeal(seal, `${until}.${account} ${bucket}/${path}`, this.secret) && Number(until) * 1000 > this.now();
+    return isGood ? { account: account || null } : null;
   }
 
   /** Bytes that no row names any more, or that none ever did. */

@@ -14,8 +14,11 @@ export interface ServedTable {
   readonly columns: Readonly<Record<string, ColumnKind>>;
   /** Which rows the caller sees: a condition of `rights.ts`. */
   readonly sees: string;
-  /** What of a row the caller sees. */
-  readonly shown?: (row: JsonRecord, asked: Asked) => JsonRecord;
+  /**
+   * What of a column the caller sees, where that is not all of it. Rows are neither chosen nor ordered by such a one: that
+   * would tell the rest.
+   */
+  readonly shown?: Readonly<Record<string, (row: JsonRecord, asked: Asked) => unknown>>;
   /** Takes what was sent, one row or a list. */
   readonly insert?: (given: unknown, asked: Asked) => unknown;
   readonly change?: {
@@ -51,7 +54,13 @@ export function readRows(name: string, table: ServedTable, query: string | null,
   );
   return rows
     .map((row) => Object.fromEntries(columns.map((name) => [name, shown(row[name] ?? null, table.columns[name])])))
-    .map((row) => table.shown?.(row, asked) ?? row);
+    .map((row) => {
+      const parts = columns.flatMap((name) => {
+        const part = shownPart(table, name);
+        return part ? [[name, part(row, asked)]] : [];
+      });
+      return { ...row, ...Object.fromEntries(parts) };
+    });
 }
 
 /** Rows that are not the caller's stay as they are, and that is refused. */
@@ -108,6 +117,9 @@ function mustOwnAll(name: string, rows: string, may: string, values: SqlValues, 
   if (n === 0 || own < n) throw notAllowed();
 }
 
+const shownPart = ({ shown: parts }: ServedTable, column: string) =>
+  parts && Object.hasOwn(parts, column) ? parts[column] : undefined;
+
 const quoted = (name: string): string => `"${name}"`;
 export const noColumn = (name: string): Refusal => badRequest(`column ${name} does not exist`, "42703");
 
@@ -135,6 +147,10 @@ function parseQuery(text: string | null, table: ServedTable): Query {
     if (typeof name !== "string" || !Object.hasOwn(table.columns, name)) throw noColumn(String(name));
     return name;
   };
+  const whole = (name: unknown): string => {
+    if (shownPart(table, column(name))) throw badRequest(`column ${name} chooses no rows`);
+    return column(name);
+  };
   const values: Record<string, SqlValue> = {};
   const bound = (value: SqlValue): string => {
     const name = `value${Object.keys(values).length}`;
@@ -143,7 +159,7 @@ function parseQuery(text: string | null, table: ServedTable): Query {
   };
   const condition = (entry: unknown): string => {
     const [name, word, wanted] = shortList(entry);
-    const left = quoted(column(name));
+    const left = quoted(whole(name));
     if (word === "in")
       return `${left} IN (SELECT value FROM json_each(${bound(JSON.stringify(shortList(wanted, ROWS_MAX)))}))`;
     const operator = OPERATORS.get(String(word));
@@ -154,7 +170,7 @@ function parseQuery(text: string | null, table: ServedTable): Query {
   const any = shortList(query.any).map((entries) => `(${all(entries)})`);
   const order = shortList(query.order).map((entry) => {
     const [name, direction] = shortList(entry);
-    return `${quoted(column(name))} ${direction === "desc" ? "DESC" : "ASC"}`;
+    return `${quoted(whole(name))} ${direction === "desc" ? "DESC" : "ASC"}`;
   });
   const limit = Number(query.limit ?? ROWS_MAX);
   return {

@@ -1,7 +1,7 @@
 // Boats as other sailors see them: name, place, and who is aboard.
 import { SHARING, type Share } from "../../../../src/social/sharingRules.ts";
 import type { Asked } from "../../asked.ts";
-import { ABOARD_SEEN, BOATS_PUBLIC, faceOf, placeSeen } from "../../rights.ts";
+import { ABOARD_SEEN, BOATS_CREWED, BOATS_PUBLIC, faceOf, placeSeen } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 
 export interface PublishedPlace {
@@ -42,7 +42,7 @@ function placesOf(asked: Asked, where: string, values: SqlValues, limit: number)
     `SELECT boats.vessel AS vessel_id, boats.name, ${COVER} AS cover, lon, lat, speed, heading,
       ${LAST_AT} AS fixed_at, seen_at, share
     FROM boat_live CROSS JOIN boats ON boats.vessel = boat_live.vessel
-    WHERE lat IS NOT NULL AND ${LAST_AT} > :clock - ${SHARING.staysMs} AND ${where}
+    WHERE lat IS NOT NULL AND (believed_at <= :clock OR ${BOATS_CREWED}) AND ${LAST_AT} > :clock - ${SHARING.staysMs} AND ${where}
     LIMIT ${limit}`,
     { ...values, me },
   );

@@ -1,6 +1,6 @@
 // Where boats are. One device aboard holds the lease and publishes her place; a person can also put her somewhere.
 import { randomBytes } from "node:crypto";
-import { wrapLon } from "../../../../src/geo.ts";
+import { distanceM, wrapLon } from "../../../../src/geo.ts";
 import { isRecord, listOf } from "../../../../src/json.ts";
 import { SHARING } from "../../../../src/social/sharingRules.ts";
 import { flag, jsonText, latitude, list, number, optional, record, text, time, whole } from "../../arguments.ts";
@@ -12,6 +12,9 @@ import { device, vessel } from "./seats.ts";
 
 /** A holder that neither saved in this time nor is heard on the relay has lost the lease. */
 const SILENT_MS = 90_000;
+/** Receivers err. */
+const SENT_BY_M = 1000;
+const COMPARED_MS = 60_000;
 const POINTS_MAX = 50_000;
 const CREW_MAX = 20_000;
 /** A journey is made of these. */
@@ -57,6 +60,34 @@ function keepTrack({ db, nowMs }: Asked, id: string, track: readonly (readonly n
   });
 }
 
+/**
+ * From when on it is believed that a boat is here: later, when she cannot have come here since she last told where she was.
+ * A new boat goes on from where her account was aboard another one. Compared is a place of a minute ago, so that many small
+ * steps are no way to be faster.
+ */
+function believedFrom(
+  { db, me, nowMs }: Asked,
+  vessel: string,
+  place: Readonly<Record<"lon" | "lat", number>>,
+): number {
+  const row = { vessel, me, nowMs, ...place };
+  const before = db.get<{ kind: string; lon: number; lat: number; at: number; believed_at: number }>(
+    `SELECT * FROM sent_places WHERE (kind, id) IN (('boat', :vessel), ('account', :me)) ORDER BY kind DESC LIMIT 1`,
+    row,
+  );
+  const withinM = SENT_BY_M + (SHARING.fastestMps * (nowMs - (before?.at ?? 0))) / 1000;
+  const isReached = !before || distanceM(before, place) <= withinM;
+  const from = isReached ? (before?.believed_at ?? 0) : nowMs + SHARING.doubtedMs;
+  if (!isReached || before?.kind !== "boat" || nowMs - before.at >= COMPARED_MS) {
+    db.run(
+      `INSERT OR REPLACE INTO sent_places VALUES ('boat', :vessel, :lon, :lat, :nowMs, :from),
+        ('account', :me, :lon, :lat, :nowMs, :from)`,
+      { ...row, from },
+    );
+  }
+  return from;
+}
+
 /** Boats whose devices the relay hears count as seen now, also when nothing moves aboard. */
 export function noteBoatsHeard({ db, boatsHeard, nowMs }: Asked<string | null>): void {
   for (const id of boatsHeard()) {
@@ -91,15 +122,21 @@ export const live: Feature = {
         AND max(created_at, coalesce(old.fixed_at, 0), coalesce(old.seen_at, 0)) + ${SHARING.liveLinkMs}
           <= max(coalesce(new.fixed_at, 0), coalesce(new.seen_at, 0));
     END`,
+    // From when on her place is believed, and by which place it is told whether the next one can be true.
+    `ALTER TABLE boat_live ADD COLUMN believed_at INTEGER NOT NULL DEFAULT 0;
+    CREATE TABLE sent_places (kind TEXT NOT NULL, id TEXT NOT NULL, lon REAL NOT NULL, lat REAL NOT NULL,
+      at INTEGER NOT NULL, believed_at INTEGER NOT NULL, PRIMARY KEY (kind, id)) STRICT`,
   ],
   tables: {
     boat_tracks: {
       columns: { vessel_id: "text", track: "json", updated_at: "text" },
       sees: TRACKS_SEEN,
       // Nobody learns where she was before they were shown where she is.
-      shown(row, asked) {
-        const since = sharedSince(String(row.vessel_id), asked);
-        return { ...row, track: listOf(row.track).filter((point) => Number(listOf(point)[2]) >= since) };
+      shown: {
+        track({ vessel_id, track }, asked) {
+          const since = sharedSince(String(vessel_id), asked);
+          return listOf(track).filter((point) => Number(listOf(point)[2]) >= since);
+        },
       },
     },
   },
@@ -136,8 +173,12 @@ export const live: Feature = {
             WHERE vessel = :id`,
             { ...row, token: randomBytes(16).toString("base64url"), crew: meta?.crew ?? null },
           );
-          if (track !== null) keepTrack(asked, id, track);
-          db.run("INSERT OR REPLACE INTO boat_fixes VALUES (:id, :fixedMs, :lon, :lat)", row);
+          const from = believedFrom(asked, id, { lon: row.lon, lat });
+          db.run("UPDATE boat_live SET believed_at = :from WHERE vessel = :id", { id, from });
+          if (from <= nowMs) {
+            if (track !== null) keepTrack(asked, id, track);
+            db.run("INSERT OR REPLACE INTO boat_fixes VALUES (:id, :fixedMs, :lon, :lat)", row);
+          }
           db.run("DELETE FROM boat_fixes WHERE vessel = :id AND at < :old", { id, old: nowMs - FIXES_KEPT_MS });
         }
         const after = projectionOf(asked, id);

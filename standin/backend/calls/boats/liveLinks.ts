@@ -151,7 +151,8 @@ export const liveLinks: Feature = {
           boatChanged(asked, link.vessel);
         }
         const fix = db.get<{ fixed_at: number; seen_at: number | null }>(
-          `SELECT lon, lat, heading, speed, fixed_at, seen_at FROM boat_live WHERE vessel = :vessel AND lat IS NOT NULL`,
+          `SELECT lon, lat, heading, speed, fixed_at, seen_at FROM boat_live
+          WHERE vessel = :vessel AND lat IS NOT NULL AND believed_at <= :clock`,
           { vessel: link.vessel },
         );
         const isLive = fix?.seen_at != null && fix.seen_at > nowMs - SHARING.liveMs;

@@ -6,7 +6,7 @@ import { list, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
 import { call, type Feature } from "../../feature.ts";
-import { faceOf, signedIn, standingTo } from "../../rights.ts";
+import { faceOf, notBlocked, signedIn, standingTo } from "../../rights.ts";
 
 const SHOWN_MAX = 100;
 
@@ -68,13 +68,14 @@ export const notices: Feature = {
     notices: call({}, signedIn, (_, { db, me }) =>
       db
         .all<Row>(
-          `SELECT notices.*, display_name AS name, ${faceOf("actor")} AS face FROM notices LEFT JOIN profiles ON profiles.id = actor
+          `SELECT notices.*, display_name AS name, ${faceOf("actor")} AS face FROM notices LEFT JOIN profiles
+            ON profiles.id = actor AND ${notBlocked("notices.actor")}
           WHERE account = :me ORDER BY at DESC, notices.rowid DESC LIMIT ${SHOWN_MAX}`,
           { me },
         )
         .map(({ id, kind, ref, why, at, read, state, subject, actor, name, face }) => ({
           ...{ id, kind, ref, why, at, state, read: read === 1, subject: parseJson(subject) },
-          actor: actor === null ? null : { id: actor, name, photo: face },
+          actor: actor === null || name === null ? null : { id: actor, name, photo: face },
         })),
     ),
     notices_read: call({ p_ids: list(uuid, 1000) }, signedIn, ({ p_ids }, { db, me }) => {

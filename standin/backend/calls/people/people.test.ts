@@ -37,6 +37,7 @@ test("news reach their account, from nobody with whom there is a block", async (
   const told: string[] = [];
   backend.realtime.tell = (topic) => void told.push(topic);
   backend.perform((asked) => settleNotices(asked, ref, "accepted"));
+  expect((await ann.rpc("notices")).body[1]).toMatchObject({ kind: "friend_accepted", actor: null });
   // Her other devices ask no more.
   expect(told).toEqual([`inbox-${ann.id}`]);
   expect((await ann.rpc("notices")).body).toMatchObject([

@@ -38,13 +38,9 @@ export const people: Feature = {
       );
       return { ...card, photos: photos.map(({ id }) => id), aboard: aboard ?? null, can_call: mayCall(person, asked) };
     }),
-    /** Also those who blocked the caller: neither sees anything of the other. */
+    /** Nobody learns who blocked them. */
     my_blocks: call({}, signedIn, (_, { db, me }) =>
-      db.all(
-        `SELECT person AS user_id FROM blocks WHERE account = :me
-        UNION SELECT account FROM blocks WHERE person = :me`,
-        { me },
-      ),
+      db.all("SELECT person AS user_id FROM blocks WHERE account = :me", { me }),
     ),
     blocked_people: call({}, signedIn, (_, { db, me }) =>
       db.all(

@@ -111,7 +111,7 @@ export const logs: Feature = {
       maxBytes: RANGE_MAX_BYTES,
       answer({ query, headers, body }, { files }): ServiceAnswer {
         const [path, token] = [query.get("path") ?? "", query.get("token") ?? ""];
-        if (!files.isOpenWith(token, BUCKET, path)) throw notAllowed();
+        if (!files.openerOf(token, BUCKET, path)) throw notAllowed();
         if (headers["x-amz-checksum-sha256"] !== sha256([body], "base64")) {
           throw new Refusal(400, "BadDigest", "The bytes are not those of the checksum");
         }
