@@ -104,16 +104,16 @@ export class OwnGpsTrack {
   }
 }
 
+/** A GPS by its source's name as the user reads it. */
+export function gpsName(whose: string): string {
+  if (whose === t("core.source.self")) return t("core.gpsOfSelf");
+  return whose === t("core.source.boat") ? whose : t("core.gpsOn", { whose });
+}
+
 /** The watch line about a GPS that holds its position. `whose` is the source's name as the user reads it. */
 export function gpsHoldLine(hold: GpsHold, now: number, whose = t("core.source.self")): string {
   const min = Math.max(1, Math.floor((now - hold.since) / 60_000));
-  const gps =
-    whose === t("core.source.self")
-      ? t("core.gpsOfSelf")
-      : whose === t("core.source.boat")
-        ? whose
-        : t("core.gpsOn", { whose });
-  return t(hold.live ? "core.gpsStuck" : "core.gpsStill", { gps, min });
+  return t(hold.live ? "core.gpsStuck" : "core.gpsStill", { gps: gpsName(whose), min });
 }
 
 /** Refuses a boat position that repeats although the boat makes way. */

@@ -28,11 +28,15 @@ export const core = {
   "core.bodyShallowNow": "Less water under the keel now than the clearance you set.",
   "core.bodyShallowIn": "Less water under the keel than the clearance you set is predicted in {s} s.",
   "core.bodyNoTime": "Shallow water near. The boat speed is unknown, so no time can be given.",
-  // stopped and silent watches: the titles of a stopped anchor watch, grounding watch and of both, of an anchor watch without position, of a sounder alarm without depth and of a grounding alarm without depth data with its lines: data lost, and no depths on the chart; the watch notification's status lines on the GPS and on the core's checking; the lines of a silent position source, plain, refused or unreachable, and of a silent sounder; the background process running behind, its title, and its failure to save; the hint on full GNSS measurements
+  // stopped and silent watches: the titles of a stopped anchor watch, grounding watch and of both, of an anchor watch without position, and of one whose position is imprecise, whose two GPS differ, whose GPS stands still or has jumped by miles, of a sounder alarm without depth and of a grounding alarm without depth data with its lines: data lost, and no depths on the chart; the watch notification's status lines on the GPS and on the core's checking; the lines of a silent position source, plain, refused or unreachable, and of a silent sounder; the background process running behind, its title, and its failure to save; the hint on full GNSS measurements
   "core.anchorStoppedTitle": "ANCHOR WATCH STOPPED",
   "core.groundingStoppedTitle": "GROUNDING WATCH STOPPED",
   "core.bothStoppedTitle": "ANCHOR AND GROUNDING WATCH STOPPED",
   "core.sourceSilentTitle": "ANCHOR WATCH: NO POSITION",
+  "core.coarseTitle": "ANCHOR WATCH: POSITION IMPRECISE",
+  "core.apartTitle": "ANCHOR WATCH: TWO GPS DIFFER",
+  "core.heldTitle": "ANCHOR WATCH: GPS STANDS STILL",
+  "core.leaptTitle": "ANCHOR WATCH: GPS HAS JUMPED",
   "core.sounderSilentTitle": "SOUNDER ALARM: NO DEPTH",
   "core.dataLossTitle": "GROUNDING ALARM: NO DEPTH DATA",
   "core.dataLossLine": "The grounding alarm lost the tide or depth data it needs and cannot see ahead.",
@@ -66,7 +70,7 @@ export const core = {
   "core.stall.both.noGps":
     "No GPS position for over two minutes, so the anchor watch and the grounding alarm cannot see the boat. Move the device where it can see the sky.",
   "core.stall.anchor.noFix": "No position for {min} min: the anchor alarm is not watching. {action}",
-  // the words spoken with an alarm or a notice, in the voice language, for the drag alarm, shallow water, the weather warning, the lagging core, a stopped anchor watch, grounding watch and both, a missing position, a missing depth, lost grounding data, a charted hazard and a vessel on a collision course
+  // the words spoken with an alarm or a notice, in the voice language, for the drag alarm, shallow water, the weather warning, the lagging core, a stopped anchor watch, grounding watch and both, a missing position, the same four doubts about it, a missing depth, lost grounding data, a charted hazard and a vessel on a collision course
   "core.spoken.drag": "Anchor.",
   "core.spoken.shallow": "Shallow.",
   "core.spoken.weather": "Weather warning.",
@@ -75,6 +79,10 @@ export const core = {
   "core.spoken.groundingStopped": "Grounding watch stopped.",
   "core.spoken.bothStopped": "Anchor and grounding watch stopped.",
   "core.spoken.noPosition": "No position.",
+  "core.spoken.coarse": "Position imprecise.",
+  "core.spoken.apart": "Two GPS differ.",
+  "core.spoken.held": "GPS stands still.",
+  "core.spoken.leapt": "GPS has jumped.",
   "core.spoken.noDepth": "No depth.",
   "core.spoken.dataLoss": "Grounding data lost.",
   "core.spoken.hazard": "Hazard.",
@@ -134,10 +142,11 @@ export const core = {
   "core.gpsOn": "The GPS on {whose}",
   "core.gpsStuck": "{gps} is stuck ({min} min): a drag won't show until it moves again",
   "core.gpsStill": "{gps} has not moved in {min} min — its position may be stale",
-  // two GPS receivers that tell different places: both aboard, one of them perhaps on another boat; positions that may be off by more than the alarm circle; and two depth sounders that differ while their alarm cannot arm
+  // two GPS receivers that tell different places: both aboard, one of them perhaps on another boat; positions that may be off by more than the alarm circle; a GPS that jumped by miles within a second; and two depth sounders that differ while their alarm cannot arm
   "core.gpsApart": "Two GPS aboard are more than {distance} apart: one of them is wrong",
   "core.gpsElsewhere": "Another GPS on the network is more than {distance} away: only the boat's own is watched",
   "core.gpsCoarse": "Positions are only good to {distance}: a drag may show late or not at all",
+  "core.gpsLeapt": "{gps} has jumped by {distance}: a drag won’t show until it is back",
   "core.soundersDiffer": "The depth sounders differ: the sounder alarm is not armed",
   // this device's kind, which texts of other namespaces use to name the device, alone or after a person's name
   "core.noun.phone": "phone",

@@ -107,7 +107,7 @@ export class AlarmEvaluation {
 
     const facts = this.facts(c.m, drag, stall, quiet, owed);
     const decision = arbitrate(facts);
-    if (this.lang !== lang()) this.reword(stall, quiet);
+    if (this.lang !== lang()) this.reword(stall, quiet, drag);
     const { sound, changed } = state.voice.voice(c.t, facts, decision);
     if (changed) state.dirty = true;
     if (decision.heard) this.hear(decision.heard, c.m, owed, logs);
@@ -270,20 +270,23 @@ export class AlarmEvaluation {
   private owedWarning(m: number, quiet: QuietLines, doubts: DragFacts["chimeDoubts"]): SourceWarning | null {
     const { state } = this;
     const { source, sounderSilence, watch } = state;
-    const anchor = { kind: "anchor-stall", title: words("core.sourceSilentTitle"), source: watch.source } as const;
+    const anchor = { kind: "anchor-stall", source: watch.source } as const;
     const doubt = anchorOn(state) ? doubts.find(({ kind }) => !state.doubtsHeard.includes(kind)) : undefined;
     if (quiet.source !== null) {
-      if (source.warnDue(m)) return { ...anchor, line: quiet.source, heard: () => source.heard() };
+      const silent = { title: words("core.sourceSilentTitle"), spoken: "noPosition", line: quiet.source } as const;
+      if (source.warnDue(m)) return { ...anchor, ...silent, heard: () => source.heard() };
     } else if (doubt) {
       const heard = () => {
         state.doubtsHeard = [...state.doubtsHeard, doubt.kind];
       };
-      return { ...anchor, line: doubt.line, heard };
+      const { kind, line } = doubt;
+      return { ...anchor, title: words(`core.${kind}Title`), spoken: kind, line, heard };
     }
     if (quiet.sounder === null || !sounderSilence.warnDue(m)) return null;
     return {
       kind: "sounder-stall",
       title: words("core.sounderSilentTitle"),
+      spoken: "noDepth",
       line: quiet.sounder,
       source: "sounder",
       heard: () => sounderSilence.heard(),
@@ -316,6 +319,7 @@ export class AlarmEvaluation {
       dataLoss: loss.key === null ? null : { due: loss.owed, line: dataLossLine(loss.key) },
       coreLag: lagLine === null ? null : { due: isLagDue, line: lagLine },
       silent: { anchor: quiet.source !== null, sounder: quiet.sounder !== null },
+      doubts: anchorOn(state) ? drag.chimeDoubts.map(({ kind }) => kind) : [],
     };
   }
 
@@ -363,14 +367,15 @@ export class AlarmEvaluation {
   }
 
   /** A warning that stands reads in the language that was chosen meanwhile. */
-  private reword({ watch, statusLine }: Stall, { source, sounder }: QuietLines): void {
-    const { standing, loss, lag } = this.state;
+  private reword({ watch, statusLine }: Stall, { source, sounder }: QuietLines, { chimeDoubts }: DragFacts): void {
+    const { standing, loss, lag, doubtsHeard } = this.state;
     this.lang = lang();
+    const doubt = source === null ? chimeDoubts.find(({ kind }) => kind === doubtsHeard.at(-1)) : undefined;
     standing.reword((cause, { kind, body }) => {
       const stopped = kind === "anchor-stall" ? "anchor" : watch === "both" ? "both" : "grounding";
       const anew: Readonly<Record<WarningCause, readonly [title: string, line: string | null]>> = {
         stall: [words(`core.${stopped}StoppedTitle`), statusLine],
-        position: [words("core.sourceSilentTitle"), source],
+        position: doubt ? [words(`core.${doubt.kind}Title`), doubt.line] : [words("core.sourceSilentTitle"), source],
         sounder: [words("core.sounderSilentTitle"), sounder],
         dataLoss: [words("core.dataLossTitle"), loss.key && dataLossLine(loss.key)],
         coreLag: [words("core.coreLagTitle"), lag.line()],

@@ -82,7 +82,7 @@ export class Alarms {
     const { state } = this;
     if (input.kind === "command" && input.cmd) this.command(c, input.cmd);
     else if (input.kind === "fix") this.ownFix(c, input);
-    else if (input.kind === "gps") this.gpsSwitched(input);
+    else if (input.kind === "gps") this.gpsSwitched(c, input);
     else if (input.kind === "watch") this.hostWatch(c, input);
     else if (input.kind === "weather") this.weatherWord(c, input);
     else if (input.kind === "host") state.storage.take(input, state.logs);
@@ -123,12 +123,12 @@ export class Alarms {
   }
 
   /** This device's GPS was switched on or off. */
-  private gpsSwitched({ state: gps }: CoreInput): void {
+  private gpsSwitched({ m }: StepClock, { state: gps }: CoreInput): void {
     const { state } = this;
     const watches = [anchorOnOwnGps(state) && state.anchorLive, state.watch.grounding && state.groundLive];
     for (const watch of watches) {
       if (!watch) continue;
-      if (gps === "on") watch.onGpsEnabled();
+      if (gps === "on") watch.onGpsEnabled(m);
       else watch.onGpsDisabled();
     }
   }

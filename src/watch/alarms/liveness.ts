@@ -89,8 +89,9 @@ export class WatchLiveness {
     this.gpsOffNow = true;
   }
 
-  onGpsEnabled(): void {
-    this.gpsOffNow = false;
+  /** It needs a moment for its first position. */
+  onGpsEnabled(m: number): void {
+    if (this.gpsOffNow) this.startAt(m);
   }
 
   gpsOff(): boolean {

@@ -159,6 +159,24 @@ describe("a GPS that holds its position", () => {
   });
 });
 
+it("an alarm that follows one crew phone judges no other's positions", () => {
+  device.command(0, "drop", { ...ANCHOR, radius: 30, source: { kind: "device", id: "ann" } });
+  const says = (s: number, from: string, at: LatLon) => {
+    device.crew(s * 1000, "crew-fix", { from, source: "device", ...at, ageMs: 0, acc: 5 });
+  };
+  for (let s = 1; s < 10; s += 1) {
+    says(s, "ann", off(5 + s / 10));
+    says(s + 0.4, "ben", off(300 + s));
+  }
+  expect(device.drag).toMatchObject({ judged: 9, dragging: false });
+  // Nor does one in the circle hide that she drags.
+  for (let s = 10; s < 16; s += 1) {
+    says(s, "ann", off(50 + s));
+    says(s + 0.4, "ben", off(5 + s / 10));
+  }
+  expect(device.drag).toMatchObject({ judged: 15, dragging: true });
+});
+
 describe("commands", () => {
   const place = ({ watch }: Device) => watch.circle && [watch.circle.lat, watch.circle.lon, watch.circle.radiusM];
 

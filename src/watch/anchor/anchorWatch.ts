@@ -177,8 +177,12 @@ export class AnchorWatch {
     return this.state.drag.insideRing && !this.isElsewhere;
   }
 
-  /** A watched source that is silent tells nothing of a boat that sails off: where else she is known to be counts then. */
-  boatAt({ t }: StepClock, boat: BoatPosition | null): void {
+  /**
+   * A watched source that is silent tells nothing of a boat that sails off: where else she is known to be counts then.
+   * `isAboard`: this device is.
+   */
+  boatAt({ t }: StepClock, boat: BoatPosition | null, isAboard: boolean): void {
+    this.positions.isAboard = isAboard;
     const { anchor, judgedFix, radius } = this.state.drag.state;
     const isSilent = judgedFix === null || t - judgedFix.time >= SOURCE_QUIET_MS;
     const isKnown = anchor !== null && isSilent && boat !== null && boat.kind !== "last-known";
@@ -223,7 +227,7 @@ export class AnchorWatch {
       chimeDoubts: sourceDoubts(this.state, this.positions, t, sourceName),
       doubts: watchDoubts(this.state, this.positions, t, sourceName),
       judged: this.positions.judged,
-      judgedFixAt: drag.judgedFixAt,
+      judgedFixAt: this.positions.judgedFixAt,
       boatProblem: this.linkProblem,
     };
   }

@@ -1,10 +1,11 @@
 // The latest position of each source, and which of them reach the drag judge.
-import { type LatLon, validLatLon } from "../../geo.ts";
+import { distanceM, type LatLon, validLatLon } from "../../geo.ts";
 import { HeadingSources } from "../../nmea/heading.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading, Receivers } from "../../nmea/reading.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
-import { instrumentPositionAccuracy } from "../../position/boatGpsFix.ts";
+import { GPS_UERE_M, instrumentPositionAccuracy } from "../../position/boatGpsFix.ts";
 import { BoatGpsTrust, type GpsHold, HeldPosition, OwnGpsTrack } from "../../position/gpsTrust.ts";
+import { LeaptGps } from "../../position/leaptGps.ts";
 import { FRESHNESS_MS } from "../../time/freshness.ts";
 import type { StepClock } from "../context.ts";
 import type { CrewFixFact } from "../crew/crewFacts.ts";
@@ -52,7 +53,7 @@ const BOAT_GPS_GAP_MS = 60_000;
 const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
 
 export class SourcePositions {
-  /** Positions of the watched source that were not judged because its GPS held them. */
+  /** Positions of the watched source that were not judged because its GPS held them, or leapt. */
   private heldTaken = 0;
   /** A GPS began or ended to hold its position, and a restart must know. */
   dirty = false;
@@ -76,11 +77,23 @@ export class SourcePositions {
 
   /** The boat's other GPS receivers. */
   readonly apart = new ReceiversApart();
+  /** Whether the watched source tells where she cannot be. */
+  readonly leapt = new LeaptGps();
 
   private readonly devices = new Map<string, DeviceFix>();
 
   /** When the last judged position that came from elsewhere was observed: by its stamp, and monotonic. */
   private remote = NONE_JUDGED;
+  /** Of the watched source: the last position that was judged in this run, wall ms; 0 for none. */
+  judgedFixAt = 0;
+
+  /** While the watched source is silent this device's GPS may find that she drags: if it is aboard. */
+  isAboard = false;
+  private standsIn = false;
+  private readonly ownLeapt = new LeaptGps();
+  /** When the source was last heard, or began to be watched; null after a restart. When this device was inside. Monotonic. */
+  private sourceM: number | null = null;
+  private ownInsideM = Number.NEGATIVE_INFINITY;
 
   constructor(state: AnchorState, ownHold: OwnHold | null, crewHolds: readonly CrewHold[]) {
     this.state = state;
@@ -103,9 +116,25 @@ export class SourcePositions {
       this.own = fix;
       this.noteOwnHold(this.ownTrack.see({ ...point, time: fixTime }, { acc, sAcc, sats, cn0 }), point);
     }
-    if (this.source.kind !== "self") return;
-    if (this.ownHold === null) this.judge(c, fix);
+    if (this.source.kind !== "self") this.standIn(c, fix);
+    else if (this.ownHold === null) this.judge(c, fix);
     else if (this.armed) this.takeHeld(c);
+  }
+
+  /** Only one that is well outside begins to, and was inside when the source fell silent, or the boat had left already. */
+  private standIn(c: StepClock, fix: SourceFix): void {
+    const { drag, settings } = this.state;
+    const { anchor, radius, alarmOn } = drag.state;
+    if (!anchor || this.ownHold !== null || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m)) return;
+    const farM = distanceM(anchor, fix);
+    if (farM <= radius) this.ownInsideM = c.m;
+    this.sourceM ??= c.m;
+    if (!alarmOn || !this.isAboard || c.m - this.sourceM < SOURCE_QUIET_MS) return;
+    const wasInside = this.ownInsideM >= this.sourceM - SOURCE_QUIET_MS || !drag.insideRing;
+    const isWellOutside = farM > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
+    if (!this.standsIn && !(wasInside && isWellOutside)) return;
+    this.standsIn = farM > radius;
+    drag.update(c, fix);
   }
 
   private noteOwnHold(hold: GpsHold | null, at: LatLon): void {
@@ -173,6 +202,7 @@ export class SourcePositions {
   }
 
   private takeHeld(c: StepClock): void {
+    this.sourceSpoke(c);
     this.heldTaken += 1;
     this.state.drag.heard(c);
   }
@@ -205,7 +235,12 @@ export class SourcePositions {
    * source or alarm judged does not count.
    */
   judgeLatest(c: StepClock, anew: boolean): void {
-    if (anew) this.remote = NONE_JUDGED;
+    if (anew) {
+      this.remote = NONE_JUDGED;
+      this.leapt.reset();
+      this.sourceSpoke(c);
+      this.ownInsideM = Number.NEGATIVE_INFINITY;
+    }
     const fix = this.latest();
     if (fix === null) return;
     if (this.source.kind !== "self") this.remote = observed(c, fix);
@@ -220,12 +255,23 @@ export class SourcePositions {
     return device && !device.held ? device.fix : null;
   }
 
+  private sourceSpoke({ m }: StepClock): void {
+    this.sourceM = m;
+    this.standsIn = false;
+  }
+
   private judge(c: StepClock, fix: SourceFix): void {
+    if (this.armed && validLatLon(fix.lat, fix.lon) && !this.leapt.believes(fix, c.m)) {
+      this.takeHeld(c);
+      return;
+    }
+    this.sourceSpoke(c);
     const { fixTime, accuracy, source } = fix;
     const isBoat = this.source.kind === "boat" && this.state.shared?.hullPoint === "boat-gps-bow";
     const { lat, lon, withinM } = isBoat ? this.bowOf(fix) : fix;
     const within = withinM === undefined ? null : { withinM };
-    this.state.drag.update(c, { lat, lon, ...within, fixTime, accuracy, source });
+    const { drag } = this.state;
+    if (drag.update(c, { lat, lon, ...within, fixTime, accuracy, source })) this.judgedFixAt = drag.judgedFixAt;
   }
 
   private bowOf(fix: SourceFix & { readonly attitude?: AttitudeReading | null }): JudgedPoint {

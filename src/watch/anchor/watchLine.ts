@@ -1,7 +1,7 @@
 // The lines about the anchor watch, in the user's words.
 import { distanceM, type LatLon } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
-import { gpsHoldLine } from "../../position/gpsTrust.ts";
+import { gpsHoldLine, gpsName } from "../../position/gpsTrust.ts";
 import { fmtLen0 } from "../../units.ts";
 import { type AnchorSource, sourceLabel } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
@@ -48,6 +48,13 @@ function heldGpsLine(
   return hold && now !== null ? gpsHoldLine(hold, now, sourceName || sourceLabel(source, () => null)) : null;
 }
 
+/** About a source whose positions leapt away from where she can be. */
+function leaptLine(source: AnchorSource, { leapt: { leap } }: SourcePositions, sourceName: string): string | null {
+  if (leap === null) return null;
+  const gps = gpsName(sourceName || sourceLabel(source, () => null));
+  return t("core.gpsLeapt", { gps, distance: fmtLen0(leap.distanceM) });
+}
+
 /** About another GPS receiver that tells another place. */
 function apartLine({ drag }: AnchorState, { apart }: SourcePositions): string | null {
   const { source, radius } = drag.state;
@@ -60,7 +67,7 @@ const coarseLine = ({ drag: { coarseM } }: AnchorState): string | null =>
   coarseM === null ? null : t("core.gpsCoarse", { distance: fmtLen0(coarseM) });
 
 /** What makes the watched GPS doubtful although it speaks, the gravest first. */
-export const DOUBT_KINDS = ["coarse", "apart", "held"] as const;
+export const DOUBT_KINDS = ["leapt", "coarse", "apart", "held"] as const;
 
 /** Each kind is told with a chime once in a watch: what was heard of one in a calm must not hide another. */
 export interface SourceDoubt {
@@ -78,6 +85,7 @@ export function sourceDoubts(
   if (!anchor) return [];
   const isBoat = source.kind === "boat";
   const lines = {
+    leapt: positions.leapt.stays ? leaptLine(source, positions, sourceName) : null,
     coarse: coarseLine(state),
     apart: isBoat && positions.apart.kind === "aboard" ? apartLine(state, positions) : null,
     held: isBoat ? heldGpsLine(source, positions, now, sourceName) : null,
@@ -97,7 +105,12 @@ export function watchDoubts(
 ): string[] {
   const { anchor, alarmOn, source } = state.drag.state;
   if (anchor === null || !alarmOn) return [];
-  const doubts = [heldGpsLine(source, positions, now, sourceName), apartLine(state, positions), coarseLine(state)];
+  const doubts = [
+    leaptLine(source, positions, sourceName),
+    heldGpsLine(source, positions, now, sourceName),
+    apartLine(state, positions),
+    coarseLine(state),
+  ];
   return doubts.filter((line) => line !== null);
 }
 

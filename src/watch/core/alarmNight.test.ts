@@ -184,7 +184,7 @@ it("a boat's GPS that repeats one position is told by a line after five minutes,
   expect([device.out.watchLine, device.alarms]).toEqual(["", []]);
   repeat(1);
   expect(device.out.watchLine).toMatch(/^Boat GPS has not moved in 5 min/);
-  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: GPS STANDS STILL"]);
   sound(5, 9);
   expect(device.out.watchLine).toBe("");
   device = device.restart();

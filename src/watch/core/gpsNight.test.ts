@@ -220,7 +220,8 @@ it.each([
   night.device.command("anchor.silence");
   night.clock.pass(120_000);
   expect(night.device.out.watchLine).toMatch(line);
-  expect(night.device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"))).toHaveLength(chimes);
+  const told = night.device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"));
+  expect(told).toEqual(Array(chimes).fill("anchor-stall: ANCHOR WATCH: TWO GPS DIFFER"));
 });
 
 describe("the own gateway falls silent", () => {
@@ -255,6 +256,60 @@ describe("the own gateway falls silent", () => {
     const night = silentGateway(far, false);
     night.clock.pass(200_000);
     expect(night.device.alarms).toContain("drag: DRAGGING ANCHOR");
+  });
+});
+
+describe("while the boat's GPS is silent", () => {
+  /** Her GPS falls silent after a minute at anchor; this device's own goes on, so far from the anchor. */
+  function ownGps(farM: (silentMs: number) => number): Night {
+    const night = new Night();
+    const { clock, device, anchor } = night;
+    night.everySecond(() => {
+      const silentMs = clock.m - 65_000;
+      if (silentMs < 0) night.hear(rmc(night));
+      const place = localDestination(anchor.lat, anchor.lon, farM(silentMs) + Math.sin(clock.m), 90);
+      device.receive({ kind: "fix", source: "gps", ...place, fixTime: clock.now(), acc: 5 });
+    });
+    device.command("anchor.drop", { ...anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    clock.pass(400_000);
+    return night;
+  }
+  const drags = (silentMs: number) => 15 + Math.max(0, silentMs - 100_000) / 1000;
+
+  it("this device's own wakes the crew when she drags, and the silence is still told", () => {
+    const { device } = ownGps(drags);
+    expect(device.alarms.slice(0, 2)).toEqual(["drag: DRAGGING ANCHOR", "anchor-stall: ANCHOR WATCH: NO POSITION"]);
+    expect(device.state?.drag?.source).toEqual({ kind: "boat" });
+    expect(device.out.watchLine).toMatch(/^No position from Boat GPS/);
+  });
+
+  it.each<[string, (silentMs: number) => number]>([
+    ["was ashore before", () => 300],
+    ["swings a little further", (silentMs) => (silentMs > 100_000 ? 44 : 15)],
+    ["leaps by miles", (silentMs) => (silentMs > 100_000 ? 5000 : 15)],
+  ])("one that %s wakes nobody", (_, farM) => {
+    expect(ownGps(farM).device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+  });
+});
+
+describe("a GPS that leaps 5 km within a second", () => {
+  const leapt = (night: Night): BoatState => {
+    const { lat, lon } = night.anchor;
+    return { ...night.boat(), ...localDestination(lat, lon, 5000 + Math.sin(night.clock.m), 90) };
+  };
+  it.each<[string, number, readonly string[]]>([
+    ["and back is told by a line", 5000, []],
+    ["and stays there is told by a chime", 600_000, ["anchor-stall: ANCHOR WATCH: GPS HAS JUMPED"]],
+  ])("%s", (_, leapsMs, alarms) => {
+    const night = new Night();
+    const sinceM = 125_000;
+    const isAway = () => night.clock.m >= sinceM && night.clock.m < sinceM + leapsMs;
+    night.everySecond(() => night.hear(gpsSentences.rmc(isAway() ? leapt(night) : night.boat(), night.gpsTime)));
+    night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.runTo(sinceM + 4500);
+    expect(night.device.out.watchLine).toMatch(/^Boat GPS has jumped by 4\d{3} m/);
+    night.clock.pass(300_000);
+    expect(night.device.alarms).toEqual(alarms);
   });
 });
 
@@ -406,5 +461,5 @@ it.each([
   expect(device.alarms).toEqual([]);
   for (let second = 0; second < 300; second += 1) speak(acc);
   expect(device.out.watchLine.includes(`only good to ${acc} m`)).toBe(chimes > 0);
-  expect(device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"))).toHaveLength(chimes);
+  expect(device.alarms).toEqual(Array(chimes).fill("anchor-stall: ANCHOR WATCH: POSITION IMPRECISE"));
 });

@@ -30,8 +30,8 @@ export const judgeStages = {
     });
   }),
 
-  anchorInstruments: clocked([], ({ anchor, instruments }, { selection, positions }, _, c) => {
-    anchor.boatAt(c, positions.boatPosition);
+  anchorInstruments: clocked([], ({ anchor, instruments, position }, { selection, positions }, _, c) => {
+    anchor.boatAt(c, positions.boatPosition, !position.aboard.view.ashore);
     anchor.instruments(c, selection.snapshot, selection.sources, instruments.receivers);
   }),
 

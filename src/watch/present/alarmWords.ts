@@ -13,6 +13,10 @@ export const SPOKEN_KEYS = [
   "groundingStopped",
   "bothStopped",
   "noPosition",
+  "coarse",
+  "apart",
+  "held",
+  "leapt",
   "noDepth",
   "dataLoss",
 ] as const;

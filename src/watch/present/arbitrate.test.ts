@@ -25,7 +25,7 @@ const AGROUND = touch(30, 30);
 const drag = { title: "DRAG", body: "out", level: 0.5 };
 const owed = (line: string, due = true) => ({ due, line });
 const stall = { ...owed("stopped"), kind: "NO_GPS", watch: "anchor", fullTracking: true, plain: "" } as const;
-const source = { kind: "sounder-stall", title: "NO DEPTH", line: "quiet" } as const;
+const source = { kind: "sounder-stall", title: "NO DEPTH", line: "quiet", spoken: "noDepth" } as const;
 
 describe("the one alarm presented", () => {
   test.each<[string, Partial<AlarmFacts>, string, string, string, string | null]>([

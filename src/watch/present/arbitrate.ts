@@ -1,6 +1,7 @@
 // Chooses the one alarm to present, and words it. A warning that a louder alarm masks stays owed by whoever owes it.
 import { t } from "../../i18n/index.ts";
 import type { StallKind, StoppedWatch } from "../alarms/liveness.ts";
+import type { SourceDoubt } from "../anchor/watchLine.ts";
 import type { DepthJudge } from "../depth/depthFeed.ts";
 import { type DepthTouch, depthTiming, firstLeads, touchAground, touchShown } from "../depth/depthTouch.ts";
 import { type AlarmKind, made, type PresentedAlarm, toneOf } from "./alarmKinds.ts";
@@ -31,16 +32,19 @@ export interface AlarmFacts {
   readonly weather: { readonly text: string } | null;
   /** The line is worded from the rest where it is null. */
   readonly stall: (StalledWatch & { readonly due: boolean; readonly line: string | null }) | null;
-  /** A remote source that fell silent, while its warning is owed. */
+  /** A remote source that fell silent, or a GPS that is doubtful, while its warning is owed. */
   readonly source: {
     readonly kind: "anchor-stall" | "sounder-stall";
     readonly title: string;
     readonly line: string;
+    readonly spoken: SpokenKey;
   } | null;
   readonly dataLoss: OwedWarning | null;
   readonly coreLag: OwedWarning | null;
   /** Which quiet lines show. */
   readonly silent: { readonly anchor: boolean; readonly sounder: boolean } | null;
+  /** Why the watched GPS is doubtful. */
+  readonly doubts: readonly SourceDoubt["kind"][];
 }
 
 export const NO_ALARM_FACTS: Omit<AlarmFacts, "m"> = {
@@ -53,6 +57,7 @@ export const NO_ALARM_FACTS: Omit<AlarmFacts, "m"> = {
   dataLoss: null,
   coreLag: null,
   silent: null,
+  doubts: [],
 };
 
 /** Who owed the warning that was chosen. */
@@ -110,8 +115,8 @@ function choose({ m, grounding, sounder, drag, weather, coreLag, stall, dataLoss
     return { kind: "grounding-stall", title: t("core.dataLossTitle"), body, spoken: "dataLoss", heard: "dataLoss" };
   }
   if (source) {
-    const { kind, title, line: body } = source;
-    return { kind, title, body, spoken: kind === "sounder-stall" ? "noDepth" : "noPosition", heard: "source" };
+    const { kind, title, line: body, spoken } = source;
+    return { kind, title, body, spoken, heard: "source" };
   }
   return null;
 }
@@ -125,8 +130,8 @@ const depthChoice = (judge: DepthJudge, touch: DepthTouch, m: number): Choice =>
 
 /** What is said of every condition that lasts, presented or not. */
 export function spokenOn(facts: AlarmFacts): SpokenKey[] {
-  const { drag, grounding, sounder, weather, coreLag, stall, silent, dataLoss } = facts;
-  const on: SpokenKey[] = [];
+  const { drag, grounding, sounder, weather, coreLag, stall, silent, dataLoss, doubts } = facts;
+  const on: SpokenKey[] = [...doubts];
   if (drag) on.push("drag");
   if (grounding || sounder) on.push("shallow");
   if (weather) on.push("weather");
