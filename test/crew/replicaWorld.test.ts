@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
+import { type Hlc, tickHlc } from "../../src/watch/crew/document/hlc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { replicaWorld } from "./replicaWorld.ts";
 
@@ -17,9 +18,11 @@ test("whoever joins, leaves or is removed while others are away: one key, and no
 describe("a rule taken out is found out:", () => {
   const epochCell = "../../src/watch/crew/document/epochCell.ts";
   const earlierChannels = "../../src/watch/crew/link/writes/earlierChannels.ts";
+  const provenDoc = "../../src/watch/crew/link/writes/provenDoc.ts";
   afterEach(() => {
     vi.doUnmock(epochCell);
     vi.doUnmock(earlierChannels);
+    vi.doUnmock(provenDoc);
     vi.resetModules();
     vi.restoreAllMocks();
   });
@@ -27,9 +30,10 @@ describe("a rule taken out is found out:", () => {
   // The first seed tried is one that shows it.
   test.each([
     ["who has the key is told in the document", epochCell, { withBoxFor: () => null }, 36],
-    ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 293],
-    ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 293],
-    ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 33],
+    ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 301],
+    ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 301],
+    ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 2],
+    ["a member that proves itself leads to a later key", provenDoc, { isProven: () => false }, 79],
   ])(
     "%s",
     async (_, file, faulty, seed) => {
@@ -42,6 +46,7 @@ describe("a rule taken out is found out:", () => {
   );
 
   const { rekey, epochKeys } = Replica.prototype;
+  const boxes = Replica.prototype as unknown as { boxStamp(): Hlc };
   test.each([
     [
       "of two keys that were made at once the document decides, whatever their numbers",
@@ -58,6 +63,14 @@ describe("a rule taken out is found out:", () => {
           return epochKeys.call(this, t).slice(0, 2);
         }),
       40,
+    ],
+    [
+      "a key is no younger for one box more",
+      () =>
+        vi.spyOn(boxes, "boxStamp").mockImplementation(function (this: Replica) {
+          return tickHlc(this.record.clock, 0);
+        }),
+      60,
     ],
   ])(
     "%s",

@@ -140,6 +140,10 @@ class ReplicaWorld {
         // Two that removed each other are two crews.
         const knows = (one: Device, other: Device) => memberOf(one.crew.doc, other.id)?.status.v === "active";
         if (!knows(a, b) && !knows(b, a)) continue;
+        // So is one whom somebody removed let in, once it has made a key of its own: the others cannot tell it anything.
+        const isStranger = (one: Device, other: Device) =>
+          memberOf(one.crew.doc, other.id) === undefined && !one.keys.has(other.crew.key);
+        if (isStranger(a, b) || isStranger(b, a)) continue;
         if (a.crew.key !== b.crew.key) this.fail("two members have different keys");
         if (a.crew.digest !== b.crew.digest) this.fail("two members have different documents");
       }

@@ -53,8 +53,17 @@ export interface CrewHandoff {
 /** The body of a "doc" item. */
 export type DocPayload =
   | { readonly kind: "op"; readonly update: CrewDocUpdate }
-  /** `more`: further parts follow. `d`: the digest of the whole, which tells whether an answer is owed. */
-  | { readonly kind: "state"; readonly doc: CrewDoc; readonly more?: true; readonly d?: string }
+  /**
+   * `more`: further parts follow. `d`: the digest of the whole, which tells whether an answer is owed. `proof`: of the
+   * sender, for what goes under an earlier key.
+   */
+  | {
+      readonly kind: "state";
+      readonly doc: CrewDoc;
+      readonly more?: true;
+      readonly d?: string;
+      readonly proof?: string;
+    }
   | { readonly kind: "digest"; readonly d: string };
 
 const CREW_ID = /^[\w.:-]{1,160}$/;

@@ -45,18 +45,24 @@ function headOf({ schema, crewId, createdAt, captainId, anchor }: CrewDoc): Crew
 
 /** What must not come apart. */
 function piecesOf(doc: CrewDoc, room: number): Piece[] {
-  const { epoch, settings, track, trackStart, trackList } = doc;
+  const { settings, track, trackStart, trackList } = doc;
   const members = Object.values(doc.members);
-  // Who gets the key must know who may not have it, and whoever is removed whether others are still aboard. So this piece
-  // is never divided: the boxes and stamps of the largest crew pack to half of what a part may have.
-  const gone = members.filter(({ status }) => status.v !== "active").map(briefly);
   return [
-    { ...(epoch && { epoch }), members: byId(gone) },
+    keyPiece(doc),
     { settings },
     { ...(track && { track }), ...(trackStart && { trackStart }) },
     ...trackList.map((row) => ({ trackList: [row] })),
     ...members.flatMap((member) => memberPieces(doc, member, room)),
   ];
+}
+
+/**
+ * Who gets the key must know who may not have it, and whoever is removed whether others are still aboard. So this piece is
+ * never divided: the boxes and stamps of the largest crew pack to half of what a part may have.
+ */
+function keyPiece({ epoch, members }: CrewDoc): Piece {
+  const gone = Object.values(members).filter(({ status }) => status.v !== "active");
+  return { ...(epoch && { epoch }), members: byId(gone.map(briefly)) };
 }
 
 /** A member that says more of itself than fits goes cell by cell. */
@@ -117,6 +123,13 @@ export function smallDoc(doc: CrewDoc, inviter: string, joiner: string, rich: bo
 /** For somebody removed: that it was, and nothing of the crew. */
 export function ownEntry(doc: CrewDoc, member: string): CrewDoc {
   const own = memberOf(doc, member);
+  return { ...bareHead(doc), members: own ? byId([briefly(own)]) : {} };
+}
+
+/** For a member with an earlier key, under which others may listen: what leads it to the present one, and no more. */
+export const keyEntry = (doc: CrewDoc): CrewDoc => ({ ...bareHead(doc), ...keyPiece(doc) });
+
+function bareHead(doc: CrewDoc): CrewDoc {
   const { anchor, ...head } = headOf(doc);
-  return { ...head, members: own ? byId([briefly(own)]) : {} };
+  return head;
 }

@@ -1,6 +1,6 @@
 // The crew's key in her document: which key it gives, who lacks it, and who makes the next one.
 import { fromUtf8, utf8 } from "../../../bytes.ts";
-import { newEcKeyPair } from "../../../crypto.ts";
+import { type EcKeyPair, newEcKeyPair } from "../../../crypto.ts";
 import { CREW_KEY, newCrewKey } from "../sealing/crewKeys.ts";
 import { BOX_USES } from "../sealing/labels.ts";
 import { isSealedBox, openBox, type SealedBox, sealBox } from "../sealing/sealedBox.ts";
@@ -22,7 +22,17 @@ export function keyIn(
   return doc.epoch && CREW_KEY.test(key) ? { key, epoch: doc.epoch.v.n } : null;
 }
 
-function boxOf({ epoch }: CrewDoc, member: string): SealedBox | null {
+/** `k`: the end of the device key that it was sealed to. Older builds write none. */
+type KeyBox = SealedBox & { readonly k?: unknown };
+
+const endOf = (deviceKey: string): string => deviceKey.slice(-8);
+
+function keyBox(random: Random, deviceKey: string, key: string, sender?: EcKeyPair): KeyBox | null {
+  const box = sealBox(random, deviceKey, utf8(key), BOX_USES.epoch, sender);
+  return box && { ...box, k: endOf(deviceKey) };
+}
+
+function boxOf({ epoch }: CrewDoc, member: string): KeyBox | null {
   const box = epoch && Object.hasOwn(epoch.v.keys, member) ? epoch.v.keys[member] : null;
   return isSealedBox(box) ? box : null;
 }
@@ -41,9 +51,11 @@ export function withBoxFor(
   const { epoch } = doc;
   const deviceKey = memberOf(doc, member)?.key;
   if (!epoch || !deviceKey || !boxOf(doc, own.id)) return null;
-  // A box that is older than the device's key was sealed to another device.
-  if (boxOf(doc, member) && compareHlc(deviceKey.at, epoch.at) <= 0) return null;
-  const box = sealBox(random, deviceKey.v, utf8(own.key), BOX_USES.epoch);
+  const held = boxOf(doc, member);
+  // The member may be another device now. One of an older build was sealed to it if it is younger than its key.
+  const isItsOwn = held?.k === undefined ? compareHlc(deviceKey.at, epoch.at) <= 0 : held.k === endOf(deviceKey.v);
+  if (held && isItsOwn) return null;
+  const box = keyBox(random, deviceKey.v, own.key);
   return box && { n: epoch.v.n, keys: { ...epoch.v.keys, [member]: box } };
 }
 
@@ -77,9 +89,9 @@ export function nextKeyCell(
   const key = newCrewKey(random);
   // One key pair for all boxes: another for each would take half as long again.
   const sender = newEcKeyPair(random);
-  const keys: Record<string, SealedBox> = {};
+  const keys: Record<string, KeyBox> = {};
   for (const { id, key: deviceKey } of activeMembers(doc)) {
-    const box = id !== but && deviceKey ? sealBox(random, deviceKey.v, utf8(key), BOX_USES.epoch, sender) : null;
+    const box = id !== but && deviceKey ? keyBox(random, deviceKey.v, key, sender) : null;
     if (box) keys[id] = box;
   }
   // The number only counts the changes: a key is known by its channel.

@@ -14,7 +14,7 @@ import type { EpochKey } from "../sealing/sealedFrame.ts";
 import { CREW_KV } from "../storeKeys.ts";
 import { endedTrack, mergeTrackList, sessionStart, shortReplacedTrack } from "./boatTrack.ts";
 import { cell } from "./cell.ts";
-import type { CrewDoc } from "./crewDoc.ts";
+import type { CrewDoc, CrewEpoch } from "./crewDoc.ts";
 import {
   type CrewHandoff,
   type CrewRecord,
@@ -214,7 +214,8 @@ export class Replica {
     const anchor = before.doc.anchor?.v;
     const isRaise = made.t === "anchor" && made.anchor === null;
     const isEdit = made.t === "anchor" && made.anchor !== null && made.anchor.setAt === anchor?.setAt;
-    const at = isRaise ? this.raiseStamp() : isEdit ? this.editStamp(c.t) : clock;
+    const isBox = made.t === "epoch" && addsBox(before.doc.epoch?.v, made);
+    const at = isRaise ? this.raiseStamp() : isEdit ? this.editStamp(c.t) : isBox ? this.boxStamp() : clock;
     const update = makeCrewDocUpdate(this.actor, seq, at, made);
     let doc: CrewDoc;
     try {
@@ -244,6 +245,11 @@ export class Replica {
   private editStamp(t: number, { anchor } = this.doc): Hlc {
     const next = tickHlc(anchor?.at ?? FLOOR_HLC, 0, this.actor);
     return { ...next, logical: Math.max(next.logical, Math.floor(t) - next.wall) };
+  }
+
+  /** One box more makes the key no younger: one that was made since, without somebody who was removed, stays the present one. */
+  private boxStamp(): Hlc {
+    return tickHlc(this.doc.epoch?.at ?? FLOOR_HLC, 0, this.actor);
   }
 
   /** The anchor that was raised here stands again: before the Raise somebody out of reach had moved it, or let out chain. */
@@ -377,6 +383,10 @@ const refused = (reason: Extract<DocReceipt, { readonly taken: false }>["reason"
 
 const farewellTo = (c: CrewStepContext, { from, farewellMs }: CrewArrival): Pick<CrewRecord, "farewell"> =>
   from && farewellMs > 0 ? { farewell: { crew: from.departure(c), until: c.t + farewellMs } } : {};
+
+/** Whether the key stays the same: of a next one all boxes are new. */
+const addsBox = (held: CrewEpoch | undefined, made: CrewEpoch): boolean =>
+  held !== undefined && Object.entries(held.keys).some(([id, box]) => made.keys[id] === box);
 
 /** The crew told this device its last number when it joined. One too large to be read again is never reached. */
 const nextSeq = ({ seq }: CrewRecord): number => (isCount(seq + 1) ? seq + 1 : seq);

@@ -309,6 +309,8 @@ export interface WriteOps {
   /** What a changed document means here: the crew may have ended, or its key changed. */
   docChanged(c: CrewStepContext): void;
   docFrame(c: CrewStepContext, item: HeardItem): void;
+  /** An item that came under an earlier key. Answers whether a member proved with it that this device has the old one. */
+  leadFrame(c: CrewStepContext, item: HeardItem): boolean;
   /** The whole document, to one member or to all. */
   announce(c: CrewStepContext, to?: string): void;
   /** Its digest alone: who has another document answers. */

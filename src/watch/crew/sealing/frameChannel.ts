@@ -90,13 +90,15 @@ export class FrameChannel {
     if (!frame || frame.head.sender === this.ledger.selfId) return null;
 
     const { head } = frame;
+    const items = frame.items.map((item) => ({ ...head, ...item }));
+    const forMe = head.to === undefined || head.to === this.ledger.selfId;
+    // Its number is not counted: somebody removed could use up those of a member.
+    if (keys !== this.keys[0]) return { head, items, forMe, stale: true, dup: false };
     const taken = this.window.take(`${head.sender}.${head.dev}`, head.seq);
     if (taken === "old") return null;
-    const items = frame.items.map((item) => ({ ...head, ...item }));
     if (taken === "copy") return { head, items, forMe: false, stale: false, dup: true };
     this.saveM ??= c.m + HIGH_WATER_SAVE_MS;
-    const forMe = head.to === undefined || head.to === this.ledger.selfId;
-    return { head, items, forMe, stale: keys !== this.keys[0], dup: false };
+    return { head, items, forMe, stale: false, dup: false };
   }
 
   /** Whether the frame opens under that table. */
@@ -148,7 +150,7 @@ export interface TakenFrame {
   readonly head: Omit<HeardItem, "kind" | "body">;
   readonly items: readonly HeardItem[];
   readonly forMe: boolean;
-  /** It came under an earlier key. */
+  /** It came under an earlier key, which also those have who were removed since: it may be anybody's, and a repeated one. */
   readonly stale: boolean;
   /** It was taken before, by another way: only the way counts. */
   readonly dup: boolean;

@@ -47,6 +47,7 @@ function open(link: IncomingLink, c: CrewStepContext, frame: SealedFrame): boole
     return false;
   }
   const { sender, hlc } = taken.head;
+  if (taken.stale) return openStale(link, c, taken, channel);
   if (taken.dup) {
     link.transport.credit(c, sender, by);
     return false;
@@ -69,6 +70,21 @@ function open(link: IncomingLink, c: CrewStepContext, frame: SealedFrame): boole
     if (crewOf(link)) takeItem(link, c, item, lateMs);
   }
   return true;
+}
+
+/**
+ * Whoever was removed has the earlier keys as well, and can speak in any member's name: nothing counts but what leads to the
+ * present key, here or there. Nobody is heard by it, or a member that is silent would seem to be there.
+ */
+function openStale(
+  link: IncomingLink,
+  c: CrewStepContext,
+  { head, items, forMe }: TakenFrame,
+  channel: string,
+): boolean {
+  const isLed = forMe && items.some((item) => link.leadFrame(c, item));
+  if (!isLed) link.greet(c, head.sender, channel, 0);
+  return isLed;
 }
 
 function heard(link: IncomingLink, c: CrewStepContext, { head }: TakenFrame, { channel, by }: SealedFrame): void {

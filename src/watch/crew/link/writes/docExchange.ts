@@ -1,13 +1,15 @@
 // Keeps all copies of the crew's document equal: digests, answers and parts, under whichever key a member has.
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
+import { cell } from "../../document/cell.ts";
 import { memberOf } from "../../document/crewRoles.ts";
-import { docParts, ownEntry } from "../../document/docParts.ts";
+import { docParts, keyEntry, ownEntry } from "../../document/docParts.ts";
 import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
 import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
-import { earlierChannel, missedChannels } from "./earlierChannels.ts";
+import { missedChannels } from "./earlierChannels.ts";
+import { isProven, provenDoc } from "./provenDoc.ts";
 
 const DIGEST_EVERY_MS = 60_000;
 /** In every second tick of the grid. */
@@ -29,7 +31,7 @@ export interface ExchangeFields {
   nextDigestM: number | null;
   /** Who gets the digest when it is heard next. */
   readonly toGreet: Set<string>;
-  /** The channel on which each member was last heard: it tells which key it has. */
+  /** The channel of the key that was the present one when each member was last heard under it. */
   readonly heardOn: Map<string, string>;
   /** When each member that has an earlier key, or was removed, was last told so, and how often. */
   readonly nudges: Map<string, { readonly m: number; readonly times: number }>;
@@ -64,11 +66,11 @@ type ExchangeLink = Pick<
 
 // ---- what goes out
 
-/** The whole document, to one member or to all. `channel`: of an earlier key. */
-export function announce(link: ExchangeLink, c: CrewStepContext, to?: string, channel?: string): void {
+/** The whole document, to one member or to all. */
+export function announce(link: ExchangeLink, c: CrewStepContext, to?: string): void {
   const { replica } = link;
   if (!replica) return;
-  const how = { ...(to !== undefined && { only: to }), ...(channel !== undefined && { channel }) };
+  const how = to === undefined ? {} : { only: to };
   for (const part of docParts(replica.doc, replica.digest)) link.send(c, "doc", part, how);
 }
 
@@ -121,20 +123,28 @@ function answer(link: ExchangeLink, c: CrewStepContext, to: string): void {
   if (record.told && isSame && c.m - record.told.m < record.told.againMs) return;
   const againMs = record.told && isSame ? Math.min(2 * record.told.againMs, RETELL_MAX_MS) : RETELL_MS;
   record.told = { digest, m: c.m, againMs };
-  announce(link, c, to, earlierChannel(link, to));
+  announce(link, c, to);
+}
+
+/** Under an earlier key only a member that proves itself is heard, and it says no more than which key is the present one. */
+export function leadFrame(link: ExchangeLink, c: CrewStepContext, item: HeardItem): boolean {
+  const isLed = item.kind === "doc" && isProven(link, item.sender, item.body);
+  if (isLed) docFrame(link, c, item);
+  return isLed;
 }
 
 export function greet(link: ExchangeLink, c: CrewStepContext, member: string, channel: string, quietMs: number): void {
   const crew = crewOf(link);
   if (!crew) return;
-  keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
   const isCurrent = channel === link.channel.open[0]?.channel;
   const status = memberOf(crew.doc, member)?.status.v;
   if (status === "removed") {
     greetRemoved(link, c, member, channel);
   } else if (!isCurrent) {
-    if (status === "active" && countNudge(link, c, member) > 0) handKey(link, c, member);
+    if (status === "active" && countNudge(link, c, member) > 0) handKey(link, c, member, channel);
+    if (status === undefined) turnAway(link, c, member, channel);
   } else {
+    keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
     if (status === "active") giveBox(link, c, member);
     if (!link.toGreet.delete(member) && quietMs <= QUIET_MS) return;
     link.peer(member).told = null;
@@ -156,16 +166,27 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
   const isDeaf = times >= RESTATE_AFTER && Number.isInteger(Math.log2(times));
   if (isDeaf) link.write(c, { t: "member", id: member, status: "removed" });
   // In a document of the crew it could read on: it gets one that holds its own entry alone.
-  link.send(c, "doc", { kind: "state", doc: ownEntry(replica.doc, member) }, { only: member, channel });
+  link.send(c, "doc", provenDoc(link, member, ownEntry(replica.doc, member)), { only: member, channel });
 }
 
-/** The member finds the present key in the document, which it gets under the key that it has. */
-function handKey(link: ExchangeLink, c: CrewStepContext, member: string): void {
+/**
+ * Somebody invited it who was late as well. While nobody who is heard says so, it is no member, and would never learn of it.
+ * At anchor it is left its watch.
+ */
+function turnAway(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
+  const doc = crewOf(link)?.doc;
+  if (!doc || doc.anchor?.v || countNudge(link, c, member) < RESTATE_AFTER) return;
+  const at = { wall: Math.floor(c.t), logical: 0, actor: link.vault.selfId };
+  const removed = { id: member, joinedAt: at, name: cell("", at), status: cell("removed" as const, at) };
+  const told = ownEntry({ ...doc, members: { [member]: removed } }, member);
+  link.send(c, "doc", { kind: "state", doc: told, more: true }, { only: member, channel });
+}
+
+/** Whoever it was that spoke: the present key is sealed to the device that the document lists. */
+function handKey(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
   giveBox(link, c, member);
   const crew = crewOf(link);
-  if (!crew) return;
-  link.peer(member).told = { digest: crew.digest, m: c.m, againMs: RETELL_MS };
-  announce(link, c, member, earlierChannel(link, member));
+  if (crew) link.send(c, "doc", provenDoc(link, member, keyEntry(crew.doc)), { only: member, channel });
 }
 
 /** Whoever has the key has a box in the document: by that all know whom a removal must take it from. */

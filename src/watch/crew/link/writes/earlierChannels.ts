@@ -14,12 +14,3 @@ export function missedChannels(
   const isMissed = others(link).some((id) => link.heardOn.get(id) !== current?.channel);
   return isMissed ? earlier.map(({ channel }) => channel) : [];
 }
-
-/** On which the member is to be spoken to, when it has an earlier key. */
-export function earlierChannel(
-  { channel, heardOn }: Pick<Link, "channel"> & HeardOn,
-  member: string,
-): string | undefined {
-  const heard = heardOn.get(member);
-  return heard !== channel.open[0]?.channel && heard !== undefined && channel.owns(heard) ? heard : undefined;
-}

@@ -1,7 +1,15 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
 import { MadeCrewDevice } from "../../../../../test/made/madeCrewDevice.ts";
+import { b64url } from "../../../../bytes.ts";
 import type { OwnWatches } from "../../../core/crewContracts.ts";
 import type { SwingGrid } from "../../../swing/swingGrids.ts";
+import { cell } from "../../document/cell.ts";
+import type { CrewMember } from "../../document/crewDoc.ts";
+import { makeCrewDocUpdate } from "../../document/docUpdate.ts";
+import { FrameChannel } from "../../sealing/frameChannel.ts";
+import type { ItemKind } from "../../wire/crewItem.ts";
+import { encodeItem } from "../../wire/wireItems.ts";
+import { WireTables } from "../../wire/wireTables.ts";
 
 /** What one sends the others hear when `carry` is called. */
 class Device extends MadeCrewDevice {
@@ -203,6 +211,52 @@ describe("the key", () => {
     expect([told?.[0], frames()]).toEqual([cy.link.channel.open[0]?.channel, 0]);
     if (told) cy.hear(told);
     expect([cy.link.replica, ann.c.facts, ann.crew.key === key]).toEqual([null, [], false]);
+  });
+});
+
+describe("somebody removed who kept the key, and speaks in a member's name", () => {
+  /** Seals as `ben` would, under the key that `cy` had. */
+  function forger(): (kind: ItemKind, body: unknown) => void {
+    const { crewId, epoch, key } = cy.crew;
+    let seq = 1_000_000;
+    const takeSeq = () => {
+      seq += 1;
+      return seq;
+    };
+    const ledger = { selfId: ben.id, dev: ben.vault.dev, takeSeq, highWaters: {}, saveHighWaters: () => {} };
+    const channel = new FrameChannel(ledger, new WireTables(cy.c));
+    channel.setEpochs([{ crewId, epoch, key }]);
+    return (kind, body) => {
+      const item = encodeItem(kind, body as never, ann.c.t);
+      const out = item && channel.sealWire(ann.c, ann.c.t, [item]);
+      if (out) ann.hear([out.channel, out.sealed]);
+    };
+  }
+
+  it("presses, writes and invites nothing, and silences nobody", () => {
+    const say = forger();
+    const { doc } = cy.crew;
+    remove(ann, cy);
+    pass(40);
+    const before = crewOf(ann);
+    const at = { wall: ann.c.t + 5000, logical: 0, actor: ben.id };
+    const member = { ...(doc.members[cy.id] as CrewMember), status: cell("active" as const, at) };
+    const raised = { ...doc, anchor: cell(null, at), members: { ...doc.members, [cy.id]: member } };
+    say("raise", { id: "p1", age: 0 });
+    say("silence", { id: "p2", age: 0, silence: { drag: { d: 190 }, weather: [] } });
+    say("doc", { kind: "state", doc: raised });
+    say("doc", { kind: "state", doc: raised, proof: b64url(new Uint8Array(16)) });
+    say("doc", { kind: "op", update: makeCrewDocUpdate(ben.id, 99, at, { t: "member", id: cy.id, status: "active" }) });
+    expect([crewOf(ann), ann.c.facts, ann.link.peers.has(ben.id)]).toEqual([before, [], true]);
+    // What it was told is for the member's device alone, and tells where nobody is.
+    const told = ann.sent.splice(0);
+    expect(told).toHaveLength(1);
+    for (const frame of told) cy.hear(frame);
+    expect(ann.crew.doc.epoch?.v.keys).not.toHaveProperty(cy.id);
+    // The member itself is still heard: its numbers were not used up.
+    ben.link.send(ben.c, "raise", { id: "p3", age: 0 });
+    carry();
+    expect(ann.c.facts).toMatchObject([{ kind: "crew-raise", from: ben.id }]);
   });
 });
 

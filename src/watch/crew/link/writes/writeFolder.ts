@@ -13,6 +13,7 @@ import {
   type ExchangeFields,
   greet,
   gridDigest,
+  leadFrame,
   newExchangeFields,
   sendDigest,
 } from "./docExchange.ts";
@@ -37,6 +38,7 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       writeOwn: (c, watches) => writeOwn(own, c, watches),
       docChanged: (c) => docChanged(own, c),
       docFrame: (c, item) => docFrame(own, c, item),
+      leadFrame: (c, item) => leadFrame(own, c, item),
       announce: (c, to) => announce(own, c, to),
       sendDigest: (c, how) => sendDigest(own, c, how),
       digestStep: (c) => {
