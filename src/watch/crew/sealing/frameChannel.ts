@@ -1,7 +1,8 @@
 // Seals and opens the crew's frames under every key that is still open.
-import type { CrewStepContext } from "../../context.ts";
+import type { CrewStepContext, StepClock } from "../../context.ts";
 import { encodeFrame } from "../wire/crewFrame.ts";
 import type { HeardItem } from "../wire/crewItem.ts";
+import { type Allowance, newAllowance } from "../wire/perCodec.ts";
 import type { SchemaTable } from "../wire/schemaTable.ts";
 import type { WireTables } from "../wire/wireTables.ts";
 import type { WireBits } from "../wire/wireType.ts";
@@ -39,6 +40,7 @@ export class FrameChannel {
   private readonly ledger: FrameLedger;
   private readonly window: ReplayWindow;
   private keys: readonly EpochKeys[] = [];
+  private allowance: (Allowance & { readonly m: number }) | null = null;
   /** When the highest numbers are stored; null while they are. */
   private saveM: number | null = null;
 
@@ -86,8 +88,8 @@ export class FrameChannel {
     const schemaId = schemaIdOf(sealed);
     const tables = this.tables.get(schemaId);
     if (tables.length === 0) return { schemaId };
-    const frame = openFrame(keys, sealed, tables);
-    if (!frame || frame.head.sender === this.ledger.selfId) return null;
+    const frame = openFrame(keys, sealed, tables, this.allowanceAt(c.m));
+    if (!frame || frame === "unreadable" || frame.head.sender === this.ledger.selfId) return null;
 
     const { head } = frame;
     const items = frame.items.map((item) => ({ ...head, ...item }));
@@ -101,11 +103,18 @@ export class FrameChannel {
     return { head, items, forMe, stale: false, dup: false };
   }
 
-  /** Whether the frame opens under that table. */
-  opens(channel: string, sealed: Uint8Array, table: SchemaTable): boolean {
+  /** Whether the frame can be read by that table. Null: it was written by another one. */
+  opens(c: StepClock, channel: string, sealed: Uint8Array, table: SchemaTable): boolean | null {
     const keys = this.keysOf(channel);
-    if (!keys || !isWireSealed(sealed) || schemaIdOf(sealed) !== table.id) return false;
-    return openFrame(keys, sealed, [table]) !== null;
+    if (!keys || !isWireSealed(sealed) || schemaIdOf(sealed) !== table.id) return null;
+    const frame = openFrame(keys, sealed, [table], this.allowanceAt(c.m));
+    return frame && frame !== "unreadable";
+  }
+
+  /** One for the whole step: no alarm is judged before all its frames are read. */
+  private allowanceAt(m: number): Allowance {
+    if (this.allowance?.m !== m) this.allowance = { m, ...newAllowance() };
+    return this.allowance;
   }
 
   /** Stores what was taken, if it is time. */

@@ -2,6 +2,7 @@
 import { hex, joinedBytes, utf8 } from "../../../bytes.ts";
 import { aesGcmOpen, aesGcmSeal } from "../../../crypto.ts";
 import { type DecodedFrame, decodeFrame } from "../wire/crewFrame.ts";
+import type { Allowance } from "../wire/perCodec.ts";
 import type { SchemaTable } from "../wire/schemaTable.ts";
 import { crewKeys } from "./crewKeys.ts";
 import { LABELS } from "./labels.ts";
@@ -52,13 +53,21 @@ export function sealFrame(keys: EpochKeys, nonce: Uint8Array, table: SchemaTable
   return joinedBytes([[WIRE_VERSION], tableId, nonce, aesGcmSeal(keys.frameKey, nonce, boundTo(keys, table), plain)]);
 }
 
-/** `tables`: those that the frame may be written in. Null for what is no frame of this key in one of them. */
-export function openFrame(keys: EpochKeys, sealed: Uint8Array, tables: readonly SchemaTable[]): DecodedFrame | null {
+/**
+ * `tables`: those that the frame may be written in. Null for what is no frame of this key in one of them; "unreadable": it is
+ * one, but cannot be read by it.
+ */
+export function openFrame(
+  keys: EpochKeys,
+  sealed: Uint8Array,
+  tables: readonly SchemaTable[],
+  allowance: Allowance,
+): DecodedFrame | "unreadable" | null {
   const nonce = sealed.subarray(NONCE_AT, BODY_AT);
   const body = sealed.subarray(BODY_AT);
   for (const table of tables) {
     const plain = aesGcmOpen(keys.frameKey, nonce, boundTo(keys, table), body);
-    if (plain) return decodedFrame(plain, table);
+    if (plain) return decodedFrame(plain, table, allowance) ?? "unreadable";
   }
   return null;
 }
@@ -68,8 +77,8 @@ const boundTo = ({ ad }: EpochKeys, { fpBytes }: SchemaTable): Uint8Array => joi
 
 const ITEM_KIND = /^[a-z_-]{1,24}$/;
 
-function decodedFrame(plain: Uint8Array, table: SchemaTable): DecodedFrame | null {
-  const frame = decodeFrame(plain, table);
+function decodedFrame(plain: Uint8Array, table: SchemaTable, allowance: Allowance): DecodedFrame | null {
+  const frame = decodeFrame(plain, table, allowance);
   if (!frame || frame.head.seq < 1) return null;
   return { head: frame.head, items: frame.items.filter(({ kind }) => ITEM_KIND.test(kind)) };
 }

@@ -2,7 +2,7 @@
 import { hex, unhex } from "../../../bytes.ts";
 import { isRecord, listOf } from "../../../json.ts";
 import { type FrameHead, WIRE_MAX_ITEMS } from "./crewItem.ts";
-import { decode, encodeBits } from "./perCodec.ts";
+import { type Allowance, decode, encodeBits } from "./perCodec.ts";
 import { OWN_TABLE, type SchemaTable } from "./schemaTable.ts";
 import { itemFromWire } from "./wireItems.ts";
 import { type WireBits, WireRange } from "./wireType.ts";
@@ -22,8 +22,8 @@ export interface DecodedFrame {
 }
 
 /** Null for bytes that are no frame of that table, which may be another device's. */
-export function decodeFrame(bytes: Uint8Array, { types }: SchemaTable): DecodedFrame | null {
-  const frame = decodedFrame(bytes, types);
+export function decodeFrame(bytes: Uint8Array, { types }: SchemaTable, allowance?: Allowance): DecodedFrame | null {
+  const frame = decodedFrame(bytes, types, allowance);
   if (!isRecord(frame)) return null;
   const { seq, hlc, to } = frame;
   const sender = idOf(frame.sender, 6);
@@ -36,9 +36,9 @@ export function decodeFrame(bytes: Uint8Array, { types }: SchemaTable): DecodedF
   return { head, items: items.filter((item) => item !== null) };
 }
 
-function decodedFrame(bytes: Uint8Array, types: SchemaTable["types"]): unknown {
+function decodedFrame(bytes: Uint8Array, types: SchemaTable["types"], allowance?: Allowance): unknown {
   try {
-    return decode(types, "Frame", bytes);
+    return decode(types, "Frame", bytes, allowance);
   } catch (error) {
     if (error instanceof WireRange) return null;
     throw error;

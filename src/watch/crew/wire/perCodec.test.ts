@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { SeededRandom } from "../../../../test/made/seededRandom.ts";
-import { DECODED_MAX, decode, encodeBits } from "./perCodec.ts";
+import { DECODED_MAX, decode, encodeBits, newAllowance } from "./perCodec.ts";
 import { OWN_TABLE } from "./schemaTable.ts";
 import type { WireField, WireRow, WireType, WireTypes } from "./wireType.ts";
 
@@ -218,6 +218,9 @@ describe("what does not fit is refused", () => {
       rows.push([name, { t: "seqOf", lb: 65_535, ub: 65_535, of: { t: "ref", name: rows.at(-1)?.[0] ?? "" } }]);
     }
     expect(DECODED_MAX).toBe(1_000_000);
-    expect(() => decode(new Map(rows), "One", new Uint8Array(4))).toThrow("too many values");
+    const allowance = newAllowance();
+    expect(() => decode(new Map(rows), "One", new Uint8Array(4), allowance)).toThrow("too many values");
+    // All that are read with one allowance are bounded together.
+    expect(() => decode(new Map(rows), "Last", new Uint8Array(4), allowance)).toThrow("too many values");
   });
 });

@@ -27,9 +27,21 @@ export function encodeBits(types: WireTypes, name: string, value: unknown): Wire
   return writer.finish();
 }
 
-/** The value at the start of the octets; what follows it is passed over. */
-export function decode(types: WireTypes, name: string, octets: Uint8Array): unknown {
-  return get({ types, valuesLeft: DECODED_MAX }, new BitReader(octets), typeNamed(types, name));
+/** How many values may still be read. */
+export interface Allowance {
+  valuesLeft: number;
+}
+
+export const newAllowance = (): Allowance => ({ valuesLeft: DECODED_MAX });
+
+/** The value at the start of the octets; what follows it is passed over. Whoever reads many at once gives them one allowance. */
+export function decode(types: WireTypes, name: string, octets: Uint8Array, allowance = newAllowance()): unknown {
+  const run: Decoding = { types, valuesLeft: allowance.valuesLeft };
+  try {
+    return get(run, new BitReader(octets), typeNamed(types, name));
+  } finally {
+    allowance.valuesLeft = run.valuesLeft;
+  }
 }
 
 function typeNamed(types: WireTypes, name: string): WireType {
@@ -191,10 +203,12 @@ interface Decoding {
 }
 
 function get(run: Decoding, reader: BitReader, type: WireType): unknown {
-  if (type.t === "ref") return get(run, reader, typeNamed(run.types, type.name));
+  // A name counts as well: a table may lead through dozens of them to each value.
   run.valuesLeft -= 1;
   if (run.valuesLeft < 0) throw new WireRange("too many values");
   switch (type.t) {
+    case "ref":
+      return get(run, reader, typeNamed(run.types, type.name));
     case "int":
       return getInteger(reader, type);
     case "bool":

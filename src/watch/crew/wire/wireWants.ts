@@ -103,6 +103,16 @@ export class WireWants<Held> {
     return held;
   }
 
+  /** Forgets those frames. */
+  drop(c: CrewStepContext, schemaId: string, frames: ReadonlySet<Held>): void {
+    const want = this.wanted.get(schemaId);
+    if (!want || frames.size === 0) return;
+    const kept = want.held.filter(({ frame }) => !frames.has(frame));
+    logDropped(c, schemaId, want.held.length - kept.length, "unreadable");
+    want.held.splice(0, want.held.length, ...kept);
+    want.bytes = kept.reduce((sum, { bytes }) => sum + bytes, 0);
+  }
+
   /** The tables asked for long enough to say so, each with the member that a part came from. */
   said(m: number): readonly { readonly from: string | null }[] {
     return [...this.wanted.values()].filter(({ sinceM }) => m - sinceM >= WANT_SAID_MS).map(({ from }) => ({ from }));

@@ -1,10 +1,13 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { MadeStep, madeLink } from "../../../../../test/made/madeLink.ts";
 import { newCrewKey } from "../../sealing/crewKeys.ts";
 import { FrameChannel, type FrameLedger } from "../../sealing/frameChannel.ts";
+import { openEpoch, sealFrame } from "../../sealing/sealedFrame.ts";
+import { BitReader } from "../../wire/perBits.ts";
+import { DECODED_MAX } from "../../wire/perCodec.ts";
 import { fingerprintOf, OWN_TABLE, type SchemaTable, tableOf, tableText } from "../../wire/schemaTable.ts";
 import { WireTables } from "../../wire/wireTables.ts";
-import type { WireType } from "../../wire/wireType.ts";
+import type { WireType, WireTypes } from "../../wire/wireType.ts";
 import type { Link } from "../linkState.ts";
 import { frameFolder } from "./frameFolder.ts";
 
@@ -81,6 +84,40 @@ it("sends a position in under 90 octets", () => {
   link.send(c, "pos", { ...place, observedAt: c.t - 200, uncertaintyMs: 30 });
   link.flushDue(c.pass(250));
   expect(sent.map(([, sealed]) => sealed.length)).toEqual([79]);
+});
+
+it("tries few of the frames that a table of endless lists makes of some octets, and none a second time", () => {
+  const lists = (of: WireType): WireType => ({ t: "seqOf", lb: 65_535, ub: 65_535, of });
+  const frame = OWN_TABLE.types.get("Frame") as Extract<WireType, { t: "seq" }>;
+  const endless = lists(lists(lists({ t: "int", lb: 7, ub: 7 })));
+  const types = new Map([...OWN_TABLE.types, ["Frame", { ...frame, root: [["x", endless, false], ...frame.root] }]]);
+  const table = tableOf(fingerprintOf(tableText(types as WireTypes)), types as WireTypes);
+  const ben = device(BEN);
+  const keys = openEpoch(KEY);
+  const hold = () => {
+    for (let i = 0; i < 50; i += 1) {
+      ben.link.received(c, keys.channel, sealFrame(keys, c.rand(12), table, new Uint8Array(40)), "lan", null);
+    }
+  };
+  hold();
+  const ada = device(ADA);
+  // Each of its millions of calls would be kept by a mock.
+  const { get } = BitReader.prototype;
+  let reads = 0;
+  BitReader.prototype.get = function (count) {
+    reads += 1;
+    return get.call(this, count);
+  };
+  onTestFinished(() => {
+    BitReader.prototype.get = get;
+  });
+  for (const part of new WireTables(c, table).ownParts()) ada.link.send(c, "wire-table", part, { urgent: true });
+  deliver(ada.sent, ben);
+  expect(reads).toBeLessThan(1.5 * DECODED_MAX);
+  expect(c.logs.slice(-2)).toMatchObject([
+    { action: "table-refused" },
+    { action: "dropped", n: 50, why: "unreadable" },
+  ]);
 });
 
 it("refuses a table by which none of the waiting frames opens", () => {

@@ -43,7 +43,8 @@ function open(link: IncomingLink, c: CrewStepContext, frame: SealedFrame): boole
   const taken = link.channel.take(c, channel, sealed);
   if (!taken) return false;
   if ("schemaId" in taken) {
-    holdFrame(link, c, taken.schemaId, frame);
+    // Under an earlier key it is left: somebody removed could fill the places of all that wait.
+    if (channel === link.channel.open[0]?.channel) holdFrame(link, c, taken.schemaId, frame);
     return false;
   }
   const { sender, hlc } = taken.head;

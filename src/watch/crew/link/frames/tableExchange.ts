@@ -74,10 +74,20 @@ export function takeTablePart(link: TableLink, c: CrewStepContext, { sender: fro
   const { tables } = link.channel;
   const table = tables.check(id, text);
   const held = link.tableWants.held(id);
-  const isRead =
-    typeof table !== "string" && held.some(({ channel, sealed }) => link.channel.opens(channel, sealed, table));
+  if (typeof table === "string") {
+    c.log("crew-wire", { action: "table-refused", id, from, why: table });
+    return;
+  }
+  const unreadable = new Set<HeldFrame>();
+  const isRead = held.some((frame) => {
+    const opens = link.channel.opens(c, frame.channel, frame.sealed, table);
+    if (opens === false) unreadable.add(frame);
+    return opens;
+  });
   if (!isRead) {
-    c.log("crew-wire", { action: "table-refused", id, from, why: typeof table === "string" ? table : "frames" });
+    c.log("crew-wire", { action: "table-refused", id, from, why: "frames" });
+    // With the table sent again they would be tried again.
+    link.tableWants.drop(c, id, unreadable);
     return;
   }
   tables.keep(c, table);
