@@ -32,3 +32,8 @@ export const isSamePlace = (a: LatLon, b: LatLon): boolean => distanceM(a, b) <=
 export function dragHoldMargin(radius: number): number {
   return radius / 2;
 }
+
+/** Nearer than this a boat surely lies in her circle: at its edge the GPS alone takes her in and out. */
+export function wellInsideM(radius: number, accuracyM: number | null): number {
+  return radius - Math.min(Math.max(5, accuracyM ?? 0), radius / 2);
+}

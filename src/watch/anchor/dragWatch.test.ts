@@ -203,17 +203,56 @@ describe("the siren", () => {
     const distances = [300, 50, 300, 50, 52, 51, 60];
     for (const [i, distance] of distances.entries()) boat.fix(10_000 + i * 1000, distance);
     expect(boat.told().filter((event) => event.startsWith("alarm start"))).toEqual([]);
-    boat.fix(20_000, 68);
+    boat.fix(20_000, 76);
     boat.judge.wake(boat.at(22_501));
     expect(boat.told()).toEqual([...OUTSIDE, "alarm start drifted-further"]);
   });
 
-  it("is free for the next drag once the boat has been inside", () => {
+  it("sounds for a boat that rested nearer for some minutes after it stood down, and drags again", () => {
+    boat.drag(1000, 85);
+    boat.judge.wake(boat.at(125_000));
+    boat.told();
+    const rest = (from: number, to: number) => {
+      for (let second = from; second <= to; second += 1) boat.fix(second * 1000, 40 + (second % 7));
+    };
+    // Nearer by less than two radii: she may only swing.
+    rest(130, 420);
+    boat.drag(421_000, 101);
+    boat.silence(425_000);
+    rest(430, 740);
+    boat.told();
+    boat.fix(741_000, 62);
+    boat.judge.wake(boat.at(743_501));
+    expect(boat.told()).toEqual([...OUTSIDE, "alarm start drifted-further"]);
+  });
+
+  it("that was silenced at the circle's edge stays so while the GPS takes her in and out", () => {
+    boat.drag(1000, 31);
+    boat.silence(4000);
+    boat.told();
+    for (let second = 5; second < 3600; second += 1) boat.fix(second * 1000, 26 + 6 * Math.sin(second / 10));
+    expect(boat.told()).not.toContain(SIREN);
+    // Where she lies is still told.
+    const rings = [25, 32].map((distance) => boat.fix(3_600_000, distance) && boat.judge.insideRing);
+    expect(rings).toEqual([true, false]);
+    // One that drags on is told.
+    boat.fix(3_601_000, 47);
+    boat.judge.wake(boat.at(3_603_501));
+    expect(boat.told()).toContain("alarm start drifted-further");
+  });
+
+  it.each<[string, Partial<DragFix>, number, boolean]>([
+    ["well inside for a minute", {}, 60, true],
+    ["there for less", {}, 59, false],
+    ["there by a GPS that may be off by more", { accuracy: 12 }, 60, false],
+  ])("%s she is free for the next drag: %o", (_, fix, seconds, isFree) => {
     boat.drag(1000, 40);
     boat.silence(4000);
-    boat.fix(5000, 20);
-    expect(boat.judge.state.silenced).toBeNull();
-    boat.drag(6000, 31);
+    for (let second = 0; second <= seconds; second += 1) boat.fix(5000 + second * 1000, 20, fix);
+    expect(boat.judge.state.silenced === null).toBe(isFree);
+    boat.fix(70_000, 31);
+    boat.judge.wake(boat.at(72_501));
+    expect(boat.judge.state.dragging).toBe(isFree);
   });
 });
 

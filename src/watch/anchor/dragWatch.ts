@@ -11,6 +11,7 @@ import {
   judgedDistanceM,
   MAX_ANCHOR_RADIUS_M,
   radiusMeters,
+  wellInsideM,
 } from "./anchorCircle.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "./anchorSource.ts";
 import {
@@ -33,6 +34,7 @@ import {
   TRACK_MAX,
   UNWATCHED,
 } from "./dragSnapshot.ts";
+import { NearerSpan } from "./nearerSpan.ts";
 
 /** How long the boat must be judged outside before the siren sounds: no single jump of the GPS wakes anyone. */
 const DRAG_CONFIRM_MS = 2500;
@@ -48,6 +50,10 @@ const MAX_FIX_FUTURE_MS = 30_000;
 const SILENCE_EPISODE_MARGIN_MS = 1000;
 /** A boat this many radii nearer than where her drag is held has left that place. */
 const HOLD_LEFT_RADII = 2;
+/** One that is nearer by the hold's margin alone must have rested there: she may swing. */
+const HOLD_RESTED_MS = 300_000;
+/** At the circle's edge she is inside and outside by turns: a hold ends once she has been well inside for so long. */
+const HOLD_INSIDE_MS = 60_000;
 /** A boat at rest adds nothing to her track. */
 const TRACK_STEP_M = 1.5;
 /** Positions alone have the judge kept at most this often. */
@@ -116,6 +122,7 @@ export class DragWatch {
   coarseM: number | null = null;
   /** The parts of the hold's distance, this device's and the crew's, and when the hold began. */
   private hold = { own: 0, crew: 0, atM: 0 };
+  private nearer = nearerSpans();
 
   /** Wall times: since when the host has not observed the boat, and since when no position has been observed. */
   private pausedAt: number | null = null;
@@ -256,6 +263,8 @@ export class DragWatch {
     this.set({ radius: radiusM });
     this.keep(c);
     this.tellAnchor("radius", "radius-set", { radius: radiusM });
+    // A circle that was drawn around her: she need not come back into it.
+    if (this.now.distance <= radiusM) this.set({ silenced: null });
     // A position from before the circle moved, or before a restart, may end an alarm but never begin one.
     const { judgedFix, distance } = this.now;
     if (judgedFix && (this.recent.length > 0 || distance <= radiusM)) this.evaluate(c);
@@ -398,15 +407,16 @@ export class DragWatch {
       return;
     }
     if (this.alarmStart && c.m - this.alarmStart.alarmAtM > DRAG_CONFIRM_MS) this.alarmStart = null;
+    this.followHold(c);
     if (isOutside) this.judgeOutside(c);
     else this.judgeInside(c);
   }
 
   private judgeOutside(c: StepClock): void {
-    const { distance, radius, dragging } = this.now;
-    const silenced = this.nearerHold(c);
+    const { distance, radius, dragging, silenced } = this.now;
     if (silenced && distance <= silenced.distance + dragHoldMargin(radius)) {
       this.endRun();
+      this.leftRing = true;
       this.side = "outside";
       return;
     }
@@ -437,10 +447,6 @@ export class DragWatch {
     this.endAlarmStart(c);
     this.endRun();
     this.leftRing = false;
-    if (this.now.silenced) {
-      this.set({ silenced: null });
-      this.keep(c);
-    }
     if (this.now.dragging) {
       this.stopSiren();
       this.tellAlarm("stop", "back-inside");
@@ -570,6 +576,7 @@ export class DragWatch {
     const recent = this.recent.filter(({ m }) => Math.abs(c.m - m) <= DRAG_CONFIRM_MS);
     const own = Math.min(this.now.distance, ...recent.map((judged) => judged.distance));
     this.hold = { own, crew, atM: c.m };
+    this.nearer = nearerSpans();
     const distance = Math.max(own, crew);
     this.set({ silenced: { distance, at: c.t, ...(stoodDown && { stoodDown }) } });
     this.keep(c);
@@ -588,19 +595,24 @@ export class DragWatch {
   }
 
   /**
-   * The hold as it stands now. A boat that has come much nearer lies somewhere else than where she was silenced: a drag
-   * from there is a new one. No single jump of the GPS brings a hold nearer.
+   * Ends the hold of a boat that is back, and brings that of one that has come much nearer to where she lies now: a drag
+   * from there is a new one.
    */
-  private nearerHold(c: StepClock): DragHold | null {
+  private followHold(c: StepClock): void {
     const { silenced, radius, distance } = this.now;
-    if (!silenced) return null;
-    const farthest = Math.max(distance, ...this.recent.map((judged) => judged.distance));
-    if (farthest >= silenced.distance - HOLD_LEFT_RADII * radius) return silenced;
-    const nearer = { ...silenced, distance: farthest };
-    this.hold = { ...this.hold, own: farthest, crew: 0 };
-    this.set({ silenced: nearer });
+    if (!silenced) return;
+    const { left, rested, inside } = this.nearer;
+    const isBack = inside.take(c.m, distance, wellInsideM(radius, this.accuracy)) !== null;
+    const nearer =
+      left.take(c.m, distance, silenced.distance - HOLD_LEFT_RADII * radius) ??
+      rested.take(c.m, distance, silenced.distance - dragHoldMargin(radius));
+    if (!isBack && nearer === null) return;
+    if (nearer !== null) {
+      this.hold = { ...this.hold, own: nearer, crew: 0 };
+      this.nearer = { ...nearerSpans(), inside };
+    }
+    this.set({ silenced: isBack || nearer === null ? null : { ...silenced, distance: nearer } });
     this.keep(c);
-    return nearer;
   }
 
   // ---- gaps
@@ -783,5 +795,11 @@ export class DragWatch {
     };
   }
 }
+
+const nearerSpans = () => ({
+  left: new NearerSpan(DRAG_CONFIRM_MS),
+  rested: new NearerSpan(HOLD_RESTED_MS),
+  inside: new NearerSpan(HOLD_INSIDE_MS),
+});
 
 const isDistance = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;

@@ -72,14 +72,14 @@ it("the circle, the draft and a Silence are those of before", () => {
 });
 
 describe("after a break of a minute and a half", () => {
-  it("the siren of a boat that drags sounds for as long as if there had been none", () => {
+  it("the siren of a boat that drags sounds anew", () => {
     drop(35);
     lie(10, 20);
     lie(60, 60);
     restartAfter(1.5 * MINUTE);
-    lie(30, 62);
+    lie(115, 62);
     expect(device.out).toMatchObject({ alarm: { kind: "drag" }, sound: { tone: "siren" } });
-    lie(60, 62);
+    lie(10, 62);
     expect(device.out.watchLine).toMatch(/^Drag alarm stood down/);
   });
 
