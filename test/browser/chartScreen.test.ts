@@ -194,7 +194,7 @@ test(
     await press("Drop");
     await move(-29.9922);
     await press("Set");
-    const circle = { kind: "alarm", dragging: false, off: false };
+    const circle = { kind: "alarm", isOutside: false, dragging: false, off: false };
     await expect.poll(() => drawn("ops-alarm"), { timeout: SLOW_MS }).toContainEqual(circle);
     await expect.poll(() => drawn("anchor-pin"), { timeout: SLOW_MS }).toContainEqual({ alarm: false });
   },

@@ -461,7 +461,7 @@ test("a tap on the anchor is the anchor's, unless the boat lies over it or someb
       map.jumpTo({ center: boat, zoom: 15 });
       const at = { lon: boat.lon, lat: boat.lat + north };
       const circle = { centre: at, radiusM: 40, anchorRadiusM: 40, track: [] };
-      anchor.setAnchorViz({ anchor: at, ...circle, dragging: false, alarmOn: true });
+      anchor.setAnchorViz({ anchor: at, ...circle, isOutside: false, dragging: false, alarmOn: true });
       return map.project(at);
     }, northDeg);
     await page.mouse.click(x + besidePx, y);

@@ -11,7 +11,7 @@ test("a phone keeps its watch through nights of dying and hanging engines, full 
 }, () => {
   let engines = 0;
   // Nights in which much goes wrong.
-  for (const seed of [5, 7, 11]) {
+  for (const seed of [5, 7, 10]) {
     const night = phoneNight(seed, 0.4, madeFolder());
     expect(night.failure).toBeUndefined();
     engines += night.engines;

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { b64url } from "../../../src/bytes.ts";
 import { distanceM, localDestination } from "../../../src/geo.ts";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { packHexes } from "../../../src/watch/swing/hexGrid.ts";
-import { draggedWay, watchFeatures } from "./anchorOverlay.ts";
+import { anchorPictureOf, draggedWay, watchFeatures } from "./anchorOverlay.ts";
 import { symbolZooms } from "./anchorSymbol.ts";
 import { guardMarkerDrag } from "./markerDrag.ts";
 import { labelCentre } from "./sourceMark.ts";
@@ -12,7 +13,8 @@ import { SwingHeatChoice, type SwingPlace } from "./swingHeatChoice.ts";
 const ANCHOR = { lon: 2, lat: 46 };
 
 describe("the anchor's circle", () => {
-  const picture = { anchor: ANCHOR, radiusM: 40, anchorRadiusM: 40, track: [], dragging: false, alarmOn: true };
+  const circle = { anchor: ANCHOR, radiusM: 40, anchorRadiusM: 40 };
+  const picture = { ...circle, track: [], isOutside: false, dragging: false, alarmOn: true };
   const kinds = (features: ReturnType<typeof watchFeatures>) => features.map(({ properties }) => properties?.kind);
 
   it.each([
@@ -22,6 +24,25 @@ describe("the anchor's circle", () => {
   ])("%s", (_, offM, anchorRadiusM, expected) => {
     const centre = localDestination(ANCHOR.lat, ANCHOR.lon, offM, 90);
     expect(kinds(watchFeatures({ ...picture, centre, anchorRadiusM }))).toEqual(expected);
+  });
+
+  it.each([
+    ["all is well", { distance: 30 }, false],
+    ["the siren sounds", { distance: 197, dragging: true }, true],
+    ["it was silenced", { distance: 197, silenced: { distance: 190, at: 1 } }, true],
+    ["she came back after a Silence", { distance: 30, silenced: { distance: 190, at: 1 } }, false],
+  ])("tells whether she lies outside where %s", (_, state, isOutside) => {
+    const view = {
+      anchor: ANCHOR,
+      circle: null,
+      radius: 40,
+      swingRadius: 40,
+      dragging: false,
+      silenced: null,
+      ...state,
+    };
+    const shown = anchorPictureOf(view as unknown as DragView, []);
+    expect(shown && watchFeatures(shown)[0]?.properties).toMatchObject({ isOutside, dragging: view.dragging });
   });
 
   it("has a track from two points on", () => {
@@ -42,9 +63,9 @@ describe("the anchor's circle", () => {
     [true, 30, 0],
     [true, 100, 3],
     [true, 5000, 8],
-  ])("keeps names off the way of a boat that drags (%s) %d m away", (dragging, offM, count) => {
+  ])("keeps names off the way of a boat that lies outside (%s) %d m away", (isOutside, offM, count) => {
     const boat = localDestination(ANCHOR.lat, ANCHOR.lon, offM, 92);
-    const signs = draggedWay({ ...picture, centre: ANCHOR, dragging, track: [[boat.lon, boat.lat]] });
+    const signs = draggedWay({ ...picture, centre: ANCHOR, isOutside, track: [[boat.lon, boat.lat]] });
     expect(signs).toHaveLength(count);
     if (count === 3) expect(distanceM(signs.at(-1) ?? ANCHOR, boat)).toBeLessThan(15);
   });

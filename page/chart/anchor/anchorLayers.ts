@@ -17,10 +17,10 @@ export const MOVE = "move-src";
 export const MARKS = "marks-src";
 export const STERN = "stern-src";
 
-/** The circle while all is well, and once the boat drags. */
-export const ALARM_COLOURS: Readonly<Record<Theme, { readonly calm: string; readonly dragging: string }>> = {
-  day: { calm: "#0a5877", dragging: "#b21218" },
-  night: { calm: "#7fb0bf", dragging: "#e0574f" },
+/** The circle while all is well, and while the boat lies outside. It is filled while the siren sounds. */
+export const ALARM_COLOURS: Readonly<Record<Theme, { readonly calm: string; readonly outside: string }>> = {
+  day: { calm: "#0a5877", outside: "#b21218" },
+  night: { calm: "#7fb0bf", outside: "#e0574f" },
 };
 /** Where the boat lay longest is the strongest. */
 const HEAT_COLOURS: Readonly<Record<Theme, readonly [short: string, long: string]>> = {
@@ -253,10 +253,10 @@ export function paintAlarmWidths(map: MapRenderer, scale: number): void {
 
 export function recolourAnchor(map: MapRenderer, { theme, vessel }: ChartLook): void {
   const { core, casing } = vessel;
-  const { calm, dragging } = ALARM_COLOURS[theme];
-  const alarm: ExpressionSpecification = ["case", ["==", ["get", "dragging"], true], dragging, calm];
+  const { calm, outside } = ALARM_COLOURS[theme];
+  const alarm: ExpressionSpecification = ["case", ["==", ["get", "isOutside"], true], outside, calm];
   for (const id of ["ops-alarm", "ops-alarm-off", "ops-source-line"]) recolourCasedLine(map, id, alarm, casing);
-  setPaint(map, "ops-fill", { "fill-color": dragging });
+  setPaint(map, "ops-fill", { "fill-color": outside });
   const [short, long] = HEAT_COLOURS[theme];
   setPaint(map, "swing-heat", { "fill-color": ["interpolate", ["linear"], ["get", "w"], 0, short, 1, long] });
   for (const id of ["ops-track", "ops-anchor-line", "move-circle-line", "move-track", "marks-fit", "stern-line"]) {

@@ -4,6 +4,7 @@ import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts"
 import { bearing, distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import { isOutside } from "../../../src/watch/anchor/watchLine.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { AnchoringOverlay, MovePicture } from "../../model/anchor/placingPicture.ts";
 import type { SourceFixMark } from "../../model/anchor/sourceFixMark.ts";
@@ -37,6 +38,8 @@ interface AnchorPicture {
   /** As the chain allows. */
   readonly anchorRadiusM: number;
   readonly track: MoveTrack;
+  /** She lies outside her alarm's circle. */
+  readonly isOutside: boolean;
   readonly dragging: boolean;
   readonly alarmOn: boolean;
 }
@@ -56,13 +59,11 @@ interface SternPicture {
 const SAME_M = 0.05;
 
 /** What the core's view of the watch shows on the chart. */
-export function anchorPictureOf(
-  { anchor, circle, radius, swingRadius, dragging, alarmOff }: DragView,
-  track: MoveTrack,
-): AnchorPicture | null {
+export function anchorPictureOf(view: DragView, track: MoveTrack): AnchorPicture | null {
+  const { anchor, circle, radius, swingRadius, dragging, alarmOff } = view;
   if (!anchor) return null;
   const alarm = { centre: circle ?? anchor, radiusM: radius, anchorRadiusM: swingRadius };
-  return { anchor, ...alarm, track, dragging, alarmOn: alarmOff !== true };
+  return { anchor, ...alarm, track, isOutside: isOutside(view), dragging, alarmOn: alarmOff !== true };
 }
 
 interface Parts {
@@ -181,12 +182,12 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     if (!symbol || !move) return;
     const { shown } = this;
     const { pinAt } = move;
-    const dragging = shown?.dragging ?? false;
+    const isOutside = shown?.isOutside ?? false;
     if (pinAt) {
       const radiusM = move.picture?.radiusM ?? shown?.anchorRadiusM ?? 0;
-      symbol.updateAnchorPin({ at: pinAt, radiusM, dragging, isMoving: true });
+      symbol.updateAnchorPin({ at: pinAt, radiusM, isOutside, isMoving: true });
     } else {
-      symbol.updateAnchorPin(shown && { at: shown.anchor, radiusM: shown.anchorRadiusM, dragging, isMoving: false });
+      symbol.updateAnchorPin(shown && { at: shown.anchor, radiusM: shown.anchorRadiusM, isOutside, isMoving: false });
     }
   }
 
@@ -256,10 +257,10 @@ function keyOf({ track, ...picture }: AnchorPicture): string {
 const DRAGGED = { ofRadius: 0.5, deg: 15, most: 8 } as const;
 
 /** From the circle to a boat that drags: the line to her runs there. */
-export function draggedWay({ centre, radiusM, track, dragging }: AnchorPicture): StandingSign[] {
+export function draggedWay({ centre, radiusM, track, isOutside }: AnchorPicture): StandingSign[] {
   const [lon, lat] = track.at(-1) ?? [centre.lon, centre.lat];
   const stepM = DRAGGED.ofRadius * radiusM;
-  if (!dragging || stepM <= 0) return [];
+  if (!isOutside || stepM <= 0) return [];
   const count = clamp(Math.ceil((distanceM(centre, { lon, lat }) - radiusM) / stepM), 0, DRAGGED.most);
   const towards = Math.round(bearing(centre.lat, centre.lon, lat, lon) / DRAGGED.deg) * DRAGGED.deg;
   return Array.from({ length: count }, (_, i) => ({
@@ -270,8 +271,9 @@ export function draggedWay({ centre, radiusM, track, dragging }: AnchorPicture):
 }
 
 export function watchFeatures(picture: AnchorPicture): Feature[] {
-  const { anchor, centre, radiusM, anchorRadiusM, track, dragging, alarmOn } = picture;
-  const features: Feature[] = [circleFeature(centre, radiusM, { kind: "alarm", dragging, off: !alarmOn })];
+  const { anchor, centre, radiusM, anchorRadiusM, track, isOutside, dragging, alarmOn } = picture;
+  const alarm = { kind: "alarm", isOutside, dragging, off: !alarmOn };
+  const features: Feature[] = [circleFeature(centre, radiusM, alarm)];
   const isApart = distanceM(anchor, centre) > SAME_M || Math.abs(radiusM - anchorRadiusM) > SAME_M;
   if (isApart) features.push(circleFeature(anchor, anchorRadiusM, { kind: "anchor" }));
   if (track.length > 1) features.push(lineFeature(track, { kind: "track" }));

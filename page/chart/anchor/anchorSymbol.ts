@@ -53,11 +53,11 @@ export function addSymbolLayers(host: ChartHost, source: string): void {
 
 /** A disc, and the anchor that comes to lie on it. */
 export function drawSymbols(map: MapRenderer, { theme, vessel }: ChartLook): void {
-  const { dragging } = ALARM_COLOURS[theme];
+  const { outside } = ALARM_COLOURS[theme];
   const middle = ICON_PX / 2;
   for (const [suffix, ink] of [
     ["", vessel.core],
-    ["-alarm", dragging],
+    ["-alarm", outside],
   ] as const) {
     drawnImage(map, DOT + suffix, ICON_PX, ICON_PX, (canvas) => {
       canvas.beginPath();
@@ -82,7 +82,7 @@ export function drawSymbols(map: MapRenderer, { theme, vessel }: ChartLook): voi
 interface ShownSymbol {
   readonly at: LatLon;
   readonly radiusM: number;
-  readonly dragging: boolean;
+  readonly isOutside: boolean;
   /** The user moves it: it has the size of its handle. */
   readonly isMoving: boolean;
 }
@@ -101,9 +101,9 @@ export class AnchorSymbol {
     const scale = uiScale();
     paintAlarmWidths(this.host.map, scale);
     if (symbol) this.setSize(symbol, scale);
-    const drawn = JSON.stringify(symbol && [symbol.at.lon, symbol.at.lat, symbol.dragging]);
+    const drawn = JSON.stringify(symbol && [symbol.at.lon, symbol.at.lat, symbol.isOutside]);
     if (drawn === this.drawn) return;
-    const data = symbol ? pointFeature(symbol.at, { alarm: symbol.dragging }) : EMPTY;
+    const data = symbol ? pointFeature(symbol.at, { alarm: symbol.isOutside }) : EMPTY;
     this.host.put(PIN, data, () => {
       this.drawn = drawn;
     });

@@ -85,11 +85,11 @@ export class SourceMark {
     if (this.drawn && this.looksAs(this.drawn, mark)) return false;
     this.heatDrawn = null;
     this.drawn = mark;
-    const { anchor, at, silent, dragging, label } = mark;
+    const { anchor, at, silent, isOutside, label } = mark;
     this.host.put(SOURCE_MARK, pointFeature(at, { silent }));
     // Never the long way round the world.
     const end = [anchor.lon + deltaLon(anchor.lon, at.lon), at.lat];
-    this.host.put(SOURCE_LINE, lineFeature([[anchor.lon, anchor.lat], end], { silent, dragging }));
+    this.host.put(SOURCE_LINE, lineFeature([[anchor.lon, anchor.lat], end], { silent, isOutside }));
     if (this.element.textContent !== label) this.element.textContent = label;
     this.element.classList.toggle("silent", silent);
     this.covered = null;
@@ -114,7 +114,7 @@ export class SourceMark {
     return (
       a.label === b.label &&
       a.silent === b.silent &&
-      a.dragging === b.dragging &&
+      a.isOutside === b.isOutside &&
       a.device === b.device &&
       this.isNear(a.anchor, b.anchor) &&
       this.isNear(a.at, b.at)

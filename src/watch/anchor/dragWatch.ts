@@ -26,7 +26,6 @@ import {
 } from "./dragEvents.ts";
 import {
   type AlarmStart,
-  type DragHold,
   type DragSnapshot,
   type DragState,
   type RestoredDrag,

@@ -5,7 +5,7 @@ import { gpsHoldLine, gpsName } from "../../position/gpsTrust.ts";
 import { fmtLen0 } from "../../units.ts";
 import { type AnchorSource, sourceLabel } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
-import type { DragHold } from "./dragSnapshot.ts";
+import type { DragHold, DragState } from "./dragSnapshot.ts";
 import type { TiedUp } from "./sharedAnchor.ts";
 import type { SourcePositions } from "./sourcePositions.ts";
 
@@ -23,6 +23,15 @@ export interface HeldDrag {
 
 /** Closer than this the centre is the berth's anchor. */
 const SAME_PLACE_M = 0.5;
+
+/** Also where the siren was silenced, or has stood down: she is no better off for it. */
+export const isOutside = ({
+  dragging,
+  silenced,
+  distance,
+  radius,
+}: Pick<DragState, "dragging" | "silenced" | "distance" | "radius">): boolean =>
+  dragging || (silenced !== null && distance > radius);
 
 /** About a drag that is held, and does not sound. */
 export function dragHeldText(drag: HeldDrag): string {
