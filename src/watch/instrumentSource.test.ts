@@ -156,6 +156,9 @@ describe("readings reach every consumer", () => {
     expect(boat.instruments.position).toBeUndefined();
     boat.lines(100, $("SDDPT,6.0,0.5"));
     expect(boat.instruments.depth?.depthBelowTransducerM).toBe(6);
+    // The crew link reads what it is given as it stands.
+    const shared = boat.feed(200, { kind: "instruments" });
+    expect(shared).toMatchObject({ snapshot: { depth: { depthBelowTransducerM: 6 } }, ais: [] });
   });
 });
 

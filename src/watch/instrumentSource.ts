@@ -46,7 +46,7 @@ const GPS_NAME_MAX = 200;
 /** Inputs that show the link at work. */
 const LINK_KINDS: ReadonlySet<string> = new Set(["nmea", "nmea-batch", "n2k-bytes", "instruments"]);
 /** Inputs that always go on as an instruments input. */
-const SHARED_KINDS: ReadonlySet<string> = new Set(["nmea", "nmea-batch", "n2k-bytes", "depth-sample"]);
+const SHARED_KINDS: ReadonlySet<string> = new Set([...LINK_KINDS, "depth-sample"]);
 
 /** What the instrument source reads of the crew's view. */
 export interface CrewRelayView extends CrewInstrumentsView {

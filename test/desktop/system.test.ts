@@ -1,7 +1,7 @@
 // What the desktop's shell asks of the system, against a real display and a real message bus.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createClient } from "@homebridge/dbus-native";
@@ -218,11 +218,20 @@ test("the application runs once, also after one that was killed", async () => {
   expect(await seconds.next()).toBe("second");
 });
 
-test("the application also runs alone where its directory takes no sockets", async () => {
-  const nowhere = join(dir, "no such directory");
-  vi.stubEnv("TMPDIR", dir);
+test.each([
+  ["takes no sockets", "no such directory", "home"],
+  ["takes no sockets, nor does the user's own", "no such directory either", "nowhere"],
+  ["has a long path", "long ".repeat(20), "home"],
+])("the application also runs alone where its directory %s", async (_, name, home) => {
+  const common = madeFolder();
+  const nowhere = join(common, name);
+  mkdirSync(join(common, "home"));
+  vi.stubEnv("HOME", join(common, home));
+  vi.stubEnv("TMPDIR", common);
   const seconds = new Happened<string>();
   expect(await lockInstance(nowhere, () => seconds.tell("second"))).toBe(true);
+  // Anybody could take an address in the common folder for temporary files first.
+  expect(readdirSync(common).some((entry) => entry.startsWith("quillomarn-"))).toBe(home === "nowhere");
   expect(await lockInstance(nowhere, () => {})).toBe(false);
   vi.unstubAllEnvs();
   expect(await seconds.next()).toBe("second");

@@ -1,8 +1,8 @@
 // Lets the application run once for each data directory. A second start reaches the first.
 import { createHash } from "node:crypto";
-import { renameSync, rmSync } from "node:fs";
+import { lstatSync, renameSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 
 /** The longest address of a socket that every system takes. */
@@ -27,11 +27,14 @@ export async function reachesInstance(dir: string): Promise<boolean> {
   return false;
 }
 
-/** Some disks take no sockets, a memory stick's for one: the second address stands in for theirs. */
+/**
+ * Some disks take no sockets, a memory stick's for one, and some paths are too long: the later addresses stand in for theirs.
+ * In the common folder for temporary files any other user may be first, so it is the last.
+ */
 function addressesFor(dir: string): string[] {
   const name = `quillomarn-${createHash("sha256").update(dir).digest("hex").slice(0, 32)}`;
   if (process.platform === "win32") return [`\\\\.\\pipe\\${name}`];
-  return [join(dir, "instance.sock"), join(tmpdir(), name)].filter(
+  return [join(dir, "instance.sock"), join(homedir(), `.${name}`), join(tmpdir(), name)].filter(
     (address) => Buffer.byteLength(address) <= ADDRESS_MAX_BYTES,
   );
 }
@@ -48,7 +51,8 @@ function listens(address: string, onSecond: () => void): Promise<boolean> {
   });
 }
 
-function reaches(address: string): Promise<boolean> {
+async function reaches(address: string): Promise<boolean> {
+  if (isForeign(address)) return false;
   return new Promise((resolve) => {
     const socket = connect(address, () => {
       resolve(true);
@@ -56,6 +60,12 @@ function reaches(address: string): Promise<boolean> {
     });
     socket.on("error", () => resolve(false));
   });
+}
+
+/** Another user's, who may listen at the address to keep the application from starting. */
+function isForeign(address: string): boolean {
+  const owner = process.getuid && lstatSync(address, { throwIfNoEntry: false })?.uid;
+  return owner !== undefined && owner !== process.getuid?.();
 }
 
 /** What a killed instance left behind. Another start may have taken its place just now: that one stays. */

@@ -88,3 +88,16 @@ it("makes room for new sockets, and writes on the newest to an address", () => {
   sessions.closeAll();
   expect([closed.length, sessions.has("10.0.0.2")]).toEqual([9, false]);
 });
+
+it("keeps the crew's sockets while strangers open any number", () => {
+  for (const address of ["10.0.0.2", "10.0.0.3"]) sessions.trust(address);
+  sessions.admit("ada", "10.0.0.2");
+  sessions.admit("ben", "::ffff:10.0.0.3");
+  for (let i = 0; i < 50; i += 1) sessions.admit(`s${i}`, `10.0.1.${i}`);
+  expect([sessions.has("10.0.0.2"), sessions.has("10.0.0.3"), sessions.count]).toEqual([true, true, 8]);
+  for (let i = 4; i < 12; i += 1) {
+    sessions.trust(`10.0.0.${i}`);
+    sessions.admit(`c${i}`, `10.0.0.${i}`);
+  }
+  expect([closed.at(-1), sessions.count]).toEqual(["ben", 8]);
+});

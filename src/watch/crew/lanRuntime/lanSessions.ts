@@ -47,14 +47,15 @@ export class LanSessions {
     return this.open.length;
   }
 
-  /** From now on that socket carries records. Older ones make room for it. */
+  /** From now on that socket carries records. Older ones make room for it, those of strangers first. */
   admit(cid: string, address: string | null | undefined): void {
     const plain = plainAddress(address);
     const same = this.open.filter((connection) => connection.address === plain);
     for (const connection of same.slice(0, Math.max(0, same.length - LIMITS.maxPerAddress + 1))) this.end(connection);
     this.open.push({ cid, address: plain, closed: false, buffer: new Uint8Array(0) });
-    for (const connection of this.open.slice(0, Math.max(0, this.open.length - LIMITS.maxConnections))) {
-      this.end(connection);
+    while (this.open.length > LIMITS.maxConnections) {
+      const stranger = this.open.find((connection) => !this.trusted.has(connection.address));
+      this.end(stranger ?? (this.open[0] as Connection));
     }
   }
 
