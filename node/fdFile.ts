@@ -1,12 +1,13 @@
 // Slot files over open file descriptors.
 import { closeSync, constants, fstatSync, fsyncSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
 import { join } from "node:path";
+import type { StoreFiles } from "../src/coreHost/slotFileKv.ts";
 import type { SlotFile } from "../src/coreHost/slotRecord.ts";
 
-const SLOT_NAMES = ["watch-core-kv-a", "watch-core-kv-b"] as const;
+const SLOT_NAMES = ["watch-core-kv-a", "watch-core-kv-b", "watch-core-kv-room"] as const;
 
 export interface SlotFiles {
-  readonly files: readonly [SlotFile, SlotFile];
+  readonly files: StoreFiles;
   close(): void;
 }
 
@@ -32,7 +33,7 @@ function whole(buffer: Uint8Array, move: (done: number) => number): number {
 }
 
 /**
- * Opens both files of a directory, created when missing and never emptied, for their owner alone: they hold the keys
+ * Opens the files of a directory, created when missing and never emptied, for their owner alone: they hold the keys
  * and sessions of this device.
  */
 export function openSlotFiles(directory: string): SlotFiles {
@@ -52,7 +53,7 @@ export function openSlotFiles(directory: string): SlotFiles {
     return fdFile(fd);
   };
   try {
-    const files = [open(SLOT_NAMES[0]), open(SLOT_NAMES[1])] as const;
+    const files = [open(SLOT_NAMES[0]), open(SLOT_NAMES[1]), open(SLOT_NAMES[2])] as const;
     flushDirectory(directory);
     return { files, close };
   } catch (error) {

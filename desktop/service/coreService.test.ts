@@ -247,6 +247,22 @@ test("a watch that the store never took goes on in the next process", async () =
   expect(last.statuses.at(-1)?.armed).toBe(true);
 });
 
+test("a watch goes on behind a damaged record of its store", async () => {
+  const first = madeService();
+  first.service.start();
+  for (const radius of [35, 36]) first.service.input(command({ type: "anchor.drop", ...ANCHOR, radius }));
+  await settled();
+  first.service.close();
+  const slot = join(first.dir, "watch-core-kv-a");
+  const bytes = readFileSync(slot);
+  bytes[20] = 0;
+  writeFileSync(slot, bytes);
+  const next = madeService(first.dir);
+  next.service.start();
+  await settled();
+  expect([next.statuses.at(-1)?.armed, next.statuses.filter(({ sound }) => sound).length]).toEqual([true, 0]);
+});
+
 test("a watch that is gone after a restart, or with a damaged store, chimes until somebody answers", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   cleanUps.push(() => vi.useRealTimers());
@@ -255,10 +271,7 @@ test("a watch that is gone after a restart, or with a damaged store, chimes unti
   for (const radius of [35, 36]) damaged.service.input(command({ type: "anchor.drop", ...ANCHOR, radius }));
   await settled();
   damaged.service.close();
-  const slot = join(damaged.dir, "watch-core-kv-a");
-  const bytes = readFileSync(slot);
-  bytes[20] = 0;
-  writeFileSync(slot, bytes);
+  for (const name of ["watch-core-kv-a", "watch-core-kv-b"]) truncateSync(join(damaged.dir, name));
   const cases = [
     ["ANCHOR WATCH STOPPED", madeService(undefined, undefined, { left: { watching: true, anchor: true } })],
     ["Quillomarn stopped watching", madeService(damaged.dir)],

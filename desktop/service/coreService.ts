@@ -20,7 +20,13 @@ import { LongSleep } from "../../src/coreHost/longSleep.ts";
 import { isArmed, lostBefore } from "../../src/coreHost/lostWatch.ts";
 import { OrderedAsyncKv } from "../../src/coreHost/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
-import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
+import {
+  damageInput,
+  keepSnapshot,
+  SNAPSHOT_KEY,
+  SnapshotKeeper,
+  snapshotFrom,
+} from "../../src/coreHost/snapshotKeeper.ts";
 import { type NoteMessage, noteOf, noticeOf, type SpokenNotice } from "../../src/coreHost/userRequests.ts";
 import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
@@ -110,7 +116,7 @@ export class CoreService {
     const { dir, openFiles = openSlotFiles, left, nextTurn } = this.options;
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.files = openFiles(dir);
-    const store = new SlotFileKv(this.files.files);
+    const store = new SlotFileKv(this.files.files, [SNAPSHOT_KEY]);
     const kv = new OrderedAsyncKv(store);
     this.kv = kv;
     this.snapshots = new SnapshotKeeper({
@@ -141,7 +147,8 @@ export class CoreService {
       timers,
       warn: (text) => console.warn(text),
     });
-    const lost = lostBefore(left, store.isDamaged);
+    const isSnapshotLost = store.mayLack(SNAPSHOT_KEY);
+    const lost = lostBefore(left, isSnapshotLost);
     this.host = new WatchCoreHost({
       core,
       clock: { now: Date.now, mono: webMono },
@@ -156,6 +163,7 @@ export class CoreService {
       complain: (text) => console.error(text),
     });
     this.host.start();
+    if (store.isDamaged) this.input(damageInput(isSnapshotLost));
     if (left === undefined) this.input({ kind: "watch", op: "started" });
     this.input({ kind: "watch", op: "info", fullTracking: true });
     this.networkChanged();

@@ -5,6 +5,7 @@ import { SlotFileKv } from "./slotFileKv.ts";
 import { slotBytes } from "./slotRecord.ts";
 
 const KEYS = ["crew.doc", "crew.session", "anchor", "a", "b", "c"] as const;
+const VITAL = ["anchor"];
 
 /** Puts values of that length until the other slot took over; answers how many. */
 function reclaimed(store: SlotFileKv, disk: MadeDisk, length: number): number {
@@ -108,7 +109,7 @@ function livesOn(seed: number): void {
   const kept = new Map<string, string | null>();
   for (let life = 0; life < 6; life += 1) {
     disk.before = () => {};
-    const store = new SlotFileKv(disk.files);
+    const store = new SlotFileKv(disk.allFiles, VITAL);
     for (const key of KEYS) expect(store.get(key) ?? null, `seed ${seed}, life ${life}`).toBe(kept.get(key) ?? null);
     let operations = random.whole(1, 400);
     disk.before = () => {
@@ -130,7 +131,7 @@ function livesOn(seed: number): void {
     }
     disk.losePower(random);
     disk.before = () => {};
-    const found = new SlotFileKv(disk.files);
+    const found = new SlotFileKv(disk.allFiles, VITAL);
     expect(found.isDamaged, `seed ${seed}, life ${life}`).toBe(false);
     const reached = doubtful.find(([key, value]) => (found.get(key) ?? null) === value);
     if (reached !== undefined) kept.set(...reached);
@@ -141,27 +142,58 @@ test("no power cut and no failing disk takes an acknowledged write away", () => 
   for (let seed = 1; seed <= 60; seed += 1) livesOn(seed);
 });
 
-test("a wrong byte that took acknowledged writes away is noticed, a torn last record is none", () => {
+test("a wrong byte costs the write that it hit, and is noticed; what came later stands", () => {
   const disk = new MadeDisk();
   const [file] = disk.files;
   const store = new SlotFileKv(disk.files);
-  for (const value of ["1", "2", "3"]) store.put("a", value);
+  for (const [key, value] of Object.entries({ a: "1", b: "2", c: "3" })) store.put(key, value);
   const record = file.getSize() / 3;
-  /** Answers whether the store says so, with that byte made wrong. */
+  /** What the store holds with that byte made wrong, whether it says so, and whether "a" may lack a newer value. */
   const withWrong = (at: number, wrong: number) => {
     const was = file.bytes[at] ?? 0;
     file.bytes[at] = wrong;
-    const { isDamaged } = new SlotFileKv(disk.files);
+    const found = new SlotFileKv(disk.files);
     file.bytes[at] = was;
-    return isDamaged;
+    const values = ["a", "b", "c"].map((key) => found.get(key) ?? "-").join("");
+    return `${values}${found.isDamaged ? " damaged" : ""}${found.mayLack("a") ? " lacks" : ""}`;
   };
   const lineFeed = 10;
-  const cases: [at: number, wrong: number][] = [
-    [5, 0],
-    [record + 12, 0],
-    [record + 12, lineFeed],
-    [record - 1, 0],
-    [2 * record + 12, 0],
+  const cases: [at: number, wrong: number, found: string][] = [
+    [5, 0, "-23 damaged lacks"],
+    [record + 12, 0, "1-3 damaged lacks"],
+    [record + 12, lineFeed, "1-3 damaged lacks"],
+    [record - 1, 0, "--3 damaged lacks"],
+    [2 * record + 12, 0, "12-"],
   ];
-  expect(cases.map((given) => withWrong(...given))).toEqual([true, true, true, true, false]);
+  expect(cases.map(([at, wrong]) => withWrong(at, wrong))).toEqual(cases.map(([, , found]) => found));
+  store.put("a", "4");
+  expect(withWrong(record + 12, 0)).toBe("4-3 damaged");
+});
+
+test("a store that was emptied is damaged, and a new one is not", () => {
+  const disk = new MadeDisk();
+  expect(new SlotFileKv(disk.allFiles).isDamaged).toBe(false);
+  new SlotFileKv(disk.allFiles).put("a", "1");
+  disk.files[0].truncate(0);
+  expect(new SlotFileKv(disk.allFiles).mayLack("a")).toBe(true);
+});
+
+test("a full disk takes what ends the watch if it is lost, again and again, and its newest value is found", () => {
+  const disk = new MadeDisk();
+  const vital = ["watch"];
+  const store = new SlotFileKv(disk.allFiles, vital);
+  store.put("first", "start");
+  disk.roomBytes = 0;
+  const found = () => {
+    const again = new SlotFileKv(disk.allFiles, vital);
+    return [again.get("watch"), again.get("other")];
+  };
+  for (let i = 1; i <= 50; i += 1) {
+    const value = `${i} `.padEnd(i * 500, "x");
+    expect([store.put("watch", value), store.put("other", "1")]).toEqual([true, false]);
+    expect([store.get("watch"), ...found()]).toEqual([value, value, undefined]);
+  }
+  disk.roomBytes = Number.POSITIVE_INFINITY;
+  expect(store.put("watch", "last")).toBe(true);
+  expect(found()).toEqual(["last", undefined]);
 });

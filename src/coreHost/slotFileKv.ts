@@ -1,9 +1,9 @@
 // A key-value store in two files that loses no write it acknowledged, whenever the power goes.
 import { joinedBytes } from "../bytes.ts";
 import { isRecord } from "../json.ts";
+import { ReservedRoom } from "./reservedRoom.ts";
 import {
   emptySlot,
-  hasRecordsBehind,
   type KeptValue,
   keepValue,
   READ_FAILED,
@@ -19,6 +19,9 @@ const SLACK_BYTES = 16_384;
 /** Each write carries the reclaim on by twice its own length and this much more. */
 const COPY_BYTES = 1024;
 
+/** Up to which of its writes the reserved room holds nothing that the slots lack. */
+const LEFT_KEY = "reserved.left";
+
 type Slot = 0 | 1;
 
 type Place = Pick<KeptValue, "at" | "bytes">;
@@ -33,36 +36,80 @@ interface Reclaim {
   readonly placed: Map<string, Place>;
 }
 
+/** Two slots, and the room that is kept for when the disk is full. */
+export type StoreFiles = readonly [SlotFile, SlotFile, reserved?: SlotFile];
+
 export class SlotFileKv {
   /** Writes that were acknowledged could not be read any more when it was opened. */
   readonly isDamaged: boolean;
-  private readonly files: readonly [SlotFile, SlotFile];
+  private readonly files: StoreFiles;
+  private readonly room: ReservedRoom | undefined;
+  /** The keys whose values a full disk takes too. */
+  private readonly vital: ReadonlySet<string>;
   private current: Slot;
   private slot: SlotState;
   /** To be emptied before the next write. */
   private discard: Slot | undefined;
   private reclaim: Reclaim | undefined;
 
-  constructor(files: readonly [SlotFile, SlotFile]) {
+  constructor(files: StoreFiles, vital: readonly string[] = []) {
     this.files = files;
+    this.vital = new Set(vital);
+    this.room = files[2] && new ReservedRoom(files[2]);
     const [first, second] = [readSlot(files[0]), readSlot(files[1])];
-    this.current = second !== undefined && second.gen > (first?.gen ?? 0) ? 1 : 0;
+    this.current = isBetter(second, first) ? 1 : 0;
     const slot = this.current === 0 ? first : second;
     this.slot = slot ?? emptySlot();
-    this.isDamaged = slot
-      ? hasRecordsBehind(files[this.current], slot.end)
-      : files.some((file) => hasRecordsBehind(file, 0));
+    // The room is made after the first write: a store that has it and holds nothing was emptied.
+    this.isDamaged = slot ? slot.wholeFrom > 0 : this.room?.isMade === true;
     if (files[this.other].getSize() > 0) this.discard = this.other;
+    this.room?.leave(Number(this.stored(LEFT_KEY) ?? 0));
+  }
+
+  /** Whether the damage may have cost a newer value of that key than the one that is there. */
+  mayLack(key: string): boolean {
+    return this.isDamaged && !this.room?.values.has(key) && (this.slot.values.get(key)?.at ?? -1) < this.slot.wholeFrom;
   }
 
   /** The text under a key, or nothing. Throws when the store holds one and cannot read it: it is never called absent. */
   get(key: string): string | undefined {
+    const reserved = this.room?.values.get(key);
+    return reserved === undefined ? this.stored(key) : (reserved ?? undefined);
+  }
+
+  private stored(key: string): string | undefined {
     const kept = this.slot.values.get(key);
     return kept === undefined ? undefined : (kept.value ?? this.readBack(key, kept));
   }
 
   /** Null deletes. Answers whether the write would survive a power cut; if not, the store is as it was. */
   put(key: string, value: string | null): boolean {
+    const { room } = this;
+    if (!this.write(key, value)) return this.vital.has(key) && this.cutRefused() && room?.put(key, value) === true;
+    room?.make();
+    if (!room?.isUsed) return true;
+    // The room's values count before those of the slots until the slots have them all.
+    const others = [...room.values].filter(([reserved]) => reserved !== key);
+    const isBack = others.every((other) => this.write(...other)) && this.write(LEFT_KEY, String(room.writes));
+    if (isBack) room.leave();
+    else if (this.vital.has(key)) return room.put(key, value);
+    else room.settle();
+    return true;
+  }
+
+  /** What was refused may stand in its slot all the same, and no later record takes its place. */
+  private cutRefused(): boolean {
+    const file = this.files[this.current];
+    try {
+      file.truncate(this.slot.end);
+      file.flush();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  private write(key: string, value: string | null): boolean {
     const { slot } = this;
     const bytes = slotBytes({ gen: slot.gen + 1, key, value });
     try {
@@ -71,7 +118,7 @@ export class SlotFileKv {
     } catch {
       return false;
     }
-    keepValue(slot, key, value, bytes.length, slot.end);
+    keepValue(slot, key, value, { at: slot.end, bytes: bytes.length });
     slot.gen += 1;
     slot.end += bytes.length;
     this.carryReclaimOn(key, value, bytes.length);
@@ -135,7 +182,7 @@ export class SlotFileKv {
     while (end < until && !isWhole) {
       const next = reclaim.keys.next();
       if (next.done) add(slotBytes({ gen: this.slot.gen + 1, complete: true }));
-      else copy(next.value, this.get(next.value) ?? null);
+      else copy(next.value, this.stored(next.value) ?? null);
       isWhole = next.done === true;
     }
     writeAt(this.files[this.other], joinedBytes(chunk), reclaim.end);
@@ -162,6 +209,12 @@ export class SlotFileKv {
       // It stays marked, and the next write empties it: from here on it is the old slot alone that may be emptied.
     }
   }
+}
+
+/** One that lacks its beginning may be a reclaim that a power cut ended: the other one then has everything. */
+function isBetter(slot: SlotState | undefined, than: SlotState | undefined): boolean {
+  if (slot === undefined || than === undefined) return slot !== undefined;
+  return slot.isCut === than.isCut ? slot.gen > than.gen : than.isCut;
 }
 
 function writeAt(file: SlotFile, bytes: Uint8Array, at: number): void {

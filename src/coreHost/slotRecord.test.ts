@@ -24,7 +24,7 @@ test("a record is its checksum without leading zeros, its JSON and two line feed
   }
 });
 
-test("a slot is read up to its first record that cannot stand there", () => {
+test("a slot is read without the records that cannot stand there", () => {
   const one = put(1, "a", "1");
   const copies: SlotRecord[] = [
     { key: "a", value: "1" },

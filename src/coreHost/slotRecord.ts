@@ -38,6 +38,10 @@ export interface SlotState {
   liveBytes: number;
   /** Where the next record goes. */
   end: number;
+  /** Behind which offset the records are whole; 0 where all are. */
+  wholeFrom: number;
+  /** It has no whole beginning: copies of a reclaim may be missing. */
+  isCut: boolean;
 }
 
 /** Longer texts are held on disk only. */
@@ -46,7 +50,14 @@ export const READ_FAILED = "Could not read the background process storage";
 
 const LINE_FEED = 10;
 
-export const emptySlot = (): SlotState => ({ gen: 0, values: new Map(), liveBytes: 0, end: 0 });
+export const emptySlot = (): SlotState => ({
+  gen: 0,
+  values: new Map(),
+  liveBytes: 0,
+  end: 0,
+  wholeFrom: 0,
+  isCut: false,
+});
 
 /** The checksum in hexadecimal digits, a line feed, the record as JSON, a line feed. */
 export function slotBytes(record: SlotRecord): Uint8Array<ArrayBuffer> {
@@ -70,60 +81,69 @@ export function recordIn(bytes: Uint8Array): unknown {
   return fromUtf8(bytes.subarray(0, split)) === headOf(body) ? parseJson(fromUtf8(body)) : undefined;
 }
 
-/** What a slot holds up to its first bad record, or nothing when it is no slot to go on from. */
+/**
+ * What a slot holds, or nothing when it is no slot to go on from. Behind a damaged record it goes on with the next whole
+ * one: a wrong bit on a worn card costs the writes that it hit, and no later ones.
+ */
 export function readSlot(file: SlotFile): SlotState | undefined {
-  const bytes = new Uint8Array(file.getSize());
+  const size = file.getSize();
+  if (!isFileSize(size)) throw new Error(READ_FAILED);
+  const bytes = new Uint8Array(size);
   if (bytes.length > 0 && file.read(bytes, 0) !== bytes.length) throw new Error(READ_FAILED);
   const slot = emptySlot();
-  while (slot.end < bytes.length) {
-    const split = bytes.indexOf(LINE_FEED, slot.end);
+  for (let start = 0; start < bytes.length; ) {
+    const split = bytes.indexOf(LINE_FEED, start);
     const last = split < 0 ? -1 : bytes.indexOf(LINE_FEED, split + 1);
     if (last < 0) break;
-    const record = recordIn(bytes.subarray(slot.end, last + 1));
-    if (!isRecord(record) || !takeRecord(slot, record, last + 1 - slot.end)) break;
-    slot.end = last + 1;
+    const record = recordIn(bytes.subarray(start, last + 1));
+    const isBehindDamage = start > slot.end;
+    const { gen } = slot;
+    if (isRecord(record) && takeRecord(slot, record, { at: start, bytes: last + 1 - start }, isBehindDamage)) {
+      if (isBehindDamage) {
+        slot.wholeFrom = start;
+        slot.isCut ||= gen === 0;
+      }
+      start = last + 1;
+      slot.end = start;
+    } else {
+      // The damage may have made or removed a line feed: any line can be a record's first.
+      start = split + 1;
+    }
   }
   return slot.gen > 0 ? slot : undefined;
 }
 
-/**
- * Whether good records stand behind that offset, where reading ended: then it is not the last write that was torn, and
- * writes that were acknowledged are lost.
- */
-export function hasRecordsBehind(file: SlotFile, end: number): boolean {
-  const bytes = new Uint8Array(Math.max(0, file.getSize() - end));
-  if (bytes.length === 0 || file.read(bytes, end) !== bytes.length) return false;
-  // The damage may have made or removed a line feed: any line can be a record's first.
-  for (let start = 0; ; ) {
-    const split = bytes.indexOf(LINE_FEED, start);
-    const last = split < 0 ? -1 : bytes.indexOf(LINE_FEED, split + 1);
-    if (last < 0) return false;
-    if (isRecord(recordIn(bytes.subarray(start, last + 1)))) return true;
-    start = split + 1;
-  }
-}
+/** More than any store grows to. Some browsers answer a negative number as a huge one while a file is held elsewhere. */
+const SIZE_MAX_BYTES = 2 ** 30;
 
-/** Answers false for a record that cannot stand here. */
-function takeRecord(slot: SlotState, { gen, complete, key, value }: JsonRecord, length: number): boolean {
+export const isFileSize = (size: number): boolean => Number.isInteger(size) && size >= 0 && size <= SIZE_MAX_BYTES;
+
+/** Answers false for a record that cannot stand there. */
+function takeRecord(
+  slot: SlotState,
+  { gen, complete, key, value }: JsonRecord,
+  { at, bytes }: Pick<KeptValue, "at" | "bytes">,
+  isBehindDamage: boolean,
+): boolean {
   if (gen !== undefined && !(Number.isSafeInteger(gen) && Number(gen) > slot.gen)) return false;
   if (complete !== undefined) {
     if (complete !== true || gen === undefined || slot.gen !== 0) return false;
   } else {
-    const follows = gen === undefined ? slot.gen === 0 : gen === slot.gen + 1;
+    const follows = gen === undefined ? slot.gen === 0 : isBehindDamage || gen === slot.gen + 1;
     if (!follows || typeof key !== "string" || !(typeof value === "string" || value === null)) return false;
-    keepValue(slot, key, value, length, slot.end);
+    keepValue(slot, key, value, { at, bytes });
   }
   if (gen !== undefined) slot.gen = Number(gen);
   return true;
 }
 
-/** Applies the record of one key, which stands at that offset. A null value removes the key. */
-export function keepValue(slot: SlotState, key: string, value: string | null, bytes: number, at: number): void {
+/** Applies the record of one key, which stands there. A null value removes the key. */
+export function keepValue(slot: SlotState, key: string, value: string | null, place: Omit<KeptValue, "value">): void {
   slot.liveBytes -= slot.values.get(key)?.bytes ?? 0;
   if (value === null) {
     slot.values.delete(key);
     return;
   }
-  slot.values.set(key, { value: value.length > HOLD_CHARS ? undefined : value, at, bytes });
-  slot.liveBytes += bytes;
+  slot.values.set(key, { ...place, value: value.length > HOLD_CHARS ? undefined : value });
+  slot.liveBytes += place.bytes;
 }

@@ -145,8 +145,22 @@ it("sounds on through a killed engine though its store is full", { timeout: 120_
   phone.command("silence");
   seconds(20);
   heard(/♪/);
-  // Of the silence nothing was stored.
+  // The silence outlives a restart as well.
   phone.command("reboot");
+  seconds(10);
+  expect(heard(/♪/)).toEqual([]);
+});
+
+it("watches an anchor that was dropped while its store was full after a restart, too", { timeout: 120_000 }, () => {
+  phone.command("raise");
+  seconds(3);
+  phone.command("full");
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 40 } });
+  seconds(3);
+  phone.command("reboot");
+  seconds(10);
+  expect([phone.isWatching, phone.state.drag]).toEqual([true, expect.objectContaining({ radius: 40 })]);
+  metresNorth = 90;
   seconds(10);
   expect(heard(/♪/)).toEqual(["♪ siren"]);
 });

@@ -1,6 +1,9 @@
 // The phone's key-value store, which can be made to refuse as a full phone does.
 import type { SlotFiles } from "../../node/fdFile.ts";
-import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
+import { SlotFileKv, type StoreFiles } from "../../src/coreHost/slotFileKv.ts";
+import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
+import { SNAPSHOT_KV } from "../../src/phone/nativeLoopIo.ts";
+import { RUNNING_KEY } from "../../src/watch/host/log/runningRecord.ts";
 import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 
 /** What may wait is written this often: a flash memory wears out, and each write keeps the phone awake. */
@@ -18,7 +21,8 @@ export class PhoneStore {
 
   constructor(slots: SlotFiles, timers: HostTimers) {
     this.slots = slots;
-    this.kv = new SlotFileKv(this.slots.files);
+    const files = this.slots.files.map((file) => file && this.fillable(file)) as unknown as StoreFiles;
+    this.kv = new SlotFileKv(files, [SNAPSHOT_KV, RUNNING_KEY]);
     this.timers = timers;
   }
 
@@ -33,7 +37,7 @@ export class PhoneStore {
       this.holdBack(key, value);
       return true;
     }
-    const isKept = !this.isFull && this.kv.put(key, value);
+    const isKept = this.kv.put(key, value);
     // The next engine goes on from it all the same, as long as the phone runs.
     if (isKept) this.later.delete(key);
     else this.holdBack(key, value);
@@ -58,6 +62,21 @@ export class PhoneStore {
     this.writeLater();
     if (this.timer !== undefined) this.timers.clear(this.timer);
     this.slots.close();
+  }
+
+  /** On a full phone no file grows. */
+  private fillable(file: SlotFile): SlotFile {
+    const write: SlotFile["write"] = (bytes, at) => {
+      if (this.isFull && at + bytes.length > file.getSize()) throw new Error("no space left on the phone");
+      return file.write(bytes, at);
+    };
+    return {
+      getSize: () => file.getSize(),
+      read: (buffer, at) => file.read(buffer, at),
+      write,
+      truncate: (length) => file.truncate(length),
+      flush: () => file.flush(),
+    };
   }
 
   private holdBack(key: string, value: string | null): void {

@@ -1,4 +1,4 @@
-// A disk with two slot files that fails, fills up and loses its power when a test says so.
+// A disk with a store's files that fails, fills up and loses its power when a test says so.
 import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import type { SeededRandom } from "./seededRandom.ts";
 
@@ -10,14 +10,16 @@ export class MadeDisk {
   /** Called before each operation that changes a file: throwing makes it fail. */
   before: (operation: "write" | "truncate" | "flush") => void = () => {};
   readonly files = [new MadeSlotFile(this), new MadeSlotFile(this)] as const;
+  /** With the room that is kept for when it is full. */
+  readonly allFiles = [...this.files, new MadeSlotFile(this)] as const;
 
   /** Of what was not flushed, any sectors and lengths may have reached the disk. */
   losePower(random: SeededRandom): void {
-    for (const file of this.files) file.losePower(random);
+    for (const file of this.allFiles) file.losePower(random);
   }
 
   roomFor(file: MadeSlotFile, length: number): number {
-    const others = this.files.reduce((sum, other) => sum + (other === file ? 0 : other.getSize()), 0);
+    const others = this.allFiles.reduce((sum, other) => sum + (other === file ? 0 : other.getSize()), 0);
     return Math.min(length, Math.max(file.getSize(), this.roomBytes - others));
   }
 }

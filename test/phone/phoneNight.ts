@@ -83,7 +83,7 @@ class Night {
     this.phone = new Phone({
       programs: { ...POLICIES, loop: (...told) => this.engine(...told) },
       folder,
-      openFiles: () => ({ files: new MadeDisk().files, close: () => {} }),
+      openFiles: () => ({ files: new MadeDisk().allFiles, close: () => {} }),
       clock,
       timers: clock,
       place: () => this.boat.at(clock.m),

@@ -3,9 +3,8 @@ import type { CoreToPage, LeftWatch, PageToCore } from "../../src/coreHost/hostM
 import { Legacy } from "../../src/coreHost/legacy.ts";
 import { LongSleep } from "../../src/coreHost/longSleep.ts";
 import { lostBefore } from "../../src/coreHost/lostWatch.ts";
-import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
-import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
-import { SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
+import { SlotFileKv, type StoreFiles } from "../../src/coreHost/slotFileKv.ts";
+import { damageInput, SNAPSHOT_KEY, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
 import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
 import { create } from "../../src/watch/coreEntry.ts";
@@ -32,13 +31,14 @@ export class BrowserCore {
   private readonly legacy: Legacy;
   /** What this core knows of the time is void: it neither keeps nor tells anything more. */
   private hasSlept = false;
+  private readonly damage: CoreInput | undefined;
   private toldM = Number.NEGATIVE_INFINITY;
 
   /** Throws when the store cannot be read. `left`: nothing where no watch is known to have been set. */
-  constructor(files: readonly [SlotFile, SlotFile], post: (message: CoreToPage) => void, left?: LeftWatch) {
+  constructor(files: StoreFiles, post: (message: CoreToPage) => void, left?: LeftWatch) {
     this.post = post;
     this.legacy = new Legacy((next) => post({ type: "left", left: next }), left);
-    const store = new SlotFileKv(files);
+    const store = new SlotFileKv(files, [SNAPSHOT_KEY]);
     this.kv = new RetryingKv(store);
     const { kv } = this;
     const complain = (text: string) => console.error(text);
@@ -62,7 +62,9 @@ export class BrowserCore {
       timers: workerTimers,
       warn: (text) => console.warn(text),
     });
-    const lost = lostBefore(left, store.isDamaged);
+    const isSnapshotLost = store.mayLack(SNAPSHOT_KEY);
+    if (store.isDamaged) this.damage = damageInput(isSnapshotLost);
+    const lost = lostBefore(left, isSnapshotLost);
     this.host = new WatchCoreHost({
       // The page refreshes the account's session.
       core: create({ sessionRefresh: false }, left?.snapshot ?? snapshotFrom(store), {
@@ -83,6 +85,7 @@ export class BrowserCore {
 
   start(): void {
     this.host.start();
+    if (this.damage) this.input(this.damage);
     this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
     this.input({ kind: "ui", state: "attached" });
     this.networkChanged();

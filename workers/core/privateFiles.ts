@@ -1,15 +1,16 @@
-// The store's two files in the browser's private storage for this site.
-import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
+// The store's files in the browser's private storage for this site.
+import type { StoreFiles } from "../../src/coreHost/slotFileKv.ts";
+import { isFileSize, type SlotFile } from "../../src/coreHost/slotRecord.ts";
 
 const DIRECTORY = "watch-core";
-const NAMES = ["watch-core-kv-a", "watch-core-kv-b"] as const;
+const NAMES = ["watch-core-kv-a", "watch-core-kv-b", "watch-core-kv-room"] as const;
 
 /** A worker that has just ended, of this tab or of another, may hold its files a little longer. */
 const HELD_TRIES = 40;
 const HELD_WAIT_MS = 250;
 
 export interface PrivateSlots {
-  readonly files: readonly [SlotFile, SlotFile];
+  readonly files: StoreFiles;
   /** Lets others open them. */
   close(): void;
 }
@@ -30,9 +31,9 @@ export async function openPrivateSlots(): Promise<PrivateSlots> {
     close();
     throw error;
   }
-  const [first, second] = handles.map(slotFile);
-  if (first === undefined || second === undefined) throw new NoPrivateFiles();
-  return { files: [first, second], close };
+  const [first, second, room] = handles.map(slotFile);
+  if (first === undefined || second === undefined || room === undefined) throw new NoPrivateFiles();
+  return { files: [first, second, room], close };
 }
 
 async function privateDirectory(): Promise<FileSystemDirectoryHandle> {
@@ -53,12 +54,15 @@ async function openFile(directory: FileSystemDirectoryHandle, name: string): Pro
   const file = await directory.getFileHandle(name, { create: true });
   for (let tries = 1; ; tries += 1) {
     try {
-      return await file.createSyncAccessHandle();
+      const handle = await file.createSyncAccessHandle();
+      // One that cannot tell its size yet can soon.
+      if (isFileSize(handle.getSize()) || tries === HELD_TRIES) return handle;
+      handle.close();
     } catch (error) {
       const isHeld = error instanceof DOMException && error.name === "NoModificationAllowedError";
       if (!isHeld || tries === HELD_TRIES) throw error;
-      await new Promise((resolve) => setTimeout(resolve, HELD_WAIT_MS));
     }
+    await new Promise((resolve) => setTimeout(resolve, HELD_WAIT_MS));
   }
 }
 

@@ -50,6 +50,8 @@ export const da: Translation<"da", typeof core> = {
   "core.coreLagLine": "Baggrundsprocessen er bagud -- {s} s",
   "core.coreLagTitle": "BAGGRUNDSPROCES BAGUD",
   "core.storageFailureLine": "Baggrundsprocessen kunne ikke gemme sin tilstand.",
+  "core.storageFullLine": "Denne enhed kunne ikke gemme vagten: efter en genstart holder ingen vagt. Frigør plads.",
+  "core.storageDamagedLine": "Denne enheds lager var beskadiget: tjek ankeret og dets cirkel.",
   "core.noGpsFullTracking":
     "Hvis en app, der tester GPS, viser satellitter, men intet signal, så aktivér Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff": "Placering er slået fra, så ankervagten kan ikke se båden. Slå placering til igen.",

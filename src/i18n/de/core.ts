@@ -53,6 +53,9 @@ export const de: Translation<"de", typeof core> = {
   "core.coreLagLine": "Der Hintergrundprozess hinkt hinterher -- {s} s",
   "core.coreLagTitle": "HINTERGRUNDPROZESS HINKT HINTERHER",
   "core.storageFailureLine": "Der Hintergrundprozess konnte seinen Zustand nicht speichern.",
+  "core.storageFullLine":
+    "Dieses Gerät konnte die Wache nicht speichern: Nach einem Neustart wacht niemand. Gib Speicher frei.",
+  "core.storageDamagedLine": "Der Speicher dieses Geräts war beschädigt: Prüfe den Anker und seinen Kreis.",
   "core.noGpsFullTracking":
     "Wenn eine GPS-Test-App Satelliten, aber kein Signal zeigt, schalte in den Entwickleroptionen „Force full GNSS measurements“ ein.",
   "core.stall.anchor.gpsOff":

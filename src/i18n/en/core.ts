@@ -50,6 +50,8 @@ export const core = {
   "core.coreLagLine": "The background process is running behind -- {s} s",
   "core.coreLagTitle": "BACKGROUND PROCESS RUNNING BEHIND",
   "core.storageFailureLine": "The background process could not save its state.",
+  "core.storageFullLine": "This device could not save the watch: after a restart nobody watches. Free some storage.",
+  "core.storageDamagedLine": "This device’s storage was damaged: check the anchor and its circle.",
   "core.noGpsFullTracking":
     "If a GPS test app shows satellites but no signal, turn on Developer options > Force full GNSS measurements.",
   // why a watch stopped, for the anchor watch, the grounding alarm and both at once: location switched off, no GPS position for over two minutes, the core no longer checking; and the anchor alarm without a position for some minutes, followed by what to do

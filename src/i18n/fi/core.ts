@@ -52,6 +52,9 @@ export const fi: Translation<"fi", typeof core> = {
   "core.coreLagLine": "Taustaprosessi on jäljessä -- {s} s",
   "core.coreLagTitle": "TAUSTAPROSESSI JÄLJESSÄ",
   "core.storageFailureLine": "Taustaprosessi ei voinut tallentaa tilaansa.",
+  "core.storageFullLine":
+    "Tämä laite ei voinut tallentaa vahtia: uudelleenkäynnistyksen jälkeen kukaan ei valvo. Vapauta tilaa.",
+  "core.storageDamagedLine": "Tämän laitteen tallennustila oli vaurioitunut: tarkista ankkuri ja sen ympyrä.",
   "core.noGpsFullTracking":
     "Jos GPS-testisovellus näyttää satelliitteja mutta ei signaalia, kytke päälle Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff":

@@ -52,6 +52,9 @@ export const fr: Translation<"fr", typeof core> = {
   "core.coreLagLine": "Le processus d’arrière-plan prend du retard -- {s} s",
   "core.coreLagTitle": "PROCESSUS D’ARRIÈRE-PLAN EN RETARD",
   "core.storageFailureLine": "Le processus d’arrière-plan n’a pas pu enregistrer son état.",
+  "core.storageFullLine":
+    "Cet appareil n’a pas pu enregistrer la veille : après un redémarrage, personne ne veille. Libérez de l’espace.",
+  "core.storageDamagedLine": "Le stockage de cet appareil était endommagé : vérifiez l’ancre et son cercle.",
   "core.noGpsFullTracking":
     "Si une appli de test GPS montre des satellites mais aucun signal, activez Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff":

@@ -51,6 +51,9 @@ export const hr: Translation<"hr", typeof core> = {
   "core.coreLagLine": "Pozadinski proces kasni -- {s} s",
   "core.coreLagTitle": "POZADINSKI PROCES KASNI",
   "core.storageFailureLine": "Pozadinski proces nije mogao spremiti svoje stanje.",
+  "core.storageFullLine":
+    "Ovaj uređaj nije mogao spremiti nadzor: nakon ponovnog pokretanja nitko ne nadzire. Oslobodite prostor.",
+  "core.storageDamagedLine": "Pohrana ovog uređaja bila je oštećena: provjerite sidro i njegov krug.",
   "core.noGpsFullTracking":
     "Ako aplikacija za testiranje GPS-a prikazuje satelite, ali nema signala, uključite Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff": "Lokacija je isključena pa nadzor sidra ne vidi brod. Ponovno uključite lokaciju.",

@@ -53,6 +53,9 @@ export const it: Translation<"it", typeof core> = {
   "core.coreLagLine": "Il processo in background è in ritardo -- {s} s",
   "core.coreLagTitle": "PROCESSO IN BACKGROUND IN RITARDO",
   "core.storageFailureLine": "Il processo in background non ha potuto salvare il suo stato.",
+  "core.storageFullLine":
+    "Questo dispositivo non ha potuto salvare la guardia: dopo un riavvio nessuno sorveglia. Libera spazio.",
+  "core.storageDamagedLine": "La memoria di questo dispositivo era danneggiata: controlla l’ancora e il suo cerchio.",
   "core.noGpsFullTracking":
     "Se un’app di prova del GPS mostra i satelliti ma nessun segnale, attiva Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff":

@@ -52,6 +52,8 @@ export const nl: Translation<"nl", typeof core> = {
   "core.coreLagLine": "Het achtergrondproces loopt achter -- {s} s",
   "core.coreLagTitle": "ACHTERGRONDPROCES LOOPT ACHTER",
   "core.storageFailureLine": "Het achtergrondproces kon zijn toestand niet opslaan.",
+  "core.storageFullLine": "Dit apparaat kon de wacht niet opslaan: na een herstart waakt er niemand. Maak ruimte vrij.",
+  "core.storageDamagedLine": "De opslag van dit apparaat was beschadigd: controleer het anker en de cirkel.",
   "core.noGpsFullTracking":
     "Als een GPS-testapp satellieten maar geen signaal toont, zet dan bij Ontwikkelaarsopties “Force full GNSS measurements” aan.",
   "core.stall.anchor.gpsOff": "Locatie staat uit, dus de ankerwacht kan de boot niet zien. Zet locatie weer aan.",

@@ -51,6 +51,8 @@ export const pl: Translation<"pl", typeof core> = {
   "core.coreLagLine": "Proces w tle ma opóźnienie -- {s} s",
   "core.coreLagTitle": "PROCES W TLE OPÓŹNIONY",
   "core.storageFailureLine": "Proces w tle nie mógł zapisać swojego stanu.",
+  "core.storageFullLine": "To urządzenie nie mogło zapisać wachty: po restarcie nikt nie czuwa. Zwolnij miejsce.",
+  "core.storageDamagedLine": "Pamięć tego urządzenia była uszkodzona: sprawdź kotwicę i jej okrąg.",
   "core.noGpsFullTracking":
     "Jeśli aplikacja do testowania GPS pokazuje satelity, ale nie ma sygnału, włącz Opcje programisty > Wymuś pełne pomiary GNSS.",
   "core.stall.anchor.gpsOff": "Lokalizacja jest wyłączona, więc nadzór kotwicy nie widzi jachtu. Włącz lokalizację.",

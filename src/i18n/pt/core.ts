@@ -53,6 +53,9 @@ export const pt: Translation<"pt", typeof core> = {
   "core.coreLagLine": "O processo em segundo plano está atrasado -- {s} s",
   "core.coreLagTitle": "PROCESSO EM SEGUNDO PLANO ATRASADO",
   "core.storageFailureLine": "O processo em segundo plano não conseguiu guardar o seu estado.",
+  "core.storageFullLine":
+    "Este dispositivo não conseguiu guardar a vigia: após um reinício ninguém vigia. Liberte espaço.",
+  "core.storageDamagedLine": "O armazenamento deste dispositivo estava danificado: verifique a âncora e o seu círculo.",
   "core.noGpsFullTracking":
     "Se uma app de teste de GPS mostrar satélites mas nenhum sinal, ative Opções de programador > Forçar medições GNSS completas.",
   "core.stall.anchor.gpsOff":

@@ -49,6 +49,8 @@ export const sv: Translation<"sv", typeof core> = {
   "core.coreLagLine": "Bakgrundsprocessen ligger efter -- {s} s",
   "core.coreLagTitle": "BAKGRUNDSPROCESSEN LIGGER EFTER",
   "core.storageFailureLine": "Bakgrundsprocessen kunde inte spara sin status.",
+  "core.storageFullLine": "Den här enheten kunde inte spara vakten: efter en omstart vaktar ingen. Frigör utrymme.",
+  "core.storageDamagedLine": "Den här enhetens lagring var skadad: kontrollera ankaret och dess cirkel.",
   "core.noGpsFullTracking":
     "Om en app som testar GPS visar satelliter men ingen signal, slå på Developer options > Force full GNSS measurements.",
   "core.stall.anchor.gpsOff": "Platstjänsten är avstängd, så ankarvakten kan inte se båten. Slå på platstjänsten igen.",

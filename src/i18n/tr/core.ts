@@ -49,6 +49,8 @@ export const tr: Translation<"tr", typeof core> = {
   "core.coreLagLine": "Arka plan işlemi geride kaldı -- {s} sn",
   "core.coreLagTitle": "ARKA PLAN İŞLEMİ GERİDE KALDI",
   "core.storageFailureLine": "Arka plan işlemi durumunu kaydedemedi.",
+  "core.storageFullLine": "Bu cihaz nöbeti kaydedemedi: yeniden başlatınca kimse nöbet tutmaz. Yer açın.",
+  "core.storageDamagedLine": "Bu cihazın belleği hasar görmüş: demiri ve çemberini kontrol edin.",
   "core.noGpsFullTracking":
     "Bir GPS test uygulaması uyduları gösteriyor ama sinyal yoksa Geliştirici seçenekleri > Tam GNSS ölçümlerini zorla ayarını açın.",
   "core.stall.anchor.gpsOff": "Konum kapalı, bu yüzden demir nöbeti tekneyi göremiyor. Konumu yeniden açın.",

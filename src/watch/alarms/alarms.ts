@@ -138,6 +138,7 @@ export class Alarms {
   }
 
   private command(c: StepClock, command: CoreCommand): void {
+    this.state.storage.heard(command);
     if (command.type === "anchor.silence") this.silence(c);
     else if (command.type === "anchor.settings") this.depth.depthSettings(c, command);
     else if (command.type === "depth.silence") this.muteDepth(c);

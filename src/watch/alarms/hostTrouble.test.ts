@@ -61,14 +61,21 @@ test("a store that fails is told until it keeps again", () => {
   hear("storage-failed", { store: "kv", message: "full" });
   hear("storage-failed");
   hear("storage-kept", { store: "kv" });
-  expect(stores.line()).toBe("The background process could not save its state.");
+  expect(stores.line()).toMatch(/after a restart nobody watches/);
   hear("storage-kept");
+  expect(stores.line()).toBeNull();
+  hear("storage-damaged", { store: "snapshot" });
+  expect(stores.line()).toMatch(/check the anchor/);
+  stores.heard({ type: "anchor.settings" });
+  expect(stores.line()).not.toBeNull();
+  stores.heard({ type: "anchor.silence" });
   expect(stores.line()).toBeNull();
   expect(rows.map(({ kind, store, message }) => [kind, store, message])).toEqual([
     ["watch-core-storage-failed", "kv", "full"],
     ["watch-core-storage-failed", "snapshot", "storage failed"],
     ["watch-core-storage-kept", "kv", undefined],
     ["watch-core-storage-kept", "snapshot", undefined],
+    ["watch-core-storage-damaged", "snapshot", undefined],
   ]);
 });
 

@@ -3,7 +3,7 @@ import { t as words } from "../../i18n/index.ts";
 import { asText } from "../../json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
-import type { CoreInput, HostFacts } from "../input.ts";
+import type { CoreCommand, CoreInput, HostFacts } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 
 const CORE_LAG_WARN_MS = 5000;
@@ -90,14 +90,24 @@ export class CoreLag {
   }
 }
 
-/** The stores that the host failed to keep, each with the failure's message. */
+const ANSWERS: ReadonlySet<unknown> = new Set([
+  ...["anchor.silence", "anchor.drop", "anchor.restore", "anchor.radius", "anchor.raise"],
+]);
+
+/** The stores that the host failed to keep, each with the failure's message, and what a damaged one may have lost. */
 export class StorageFailures {
   private readonly messages = new Map<string, string>();
+  /** The anchor's circle may be an earlier one, and nobody has seen to it yet. */
+  private isDoubtful = false;
 
   take({ event, store, message }: CoreInput, logs: CoreLogRow[]): void {
     const name = asText(store) ?? "snapshot";
     if (event === "storage-kept" && this.messages.delete(name)) {
       logs.push({ kind: "watch-core-storage-kept", store: name });
+    }
+    if (event === "storage-damaged") {
+      this.isDoubtful = name === "snapshot";
+      logs.push({ kind: "watch-core-storage-damaged", store: name });
     }
     if (event !== "storage-failed") return;
     const failure = asText(message) || "storage failed";
@@ -106,7 +116,14 @@ export class StorageFailures {
     logs.push({ kind: "watch-core-storage-failed", store: name, message: failure });
   }
 
+  /** Somebody has seen to the anchor. */
+  heard({ type }: CoreCommand): void {
+    if (ANSWERS.has(type)) this.isDoubtful = false;
+  }
+
   line(): string | null {
-    return this.messages.size > 0 ? words("core.storageFailureLine") : null;
+    if (this.messages.has("snapshot")) return words("core.storageFullLine");
+    if (this.messages.size > 0) return words("core.storageFailureLine");
+    return this.isDoubtful ? words("core.storageDamagedLine") : null;
   }
 }
