@@ -44,10 +44,11 @@ export function joinVessels(parts: PageParts): void {
     const mayFollow = mayFollowCrew(boat, core.watchState ?? {});
     const key = JSON.stringify([boat, mayChange, mayFollow]);
     if (key === followed && !again) return;
+    const isFirst = followed === "";
     followed = key;
     vessels.followCrew(boat, mayFollow);
     // What another device changed meanwhile has waited.
-    if (mayChange) sync.heard();
+    if (mayChange || isFirst) sync.heard();
     const question = vessels.sameBoat?.key ?? null;
     if (question !== null && question !== asked) void askSameBoat(vessels, answered);
     asked = question;

@@ -162,15 +162,19 @@ function settleRow(state: VesselsState, id: string, row: VesselSyncRow, boat: Ac
   state.setRow(id, { archived: undefined, standIn: undefined, ...(boat.at !== null && { at: boat.at }) });
 }
 
-/** The account has a vessel: the one that was made here for want of any goes. */
+/**
+ * The account has a vessel: the one that was made here for want of any goes. Nobody knows her size: an alarm that goes
+ * by it does not wait, where there is one vessel alone that it can be about.
+ */
 function dropGenerated(state: VesselsState, account: string, mayChangeActive: boolean): void {
   const generated = state.get(state.generatedId ?? "");
-  if (!generated || !mayChangeActive || state.followed !== null) return;
-  const heir = state.vessels.find(
+  if (!generated || state.followed !== null) return;
+  const [heir, ...others] = state.vessels.filter(
     ({ id, archived, readOnly }) =>
       id !== generated.id && !archived && !readOnly && !state.crewForbids(id) && state.rows.get(id)?.owner === account,
   );
-  if (!heir) return;
+  const isSure = state.crewKnown && others.length === 0;
+  if (!heir || !(mayChangeActive || isSure)) return;
   const wasActive = state.activeId === generated.id;
   if (wasActive && generated.nmea.enabled) state.put({ ...heir, nmea: generated.nmea });
   state.remove(generated.id);

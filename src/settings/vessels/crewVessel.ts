@@ -12,7 +12,9 @@ const hasBoat = (facts: CrewFacts | null): facts is CrewBoat =>
 const keyOf = ({ crewId, vesselId }: CrewFacts): string => `${crewId}|${vesselId}`;
 
 /** Takes what the crew says of its boat now; null without a crew. The caller sends the edits that this answers. */
-export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChangeActive: boolean): void {
+export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChange: boolean): void {
+  // No alarm has to go on by the size of one that was only assumed.
+  const mayChangeActive = mayChange || (state.generatedId !== null && state.activeId === state.generatedId);
   const before = state.crew;
   const vessels = state.vessels;
   state.crew = facts;

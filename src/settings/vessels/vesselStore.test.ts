@@ -126,6 +126,7 @@ test("a vessel that the account removed goes once she is no longer in use", asyn
 
 test("a member takes the crew's vessel, with the instruments connected so far, and may not edit her", () => {
   const { store } = made();
+  store.update("v1", { values: { draft: 2.2 } });
   expect(store.followCrew(crewOf(), false).changed).toBe(false);
   expect(store.crewWaits).toBe("join");
   expect(store.followCrew(crewOf(), true)).toMatchObject({ active: true, settings: true });
@@ -188,6 +189,31 @@ test("a vessel made for want of any gives way to the account's, and leaves her t
   store.mergeBoats(ME, [boat("a1", 1)], true, true);
   expect(store.vessels).toMatchObject([{ id: "a1", name: "Wren", nmea: { host: "plotter" } }]);
   expect(store.active?.id).toBe("a1");
+});
+
+test("a vessel made for want of any gives way to the crew's also under an anchor", () => {
+  const { store } = made();
+  store.followCrew(crewOf(), false);
+  expect([store.active?.id, store.crewWaits]).toEqual(["boat-1", null]);
+});
+
+test.each([
+  ["the only one of the account's at once", ["boat-1"], "boat-1"],
+  ["none of several, of which it may be any", ["boat-1", "boat-2"], "v1"],
+])("under an anchor a vessel made for want of any gives way to %s", async (_, ids, active) => {
+  const { store } = made();
+  store.setAccount(ME);
+  store.followCrew(null, false);
+  const rows = ids.map((id) => ({
+    ...({ id, createdAt: 0, updatedAt: T0, archived: false, removed: false, deleted: false, dirty: false } as const),
+    ...{ owner: ME, base: T0 },
+  }));
+  await store.transact(() => ({ put: rows, result: undefined }));
+  const boats = ids.map((id) => boat(id, 1, { settings: { ...SETTINGS, draft: 2.4 } }));
+  store.mergeBoats(ME, boats, false, true);
+  expect(store.active?.id).toBe(active);
+  store.mergeBoats(ME, boats, true, true);
+  expect([store.active?.settings.draft, store.vessels.map(({ id }) => id)]).toEqual([2.4, ids]);
 });
 
 test("vessels that the account knows nothing of are offered to it whole", () => {
