@@ -28,6 +28,10 @@ export function crewPanelOf(parts: CrewParts): CrewPanel {
       openContacts: () => void tasks.openPage("contacts"),
       sharingRow: boatSharingRow(parts),
       fedAlarm: () => (watch.core.watchState ? crewFedAlarm(watch.core.watchState) : null),
+      anchorAlarmOn: () => {
+        const { armed, drag } = watch.core.watchState ?? {};
+        return armed?.anchor === true && !drag?.alarmOff;
+      },
       inService: watch.core.where === "service",
     },
     tasks,

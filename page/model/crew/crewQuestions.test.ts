@@ -3,7 +3,7 @@ import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 import type { AlarmSources } from "../../../src/watch/alarms/crewFeeds.ts";
 import { madeCrewView, madeMember, madeOwnCrew } from "../../../test/made/madeCrewView.ts";
-import { crewDisbandWords, crewLeaveWords, crewSignOutLines } from "./crewQuestions.ts";
+import { crewDisbandWords, crewJoinWords, crewLeaveWords, crewSignOutLines } from "./crewQuestions.ts";
 
 useEnglish(Object.values(NAMESPACES));
 
@@ -60,4 +60,21 @@ test("disbanding and signing out say what stops", () => {
   ]);
   expect(crewSignOutLines(view, "phone")[2]).toMatch(/^A’s and B’s and C’s alarms take/);
   expect(crewSignOutLines(madeCrewView(), "phone")).toEqual([]);
+});
+
+test.each([
+  ["nothing, where it ends nothing", null, {}, null],
+  ["what is shared, by a link", null, { fromLink: true }, /^Join this crew\? The crew will see/],
+  [
+    "that the anchor alarm goes off",
+    null,
+    { name: "Ada", anchorAlarmOn: true },
+    /^Join Ada’s crew\? .* switches the alarm off/,
+  ],
+  ["that the present crew is left", madeOwnCrew(), { name: "Ada" }, /^Leave this crew and join\? .* calls\.$/],
+  ["both", madeOwnCrew(), { anchorAlarmOn: true }, /^Leave this crew and join\? .* switches the alarm off/],
+])("who joins a crew is told %s", (_, crew, how, words) => {
+  const question = crewJoinWords(madeCrewView({ crew }), { name: "", fromLink: false, anchorAlarmOn: false, ...how });
+  if (words === null) expect(question).toBeNull();
+  else expect([question?.title, ...(question?.lines ?? [])].join(" ")).toMatch(words);
 });

@@ -1,4 +1,4 @@
-// The words asked before this device leaves its crew: what stops, and for whom.
+// The words asked before this device leaves its crew or joins one: what stops, and for whom.
 import { deviceName, type KindNoun } from "../../../src/deviceNames.ts";
 import { andList, t } from "../../../src/i18n/index.ts";
 import type { CrewMemberView, CrewView } from "../../../src/watch/crew/crewView.ts";
@@ -75,6 +75,27 @@ export function crewLeaveWords(view: CrewView): CrewQuestion {
     if (vessel === "") return t(`crew.leave.${othersToo ? "oneCrewUnnamed" : "oneUnnamed"}`, { device });
     return t(`crew.leave.${othersToo ? "oneCrew" : "one"}`, { vessel, device });
   }
+}
+
+export interface CrewJoining {
+  /** The inviter's; empty where nobody knows it. */
+  readonly name: string;
+  /** A link was opened: nobody has pressed anything yet. */
+  readonly fromLink: boolean;
+  readonly anchorAlarmOn: boolean;
+}
+
+/** Null: joining ends nothing here, and was asked for. */
+export function crewJoinWords({ crew }: CrewView, { name, fromLink, anchorAlarmOn }: CrewJoining): CrewQuestion | null {
+  if (!crew && !fromLink && !anchorAlarmOn) return null;
+  const title = name === "" ? t("crew.linkJoin.titleCrew") : t("crew.linkJoin.title", { name });
+  return {
+    title: crew ? t("crew.switch.title") : title,
+    lines: filled([
+      crew ? inOneLine(t("crew.switch.lead"), crew.watchFromCrew && t("crew.leave.ownAlarm")) : t("crew.linkJoin.lead"),
+      anchorAlarmOn && t("crew.join.anchorAlarm"),
+    ]),
+  };
 }
 
 /** Before everybody leaves. */

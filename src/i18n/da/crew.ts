@@ -171,6 +171,8 @@ export const daCrew: Translation<"da", typeof crew> = {
   "crew.switch.title": "Forlad denne besætning og gå med?",
   "crew.switch.lead":
     "Når den nye besætning tager imod denne enhed, forlader den sin nuværende besætning og holder op med at dele dens positioner, alarmer og opkald.",
+  "crew.join.anchorAlarm":
+    "Ankeralarmen på denne enhed er slået til. Har besætningen sat eller lettet et anker, slås den fra, når du går med: slå den så til igen.",
   "crew.join": "Gå med",
   "crew.joinCancelled": "Afbrudt: du gik ikke med.",
   "crew.linkJoin.title": "Gå med i besætningen hos {name}?",

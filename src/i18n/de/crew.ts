@@ -174,6 +174,8 @@ export const deCrew: Translation<"de", typeof crew> = {
   "crew.switch.title": "Diese Crew verlassen und beitreten?",
   "crew.switch.lead":
     "Sobald die neue Crew dieses Gerät annimmt, verlässt es seine jetzige und teilt deren Positionen, Alarme und Anrufe nicht mehr.",
+  "crew.join.anchorAlarm":
+    "Der Ankeralarm dieses Geräts ist an. Hat die Crew einen Anker gesetzt oder gelichtet, schaltet der Beitritt ihn aus: Schalte ihn dann wieder ein.",
   "crew.join": "Beitreten",
   "crew.joinCancelled": "Beitritt abgebrochen.",
   "crew.linkJoin.title": "Der Crew von {name} beitreten?",

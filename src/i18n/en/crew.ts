@@ -194,6 +194,9 @@ export const crew = {
   "crew.switch.title": "Leave this crew and join?",
   "crew.switch.lead":
     "Once the new crew accepts this device, it leaves its current crew and stops sharing their positions, alarms and calls.",
+  // in the same questions, where this device’s anchor alarm is on
+  "crew.join.anchorAlarm":
+    "This device’s anchor alarm is on. If the crew has set or raised an anchor, joining switches the alarm off: switch it on again then.",
   // the answer of the join questions, and a join turned down
   "crew.join": "Join",
   "crew.joinCancelled": "Join cancelled.",

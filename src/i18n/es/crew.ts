@@ -177,6 +177,8 @@ export const esCrew: Translation<"es", typeof crew> = {
   "crew.switch.title": "¿Dejar esta tripulación y unirte?",
   "crew.switch.lead":
     "Cuando la nueva tripulación acepte este dispositivo, deja la actual y ya no comparte con ella posiciones, alarmas ni llamadas.",
+  "crew.join.anchorAlarm":
+    "La alarma del ancla de este dispositivo está activada. Si la tripulación ha fondeado o levado el ancla, se desactiva al unirte: vuelve a activarla entonces.",
   "crew.join": "Unirse",
   "crew.joinCancelled": "Cancelado: no te has unido.",
   "crew.linkJoin.title": "¿Unirte a la tripulación de {name}?",

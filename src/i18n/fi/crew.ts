@@ -173,6 +173,8 @@ export const fiCrew: Translation<"fi", typeof crew> = {
   "crew.switch.title": "Lähdetäänkö tästä miehistöstä ja liitytään?",
   "crew.switch.lead":
     "Kun uusi miehistö hyväksyy tämän laitteen, se lähtee nykyisestä miehistöstään eikä enää jaa sijainteja, hälytyksiä ja puheluita sen kanssa.",
+  "crew.join.anchorAlarm":
+    "Tämän laitteen ankkurihälytys on päällä. Jos miehistö on laskenut tai nostanut ankkurin, hälytys kytkeytyy pois, kun liityt: kytke se silloin uudelleen päälle.",
   "crew.join": "Liity",
   "crew.joinCancelled": "Liittyminen peruttu.",
   "crew.linkJoin.title": "Liitytäänkö miehistöön: {name}?",

@@ -176,6 +176,8 @@ export const frCrew: Translation<"fr", typeof crew> = {
   "crew.switch.title": "Quitter cet équipage et rejoindre l’autre ?",
   "crew.switch.lead":
     "Dès que le nouvel équipage accepte cet appareil, il quitte son équipage actuel et ne partage plus avec lui positions, alarmes ni appels.",
+  "crew.join.anchorAlarm":
+    "L’alarme de mouillage de cet appareil est activée. Si l’équipage a mouillé ou relevé l’ancre, elle se désactive quand vous le rejoignez : réactivez-la alors.",
   "crew.join": "Rejoindre",
   "crew.joinCancelled": "Annulé.",
   "crew.linkJoin.title": "Rejoindre l’équipage de {name} ?",

@@ -173,6 +173,8 @@ export const hrCrew: Translation<"hr", typeof crew> = {
   "crew.switch.title": "Napustiti ovu posadu i pridružiti se?",
   "crew.switch.lead":
     "Čim nova posada prihvati ovaj uređaj, on napušta sadašnju i više ne dijeli njezine položaje, alarme i pozive.",
+  "crew.join.anchorAlarm":
+    "Alarm sidra ovog uređaja je uključen. Ako je posada bacila ili podigla sidro, isključuje se kad joj se pridružite: tada ga ponovno uključite.",
   "crew.join": "Pridruži se",
   "crew.joinCancelled": "Pridruživanje otkazano.",
   "crew.linkJoin.title": "Pridružiti se posadi: {name}?",

@@ -175,6 +175,8 @@ export const itCrew: Translation<"it", typeof crew> = {
   "crew.switch.title": "Lasciare questo equipaggio ed entrare nell’altro?",
   "crew.switch.lead":
     "Quando il nuovo equipaggio accetta questo dispositivo, esso lascia quello attuale e smette di condividerne posizioni, allarmi e chiamate.",
+  "crew.join.anchorAlarm":
+    "L’allarme dell’ancora di questo dispositivo è attivo. Se l’equipaggio ha calato o salpato l’ancora, si disattiva quando entri: riattivalo subito dopo.",
   "crew.join": "Entra",
   "crew.joinCancelled": "Ingresso annullato.",
   "crew.linkJoin.title": "Entrare nell’equipaggio di {name}?",

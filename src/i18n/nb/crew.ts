@@ -172,6 +172,8 @@ export const nbCrew: Translation<"nb", typeof crew> = {
   "crew.switch.title": "Forlate dette mannskapet og bli med?",
   "crew.switch.lead":
     "Når det nye mannskapet tar imot denne enheten, forlater den det nåværende mannskapet og slutter å dele posisjoner, alarmer og samtaler med det.",
+  "crew.join.anchorAlarm":
+    "Ankeralarmen på denne enheten er på. Har mannskapet satt eller lettet et anker, slås den av når du blir med: slå den på igjen da.",
   "crew.join": "Bli med",
   "crew.joinCancelled": "Avbrutt: du ble ikke med.",
   "crew.linkJoin.title": "Bli med i mannskapet til {name}?",

@@ -174,6 +174,8 @@ export const nlCrew: Translation<"nl", typeof crew> = {
   "crew.switch.title": "Deze bemanning verlaten en je aansluiten?",
   "crew.switch.lead":
     "Zodra de nieuwe bemanning dit apparaat aanneemt, verlaat het zijn huidige bemanning en deelt het daar geen posities, alarmen en gesprekken meer.",
+  "crew.join.anchorAlarm":
+    "Het ankeralarm van dit apparaat staat aan. Heeft de bemanning een anker uitgezet of gelicht, dan gaat het uit zodra je je aansluit: zet het dan weer aan.",
   "crew.join": "Aansluiten",
   "crew.joinCancelled": "Aansluiten afgebroken.",
   "crew.linkJoin.title": "Aansluiten bij de bemanning van {name}?",

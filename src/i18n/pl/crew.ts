@@ -174,6 +174,8 @@ export const plCrew: Translation<"pl", typeof crew> = {
   "crew.switch.title": "Opuścić tę załogę i dołączyć?",
   "crew.switch.lead":
     "Gdy nowa załoga przyjmie to urządzenie, opuści ono obecną załogę i przestanie dzielić z nią pozycje, alarmy i połączenia.",
+  "crew.join.anchorAlarm":
+    "Alarm kotwiczny tego urządzenia jest włączony. Jeśli załoga rzuciła lub podniosła kotwicę, wyłączy się, gdy dołączysz: włącz go wtedy ponownie.",
   "crew.join": "Dołącz",
   "crew.joinCancelled": "Dołączanie anulowane.",
   "crew.linkJoin.title": "Dołączyć do załogi: {name}?",

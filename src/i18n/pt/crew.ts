@@ -175,6 +175,8 @@ export const ptCrew: Translation<"pt", typeof crew> = {
   "crew.switch.title": "Deixar esta tripulação e entrar na outra?",
   "crew.switch.lead":
     "Quando a nova tripulação aceitar este dispositivo, ele deixa a tripulação atual e deixa de partilhar com ela posições, alarmes e chamadas.",
+  "crew.join.anchorAlarm":
+    "O alarme da âncora deste dispositivo está ativado. Se a tripulação tiver largado ou içado uma âncora, é desativado quando entrar: volte então a ativá-lo.",
   "crew.join": "Entrar",
   "crew.joinCancelled": "Não entrou: cancelado.",
   "crew.linkJoin.title": "Entrar na tripulação de {name}?",

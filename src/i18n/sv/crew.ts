@@ -172,6 +172,8 @@ export const svCrew: Translation<"sv", typeof crew> = {
   "crew.switch.title": "Lämna den här besättningen och gå med?",
   "crew.switch.lead":
     "När den nya besättningen tar emot den här enheten lämnar den sin nuvarande besättning och slutar dela dess positioner, larm och samtal.",
+  "crew.join.anchorAlarm":
+    "Ankarlarmet på den här enheten är på. Har besättningen lagt eller lättat ett ankare slås det av när du går med: slå på det igen då.",
   "crew.join": "Gå med",
   "crew.joinCancelled": "Avbrutet: du gick inte med.",
   "crew.linkJoin.title": "Gå med i besättningen hos {name}?",

@@ -171,6 +171,8 @@ export const trCrew: Translation<"tr", typeof crew> = {
   "crew.switch.title": "Bu mürettebattan ayrılıp katılınsın mı?",
   "crew.switch.lead":
     "Yeni mürettebat bu cihazı kabul edince, cihaz şimdiki mürettebatından ayrılır; onların konumlarını, alarmlarını ve aramalarını artık paylaşmaz.",
+  "crew.join.anchorAlarm":
+    "Bu cihazın demir alarmı açık. Mürettebat demir attıysa veya aldıysa, katıldığınızda alarm kapanır: o zaman yeniden açın.",
   "crew.join": "Katıl",
   "crew.joinCancelled": "Katılma iptal edildi.",
   "crew.linkJoin.title": "{name} mürettebatına katılınsın mı?",

@@ -31,7 +31,7 @@ const panel = new CrewPanel(
       accountName: () => "Ann",
     },
     ...{ openPerson: () => {}, chooseBoat: () => {}, openContacts: () => {}, sharingRow: () => null },
-    ...{ fedAlarm: () => null, inService: false },
+    ...{ fedAlarm: () => null, anchorAlarmOn: () => false, inService: false },
   },
   new TaskPanel(new PageLayout(document.body)),
 );

@@ -1,9 +1,8 @@
 // The steps of a device that joins a crew: it reads the code, waits for the inviter, and is told how it ended.
 import { html, nothing } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
-import type { CrewView } from "../../../../src/watch/crew/crewView.ts";
-import type { CrewInvite } from "../../../../src/watch/crew/joining/inviteCode.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
+import { crewJoinWords } from "../../../model/crew/crewQuestions.ts";
 import type { PanelActions, StepMaker, StepView } from "../panel/panelState.ts";
 import { CodeScannerView } from "./codeScannerView.ts";
 import { JOIN_WARNINGS_MS, joinWarning } from "./joinWarning.ts";
@@ -31,7 +30,7 @@ export const joinScanStep = (panel: PanelActions, left: AbortSignal): ScanStep =
     isTaking = true;
     scanner.stop();
     scanner.say(t("crew.connecting"));
-    if (await mayJoin(panel, read.invite, fromLink, left)) {
+    if (await mayJoin(panel, { name: read.invite.name, fromLink, signal: left })) {
       panel.pair({ type: "crew.join", code: read.code }, { isHost: false, hostName: read.invite.name });
       panel.go("join-wait");
     } else scanner.say(t("crew.joinCancelled"));
@@ -48,20 +47,22 @@ export const joinScanStep = (panel: PanelActions, left: AbortSignal): ScanStep =
   };
 };
 
-/** Without a crew there is nothing to ask. */
-export async function mayLeaveCrew({ crew }: CrewView, signal?: AbortSignal): Promise<boolean> {
-  if (!crew) return true;
-  const lead = [t("crew.switch.lead"), crew.watchFromCrew ? t("crew.leave.ownAlarm") : ""].join(" ").trim();
-  const question = { title: t("crew.switch.title"), lead, yes: t("crew.join"), danger: true };
-  return (await confirmDialog({ ...question, ...(signal && { signal }) })) === true;
-}
-
-/** A question is asked where joining ends something, or where nobody has pressed anything yet. */
-async function mayJoin(panel: PanelActions, { name }: CrewInvite, fromLink: boolean, signal: AbortSignal) {
-  if (panel.view.crew || !fromLink) return mayLeaveCrew(panel.view, signal);
-  const yes = t("crew.join");
-  const title = name === "" ? t("crew.linkJoin.titleCrew") : t("crew.linkJoin.title", { name });
-  return (await confirmDialog({ title, lead: t("crew.linkJoin.lead"), yes, signal })) === true;
+/** Whether the user lets go what joining ends on this device. `name`: the inviter's. */
+export async function mayJoin(
+  { view, host }: Pick<PanelActions, "view" | "host">,
+  { name = "", fromLink = false, signal }: { name?: string; fromLink?: boolean; signal?: AbortSignal } = {},
+): Promise<boolean> {
+  const anchorAlarmOn = host.anchorAlarmOn();
+  const question = crewJoinWords(view, { name, fromLink, anchorAlarmOn });
+  if (!question) return true;
+  const { title, lines } = question;
+  const answer = await confirmDialog({
+    title,
+    body: () => lines.map((line) => html`<p>${line}</p>`),
+    ...{ yes: t("crew.join"), danger: view.crew !== null || anchorAlarmOn },
+    ...(signal && { signal }),
+  });
+  return answer === true;
 }
 
 export const joinWaitStep: StepMaker = (panel, left) => {

@@ -10,7 +10,7 @@ import { crewLeaveWords } from "../../../model/crew/crewQuestions.ts";
 import { CrewRoster } from "../../../model/crew/crewRoster.ts";
 import type { MergedCrewView } from "../../../model/crew/crewViewSource.ts";
 import { inviteStep } from "../joining/inviteStep.ts";
-import { endedStep, joinScanStep, joinWaitStep, mayLeaveCrew, type ScanStep } from "../joining/joinSteps.ts";
+import { endedStep, joinScanStep, joinWaitStep, mayJoin, type ScanStep } from "../joining/joinSteps.ts";
 import { readScannedInvite } from "../joining/scannedInvite.ts";
 import { manifestStep } from "../manifest/manifestStep.ts";
 import { emptyStep } from "./emptyStep.ts";
@@ -214,9 +214,9 @@ export class CrewPanel implements PanelActions {
     this.go("join-wait");
   }
 
-  /** Whether the user lets the present crew go for another one, once that has taken this device. */
+  /** Whether the user lets go what another crew ends here, once that has taken this device: the present crew, or an alarm. */
   maySwitch(): Promise<boolean> {
-    return mayLeaveCrew(this.view);
+    return mayJoin(this);
   }
 
   /** Whether this device may go on without a crew. */

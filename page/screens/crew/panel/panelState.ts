@@ -35,6 +35,8 @@ export interface CrewHost {
   readonly sharingRow: () => unknown;
   /** One of this device's alarms rests on another device. */
   readonly fedAlarm: () => CrewFedAlarm | null;
+  /** This device watches an anchor. */
+  readonly anchorAlarmOn: () => boolean;
   /** The watch runs beside the page, in a service. */
   readonly inService: boolean;
 }
