@@ -111,9 +111,14 @@ function criticalBoxes({ regions }: LayoutParts): { readonly alerts: readonly Bo
   return { alerts, hud };
 }
 
+/** A photo is looked at on the whole page. Under an alarm it leaves the readouts their place, as every dialog does. */
+export function showsPhoto({ modalHost, regions }: LayoutParts): boolean {
+  return modalHost.lastElementChild?.matches(".qm-viewer") === true && shownChildren(regions.alert).length === 0;
+}
+
 export function criticalArea(parts: LayoutParts): DialogArea {
   const { alerts, hud } = criticalBoxes(parts);
-  return dialogArea(boxOf(parts.shell), alerts, hud);
+  return dialogArea(boxOf(parts.shell), alerts, showsPhoto(parts) ? [] : hud);
 }
 
 /** Where the alarms and readouts end that a column of the page has above it. */

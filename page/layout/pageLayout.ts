@@ -20,7 +20,7 @@ import {
 } from "./layoutMeasure.ts";
 import { buildParts, type LayoutParts, type Region } from "./layoutParts.ts";
 import { MapWork } from "./mapWork.ts";
-import { criticalArea, ModalHost } from "./modalHost.ts";
+import { criticalArea, ModalHost, showsPhoto } from "./modalHost.ts";
 import { MoreTools } from "./moreTools.ts";
 import { ReportSpot } from "./reportSpot.ts";
 import type { TaskPanelFrame } from "./taskPanelFrame.ts";
@@ -364,6 +364,7 @@ export class PageLayout {
     this.placePopovers();
 
     const area = criticalArea(this.parts);
+    this.parts.shell.toggleAttribute("data-photo", showsPhoto(this.parts));
     const { style } = this.parts.shell;
     style.setProperty("--modal-top", `${area.top}px`);
     style.setProperty("--modal-left", `${area.left}px`);
