@@ -11,6 +11,7 @@ function watched() {
   const link = {
     ...{ iceGatheringState: "complete", localDescription: { sdp: "v=0" }, addTransceiver: () => {} },
     ...{ setLocalDescription: async () => {}, close: vi.fn(), connectionState: "new", onconnectionstatechange() {} },
+    ...{ frames: 0, getStats: async () => new Map([["v", { type: "inbound-rtp", framesReceived: link.frames }]]) },
   };
   const command = vi.fn();
   const cameras = new CameraWatch({ command, watchState: undefined }, () => link as unknown as RTCPeerConnection);
@@ -35,6 +36,23 @@ test("a picture that stands still is not said to be live, and goes on when the w
     return cameras.status;
   });
   expect(states).toEqual(["playing", "connecting", "playing", "connecting", "failed"]);
+});
+
+test("a picture whose device has ended is not said to be live for as long as the connection believes in it", async () => {
+  const { link, cameras } = watched();
+  await cameras.watch("bbbbbbbbbbbb", "c1");
+  link.connectionState = "connected";
+  link.onconnectionstatechange();
+  const statusAfter = async (seconds: number, framesEach: number) => {
+    for (let i = 0; i < seconds; i += 1) {
+      link.frames += framesEach;
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+    return cameras.status;
+  };
+  expect([await statusAfter(10, 15), await statusAfter(4, 0), await statusAfter(1, 15)]).toEqual([
+    ...["playing", "connecting", "playing"],
+  ]);
 });
 
 test("the cameras of a French phone have Dutch names aboard a Dutch one", () => {

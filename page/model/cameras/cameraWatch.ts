@@ -9,6 +9,9 @@ import { type Connect, videoLink, wholeDescription } from "./videoLink.ts";
 
 /** A device that is not there answers nothing. The camera's own has 20 s to start it. */
 const PICTURE_MS = 30_000;
+/** A connection tells only after ten seconds that the other device is gone. Its pictures stop at once. */
+const LOOK_MS = 1000;
+const STILL_LOOKS = 3;
 
 export type CameraStatus = "none" | "connecting" | "playing" | CameraEnd;
 
@@ -36,6 +39,7 @@ export class CameraWatch {
   private watched: Watched | null = null;
   private now: CameraStatus = "none";
   private shown: MediaStream | null = null;
+  private looking: ReturnType<typeof setInterval> | undefined;
   private seen: { readonly startId: string; readonly n: number } = { startId: "", n: 0 };
 
   constructor(core: Pick<CoreHandle, "command" | "watchState">, connect = videoLink) {
@@ -89,6 +93,7 @@ export class CameraWatch {
       if (connectionState === "connected") {
         clearTimeout(timer);
         this.is("playing");
+        this.followPicture(watched);
       } else if (connectionState === "failed") this.end("failed");
       // The last picture stands still.
       else if (connectionState === "disconnected") this.is("connecting");
@@ -136,8 +141,25 @@ export class CameraWatch {
     });
   }
 
+  private followPicture(watched: Watched): void {
+    const { connection } = watched;
+    let frames = 0;
+    let stillLooks = 0;
+    const look = async () => {
+      const now = framesIn(await connection.getStats());
+      if (this.watched !== watched || connection.connectionState !== "connected") return;
+      stillLooks = now > frames ? 0 : stillLooks + 1;
+      frames = now;
+      const status = stillLooks < STILL_LOOKS ? "playing" : "connecting";
+      if (status !== this.now) this.is(status);
+    };
+    clearInterval(this.looking);
+    this.looking = setInterval(() => void look().catch(() => {}), LOOK_MS);
+  }
+
   /** What was watched stays chosen, so that the user can try again. */
   private end(status: CameraStatus): void {
+    clearInterval(this.looking);
     this.watched?.connection.close();
     this.shown = null;
     this.is(status);
@@ -148,6 +170,12 @@ export class CameraWatch {
     this.changes.tell();
   }
 }
+
+const framesIn = (stats: RTCStatsReport): number =>
+  [...stats.values()].reduce(
+    (sum, { type, framesReceived = 0 }) => sum + (type === "inbound-rtp" ? framesReceived : 0),
+    0,
+  );
 
 /** The device that shares it names it in its own language. */
 function namedHere({ id, facing }: OfferedCamera, i: number): OfferedCamera {
