@@ -12,6 +12,7 @@ import { type BackendSession, parseBackendSession, parseUser } from "./backendSe
 import { backendSettings } from "./buildSettings.ts";
 import { type CoreSession, coreSessionOf } from "./coreRefresh.ts";
 import { noteEndedSignIn } from "./endedSignIns.ts";
+import type { PageRequest } from "./nativeFetch.ts";
 import { CookieSessionStorage } from "./sessionCookies.ts";
 
 /** "INITIAL_SESSION" tells what the page found at its start. */
@@ -56,7 +57,13 @@ export interface SessionStorage {
   removeItem(key: string): void;
 }
 
-type Request = (keeper: SessionKeeper, url: string, options: RequestInit) => Promise<Response>;
+type Request = (keeper: SessionKeeper, url: string, options: PageRequest) => Promise<Response>;
+
+/** `sent`: hears how many bytes of a file have gone, where that can be told. */
+interface CallOptions extends Pick<PageRequest, "sent"> {
+  readonly signal?: AbortSignal | undefined;
+  readonly service?: "rest/v1" | "storage/v1";
+}
 
 const SESSION_KEY = "quillomarn:session";
 /** One tab refreshes; the others take what it got. */
@@ -189,11 +196,11 @@ export class BackendClient implements SessionKeeper {
   // Procedures and tables.
 
   rpc(name: string, args: object = {}, signal?: AbortSignal): Promise<BackendAnswer> {
-    return this.call("POST", `rpc/${name}`, args, signal);
+    return this.call("POST", `rpc/${name}`, args, { signal });
   }
 
   select(table: string, selection: Selection, signal?: AbortSignal): Promise<BackendAnswer> {
-    return this.call("GET", `${table}?q=${encodeURIComponent(JSON.stringify(selection))}`, undefined, signal);
+    return this.call("GET", `${table}?q=${encodeURIComponent(JSON.stringify(selection))}`, undefined, { signal });
   }
 
   insert(table: string, row: object): Promise<BackendAnswer> {
@@ -211,8 +218,14 @@ export class BackendClient implements SessionKeeper {
   // Files.
 
   /** Never over another file: one that is there already is refused with the status 409. */
-  upload(bucket: string, path: string, file: Blob, signal?: AbortSignal): Promise<BackendAnswer> {
-    return this.call("POST", `object/${bucket}/${path}`, file, signal, "storage/v1");
+  upload(
+    bucket: string,
+    path: string,
+    file: Blob,
+    signal?: AbortSignal,
+    sent?: PageRequest["sent"],
+  ): Promise<BackendAnswer> {
+    return this.call("POST", `object/${bucket}/${path}`, file, { signal, sent, service: "storage/v1" });
   }
 
   /** Addresses that open the files for so long. A path that is missing in the answer is not there for this account. */
@@ -222,7 +235,12 @@ export class BackendClient implements SessionKeeper {
     seconds: number,
     signal?: AbortSignal,
   ): Promise<{ readonly urls: ReadonlyMap<string, string>; readonly error: BackendError | null }> {
-    const { data, error } = await this.call("POST", `sign/${bucket}`, { paths, seconds }, signal, "storage/v1");
+    const { data, error } = await this.call(
+      "POST",
+      `sign/${bucket}`,
+      { paths, seconds },
+      { signal, service: "storage/v1" },
+    );
     const urls = recordsOf(data).flatMap(({ path, signedUrl }): [string, string][] =>
       typeof path === "string" && typeof signedUrl === "string" ? [[path, signedUrl]] : [],
     );
@@ -233,8 +251,7 @@ export class BackendClient implements SessionKeeper {
     method: string,
     path: string,
     body?: object,
-    signal = AbortSignal.timeout(STALLED_MS),
-    service: "rest/v1" | "storage/v1" = "rest/v1",
+    { signal = AbortSignal.timeout(STALLED_MS), service = "rest/v1", sent }: CallOptions = {},
   ): Promise<BackendAnswer> {
     try {
       const asker = this.held?.user.id;
@@ -242,7 +259,7 @@ export class BackendClient implements SessionKeeper {
       // Another tab signed in as somebody else: what this account asked is not theirs to say.
       if (session && session.user.id !== asker) throw new BackendError("The session changed", 401);
       const token = session?.access_token;
-      const answer = await this.send(method, `${service}/${path}`, body, token, signal);
+      const answer = await this.send(method, `${service}/${path}`, body, token, { signal, sent });
       return { ...answer, error: answer.ok ? null : BackendError.ofAnswer(answer.status, answer.data) };
     } catch (error) {
       const failed = BackendError.of(error);
@@ -252,14 +269,14 @@ export class BackendClient implements SessionKeeper {
 
   private async auth(path: string, body: object, token?: string, deadlineMs = AUTH_MS): Promise<unknown> {
     const signal = AbortSignal.timeout(deadlineMs);
-    const { ok, status, data } = await this.send("POST", `auth/v1/${path}`, body, token, signal).catch((error) => {
+    const { ok, status, data } = await this.send("POST", `auth/v1/${path}`, body, token, { signal }).catch((error) => {
       throw BackendError.of(error);
     });
     if (!ok) throw BackendError.ofAnswer(status, data);
     return data;
   }
 
-  private async send(method: string, path: string, body?: object, token?: string, signal?: AbortSignal) {
+  private async send(method: string, path: string, body?: object, token?: string, { signal, sent }: CallOptions = {}) {
     const headers: Record<string, string> = { apikey: this.key };
     if (token !== undefined) headers.authorization = `Bearer ${token}`;
     const isFile = body instanceof Blob;
@@ -272,6 +289,7 @@ export class BackendClient implements SessionKeeper {
       headers,
       ...(body && { body: isFile ? body : JSON.stringify(body) }),
       signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
+      ...(sent && { sent }),
     }).finally(() => clearTimeout(timer));
     const { ok, status } = response;
     const text = await response.text();

@@ -7,7 +7,7 @@ import { diagnosticsLog } from "../diagnostics/diary.ts";
 import { BackendError } from "./backendError.ts";
 import type { BackendSession } from "./backendSession.ts";
 import { type CoreSession, refreshThroughCore } from "./coreRefresh.ts";
-import { nativeFetch } from "./nativeFetch.ts";
+import { nativeFetch, type PageRequest } from "./nativeFetch.ts";
 import { runWithDeadline } from "./pageRequests.ts";
 
 /** What is used of the backend client. */
@@ -59,7 +59,7 @@ export async function backendFetch(
   keeper: SessionKeeper,
   core: CoreSession | null,
   url: string,
-  options: RequestInit,
+  options: PageRequest,
 ): Promise<Response> {
   requests.tell(url);
   if (isRefresh(url)) return refresh(keeper, core, url, options);

@@ -24,12 +24,12 @@ test("a request goes through the phone's host, which is given time for its body"
   expect(asked?.headers).toMatchObject({ apikey: "k", "x-quillomarn-build": expect.stringContaining("page/") });
 });
 
-test("bytes travel as text both ways", async () => {
+test("bytes travel as text both ways, and a file is given the time that a weak network takes", async () => {
   const { calls, host } = hostWith(async () => ({ status: 200, headers: {}, bodyB64: "+/8=" }));
   const options = { method: "POST", body: new Uint8Array([255, 0]) };
   const answer = await nativeFetch(URL_, options, { host, binary: true });
   expect(new Uint8Array(await answer.arrayBuffer())).toEqual(new Uint8Array([251, 255]));
-  expect(calls[0]?.[1]).toMatchObject({ bodyB64: "_wA", binary: true });
+  expect(calls[0]?.[1]).toMatchObject({ bodyB64: "_wA", binary: true, callTimeoutMs: 286_001 });
 });
 
 test("what the host can't send or take is refused in words", async () => {

@@ -6,11 +6,24 @@ import { isSecureAddress } from "../../src/watch/host/secureAddress.ts";
 import { type NativeHost, nativeHost } from "../platform/nativeHost.ts";
 import { pageRequestLimits, prepareRequest } from "./pageRequests.ts";
 
+export interface PageRequest extends RequestInit {
+  /** Hears how many bytes of the body have gone. A phone's host does not tell. */
+  readonly sent?: ((bytes: number) => void) | undefined;
+}
+
 export interface NativeFetchOptions {
   /** The answer is no text. */
   readonly binary?: boolean;
   readonly host?: NativeHost | null;
 }
+
+/** At the rate of a poor connection. */
+const transferMs = (bytes: number): number => Math.ceil((bytes / pageRequestLimits.uploadBytesPerSecond) * 1000);
+/** A file may take as long as bytes come: the phone's host gives up one that says nothing. */
+const fileMs = transferMs(pageRequestLimits.host.maxBytes);
+
+/** How long a server may take to begin the answer that holds a file. The phone's host hands it over whole. */
+export const firstWordMs = nativeHost ? pageRequestLimits.host.callTimeoutMs + fileMs : 30_000;
 
 const WITHOUT_BODY = new Set([204, 205, 304]);
 let lastId = 0;
@@ -18,12 +31,12 @@ let lastId = 0;
 /** As `fetch`. */
 export async function nativeFetch(
   input: RequestInfo | URL,
-  options?: RequestInit,
+  options?: PageRequest,
   { binary = false, host = nativeHost }: NativeFetchOptions = {},
 ): Promise<Response> {
   const url = input instanceof Request ? input.url : String(input);
   const prepared = prepareRequest(url, options);
-  if (!host) return fetch(input, prepared);
+  if (!host) return options?.sent ? fetchTelling(url, prepared, options.sent) : fetch(input, prepared);
   const request = new Request(input, prepared);
   const { signal, method } = request;
   signal.throwIfAborted();
@@ -33,10 +46,9 @@ export async function nativeFetch(
 
   const id = `page-${Date.now()}-${++lastId}`;
   const { callTimeoutMs } = pageRequestLimits.host;
-  const uploadMs = Math.ceil((body.bytes / pageRequestLimits.uploadBytesPerSecond) * 1000);
   const asked = host.call("internetRequest", {
     ...pageRequestLimits.host,
-    callTimeoutMs: callTimeoutMs + uploadMs,
+    callTimeoutMs: callTimeoutMs + transferMs(body.bytes) + (binary ? fileMs : 0),
     id,
     url: request.url,
     method,
@@ -49,6 +61,31 @@ export async function nativeFetch(
     throw isTooLarge ? new Error("Internet response too large") : error;
   });
   return responseOf(answer, method, binary);
+}
+
+/** As `fetch`, which does not tell how far an upload is. */
+function fetchTelling(url: string, options: RequestInit, sent: (bytes: number) => void): Promise<Response> {
+  const { method = "GET", headers, body, signal } = options;
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    const request = new XMLHttpRequest();
+    const abort = () => request.abort();
+    signal?.addEventListener("abort", abort, { once: true });
+    request.open(method, url);
+    request.responseType = "arraybuffer";
+    new Headers(headers).forEach((value, name) => {
+      request.setRequestHeader(name, value);
+    });
+    request.upload.onprogress = ({ loaded }) => sent(loaded);
+    request.onload = () => {
+      const { status, response } = request;
+      resolve(new Response(WITHOUT_BODY.has(status) ? null : response, { status }));
+    };
+    request.onerror = () => reject(new TypeError("Failed to send"));
+    request.onabort = () => reject(signal?.reason);
+    request.onloadend = () => signal?.removeEventListener("abort", abort);
+    request.send(body as XMLHttpRequestBodyInit);
+  });
 }
 
 interface SentBody {
@@ -89,16 +126,4 @@ function responseOf(answer: unknown, method: string, binary: boolean): Response 
   const isEmpty = WITHOUT_BODY.has(status) || method === "HEAD";
   const content = binary && typeof bodyB64 === "string" ? fromB64url(bodyB64) : typeof body === "string" ? body : null;
   return new Response(isEmpty ? null : content, { status, headers: pairs.map(([name, value]) => [name, value]) });
-}
-
-/** The largest body that the page may send. */
-export const largestRequestBody = (): number =>
-  nativeHost ? pageRequestLimits.maxBodyBytes : Number.POSITIVE_INFINITY;
-
-/** Of a text it is 0: texts are counted where they are sent. */
-export function bodyBytes(body: unknown): number {
-  if (body instanceof Blob) return body.size;
-  if (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) return body.byteLength;
-  if (!(body instanceof FormData)) return 0;
-  return [...body.values()].reduce((sum, part) => sum + (part instanceof Blob ? part.size : 0), 0);
 }

@@ -116,27 +116,33 @@ test(
     await ben.getByRole("button", { name: "Open Photo" }).first().waitFor();
     await ben.getByRole("button", { name: /HEIC.*Cannot be shown on this device.*Save/ }).waitFor();
 
-    // The conversation is left while a photo is on its way, and then the connection ends.
-    let end = () => {};
-    const ended = new Promise<void>((done) => {
-      end = done;
-    });
-    const uploads = "**/storage/v1/object/**";
-    await ada.route(uploads, (route) => ended.then(() => route.abort()));
+    // Nor is a photo lost that was seen: it stays on the device.
+    const requests = "**/storage/v1/**";
+    await ben.route(requests, (route) => route.abort());
+    await ben.reload();
+    await openMessages(ben);
+    await press(ben, /Happy birthday/);
+    const isShown = () =>
+      ben
+        .locator(".qm-chat-file img")
+        .first()
+        .evaluate((image) => "naturalWidth" in image && image.naturalWidth);
+    await poll(isShown).toBeGreaterThan(100);
+    await ben.unroute(requests);
+
+    // Lines go while a photo finds no way, and it goes by itself, also when its page has ended.
+    await ada.route(requests, (route) => route.abort());
     await pick({ name: "buoy.png", mimeType: "image/png", buffer: await ada.screenshot() });
     await write(ada, "A buoy");
-    await press(ada, /^Back/);
-    end();
-    await press(ada, /^Message$/);
-    await shows(ada, "Not sent: the files could not reach the internet. Tap send to try again when connected.");
-    await ada.unroute(uploads);
-    // The page ends, and another one finds what was not sent.
+    await ada.getByText("Waiting to send").first().waitFor();
+    await write(ada, "Look to port");
+    await shows(ben, "Look to port");
+    await ada.unroute(requests);
     await ada.reload();
+    await shows(ben, "A buoy");
     await openMessages(ada);
-    await press(ada, /Happy birthday/);
-    await ada.getByRole("button", { name: "Remove buoy.png" }).click();
-    expect(await ada.getByRole("textbox", { name: "Message" }).inputValue()).toBe("A buoy");
-    await ada.getByRole("textbox", { name: "Message" }).fill("");
+    await press(ada, /A buoy/);
+    await poll(() => ada.getByText("A buoy", { exact: true }).count()).toBe(1);
 
     // A full disk takes no message: its words and its photo stand there again.
     const browser = await ada.context().newCDPSession(ada);
@@ -144,7 +150,7 @@ test(
     await pick({ name: "sea.png", mimeType: "image/png", buffer: await ada.screenshot() });
     await write(ada, "Look at the sea");
     await shows(ada, "Not sent: this device is out of storage space.");
-    await ada.getByRole("button", { name: "Remove sea.png" }).waitFor();
+    await ada.getByRole("button", { name: /^Remove / }).waitFor();
     expect(await ada.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Look at the sea");
   },
   20 * SLOW_MS,

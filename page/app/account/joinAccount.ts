@@ -5,6 +5,7 @@ import { kindNoun } from "../../../src/deviceNames.ts";
 import { onChangedRecords } from "../../core/changedRecords.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { blocksMadeElsewhere } from "../../model/account/blockedPeople.ts";
+import { fileMessages } from "../../model/chat/media/fileMessages.ts";
 import { crewSignOutLines } from "../../model/crew/crewQuestions.ts";
 import { outbox } from "../../model/outbox/outbox.ts";
 import { photoStore } from "../../model/photos/photoStore.ts";
@@ -26,7 +27,7 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const isPost = ({ rpc }: OutboxItem) => rpc !== "set_contributor_since";
   const unsentWrites = () => outbox.items().filter(isPost).length + photoStore.waitingCount;
   const crewLines = () => crewSignOutLines(crew.view, kindNoun(crew.view.self.kind));
-  const unsentMessages = () => watch.core.watchState?.chat?.unsent ?? 0;
+  const unsentMessages = () => (watch.core.watchState?.chat?.unsent ?? 0) + fileMessages.waiting().length;
   const afterSignOut = () => watchAfterSignOut(watch.core.watchState?.armed, Boolean(crew.view.crew?.anchor));
   const asked = {
     ...{ isAtAnchor: () => Boolean(watch.core.watchState?.armed?.anchor), watchAfterSignOut: afterSignOut },

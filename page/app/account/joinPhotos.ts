@@ -1,5 +1,7 @@
 // Starts what waits for a connection: the writes of the account and its photos.
 import { accountStore } from "../../model/account/accountStore.ts";
+import { chatFileStore } from "../../model/chat/media/chatFileStore.ts";
+import { fileMessages } from "../../model/chat/media/fileMessages.ts";
 import { outbox } from "../../model/outbox/outbox.ts";
 import { photoStore } from "../../model/photos/photoStore.ts";
 
@@ -14,5 +16,7 @@ export function joinPhotos(): void {
   addEventListener("online", () => {
     void outbox.send();
     photoStore.backOnline();
+    fileMessages.backOnline();
+    chatFileStore.retry();
   });
 }

@@ -4,6 +4,7 @@ import { accountStore } from "../../model/account/accountStore.ts";
 import { onAccountLeft } from "../../model/account/otherAccount.ts";
 import { profileCards } from "../../model/account/profileCards.ts";
 import { chatFileStore } from "../../model/chat/media/chatFileStore.ts";
+import { fileMessages } from "../../model/chat/media/fileMessages.ts";
 import { logReads } from "../../model/social/logReads.ts";
 import { forgetDrafts } from "../../screens/chat/chatComposer.ts";
 import { MessagesPage } from "../../screens/chat/messagesPage.ts";
@@ -21,6 +22,7 @@ export function joinMessages(parts: PageParts): void {
     chatFileStore.forget();
     forgetDrafts();
   });
+  fileMessages.serve((command) => chat.sendKept(command));
   const page = new MessagesPage({
     ...{ store: chat, core, tasks, openPerson, cards: profileCards, facts: () => threadFacts(parts) },
     flotillas: () => flotillas.list,

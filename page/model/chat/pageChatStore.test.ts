@@ -3,7 +3,8 @@ import "fake-indexeddb/auto";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type ChatStateView, NO_CHAT } from "../../../src/watch/chat/chatStateView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
-import { openChatDb, PageChatStore } from "./pageChatStore.ts";
+import { openChatDb } from "./chatDb.ts";
+import { PageChatStore } from "./pageChatStore.ts";
 
 const CREW = "c:v1";
 

@@ -1,51 +1,25 @@
 // The conversations of the account: the core hands each message over once, and from then on they are kept here.
-import type { DBSchema, IDBPDatabase } from "idb";
-import { asText, parseJson, recordsOf } from "../../../src/json.ts";
+import type { IDBPDatabase } from "idb";
 import type { ChatCommand } from "../../../src/watch/chat/chatCommand.ts";
-import { type ChatMessage, type ChatStateView, NO_CHAT } from "../../../src/watch/chat/chatStateView.ts";
+import { type ChatStateView, NO_CHAT } from "../../../src/watch/chat/chatStateView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
-import { inTransaction, type Opener, openVersionedDb, STRICT_DURABILITY } from "../../../storage/database.ts";
+import { inTransaction, STRICT_DURABILITY } from "../../../storage/database.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { timeId } from "../../run/timeId.ts";
 import type { AccountStore } from "../account/accountStore.ts";
+import type { ChatDb, ChatSchema, KeptMessage } from "./chatDb.ts";
+import { GivenMessages, type SendCommand } from "./givenMessages.ts";
 
 /** The core needs a moment to count what was read. */
 const REPORTED_MS = 10_000;
 /** After a write that the device refused. */
 const RETRY_MS = 10_000;
 
-const GIVEN_MAX = 20;
-
-export type KeptMessage = Omit<ChatMessage, "n">;
-
-type SendCommand = Extract<ChatCommand, { readonly type: "chat.send" }>;
-
-interface GivenMessage {
-  readonly command: SendCommand;
-  readonly account: string | null;
-  /** Of the core that got it; undefined: the page has started anew since. */
-  readonly startId: string | undefined;
-  /** The core before had it too. */
-  readonly isAgain: boolean;
-}
-
-interface ChatSchema extends DBSchema {
-  messages: { key: string; value: KeptMessage; indexes: { time: [thread: string, sentAt: number] } };
-  /** Whose messages these are, under "owner", and under "given" those of which no core has told yet. */
-  facts: { key: string; value: string };
-}
-
-export const openChatDb = (): Opener<ChatSchema> =>
-  openVersionedDb<ChatSchema>("quillomarn-chat", 1, (database) => {
-    database.createObjectStore("messages", { keyPath: "id" }).createIndex("time", ["thread", "sentAt"]);
-    database.createObjectStore("facts");
-  });
-
 export interface PageChatParts {
   readonly core: Pick<CoreHandle, "onWatchState" | "command" | "standing">;
   readonly account: Pick<AccountStore, "snapshot" | "subscribe" | "afterAccountExit">;
-  readonly open: Opener<ChatSchema>;
+  readonly open: ChatDb;
 }
 
 export class PageChatStore {
@@ -61,11 +35,7 @@ export class PageChatStore {
   private readonly stamped = new Map<string, number>();
   /** When the core was last told that a message was on screen. */
   private readonly reported = new Map<string, number>();
-  /** Messages of which the core has not told yet: one that hangs or ends takes them along, and so does the page's end. */
-  private given: readonly GivenMessage[] = [];
-  private readonly givenRead: Promise<void>;
-  /** Those that two cores took along, or one could not keep. */
-  private lost: readonly GivenMessage[] = [];
+  private readonly given: GivenMessages;
   /** One piece of work after the other, or a wipe would be overtaken by a batch. */
   private last: Promise<unknown> = Promise.resolve();
   private isTaking = false;
@@ -74,13 +44,16 @@ export class PageChatStore {
   constructor(parts: PageChatParts) {
     this.parts = parts;
     const { core, account } = parts;
+    this.given = new GivenMessages({
+      ...{ open: parts.open, command: (command) => core.command(command), inTurn: (run) => this.inTurn(run) },
+      restored: () => this.giveAgain(),
+    });
     core.onWatchState((state) => this.hear(state));
     account.subscribe(() => {
       if (this.owner !== this.account) void this.inTurn(() => this.read());
       this.takeSoon();
     });
     account.afterAccountExit(() => this.inTurn(() => this.wipe()));
-    this.givenRead = this.inTurn(() => this.readGiven());
     void this.inTurn(() => this.read());
   }
 
@@ -112,21 +85,21 @@ export class PageChatStore {
 
   /** False: no core takes it. One that has no sign-in, or another one's, would drop a message without a word. */
   send(command: ChatCommand): boolean {
-    const { state } = this.parts.core.standing;
-    if (state !== "running" && state !== "starting") return false;
-    if (command.type === "chat.send") {
-      if (!this.isCoreOwn) return false;
-      this.give({ ...command, id: timeId() });
-    } else this.parts.core.command(command);
-    return true;
+    if (command.type === "chat.send") return this.give(command) !== null;
+    if (this.isRunning) this.parts.core.command(command);
+    return this.isRunning;
+  }
+
+  /** As `send`. Answers once the device keeps the message until the core has told of it. */
+  async sendKept(command: SendCommand): Promise<boolean> {
+    const kept = this.give(command);
+    await kept;
+    return kept !== null;
   }
 
   /** The bodies of messages that no core kept, oldest first. Whoever asks tells the user. */
   takeLost(thread: string): readonly string[] {
-    const isMeant = (one: GivenMessage) => one.command.thread === thread && one.account === this.account;
-    const taken = this.lost.filter(isMeant);
-    if (taken.length > 0) this.lost = this.lost.filter((one) => !isMeant(one));
-    return taken.map(({ command }) => command.body);
+    return this.given.takeLost(thread, this.account);
   }
 
   /** These were on screen. */
@@ -155,67 +128,27 @@ export class PageChatStore {
     return this.state?.crew?.startId;
   }
 
-  private give(command: SendCommand): void {
+  private get isRunning(): boolean {
+    const { state } = this.parts.core.standing;
+    return state === "running" || state === "starting";
+  }
+
+  private give(command: SendCommand): Promise<void> | null {
+    if (!this.isRunning || !this.isCoreOwn) return null;
     const { account, startId } = this;
-    this.setGiven([...this.given, { command, account, startId, isAgain: false }].slice(-GIVEN_MAX));
-    this.parts.core.command(command);
+    return this.given.give({ id: timeId(), ...command }, { account, startId });
   }
 
-  /** What the core has is in its hands. What it could not keep goes back to who wrote it. */
-  private heardOf({ batch, refusedSend }: ChatStateView): void {
-    const told = new Set(batch.map(({ id }) => id));
-    const open = this.given.filter(({ command: { id = "" } }) => !told.has(id));
-    const { n = 0, thread } = refusedSend ?? {};
-    const refusals = n - (this.chat.refusedSend?.n ?? 0);
-    // A core that lost its record counts from one again.
-    const refused = open.filter(({ command }) => command.thread === thread).slice(0, refusals < 0 ? n : refusals);
-    this.setGiven(open.filter((one) => !refused.includes(one)));
-    this.lost = [...this.lost, ...refused].slice(-GIVEN_MAX);
-  }
-
-  /** Once: it may have been the end of that core. */
   private giveAgain(): void {
     const { account, startId } = this;
-    const gone = this.given.filter((one) => one.account === account && one.startId !== startId);
-    if (gone.length === 0 || !this.isCoreOwn) return;
-    const again = gone.filter(({ isAgain }) => !isAgain).map((one) => ({ ...one, startId, isAgain: true }));
-    this.setGiven([...again, ...this.given.filter((one) => !gone.includes(one))]);
-    for (const { command } of again) this.parts.core.command(command);
-    this.lost = [...this.lost, ...gone.filter(({ isAgain }) => isAgain)].slice(-GIVEN_MAX);
-    this.listeners.tell();
-  }
-
-  private setGiven(given: readonly GivenMessage[]): void {
-    if (given.length === 0 && this.given.length === 0) return;
-    this.given = given;
-    this.keepGiven().catch((error) => console.warn("messages on their way not kept:", error));
-  }
-
-  private async keepGiven(): Promise<void> {
-    await this.givenRead;
-    const transaction = (await this.parts.open()).transaction("facts", "readwrite");
-    const rows = this.given.map(({ account, command: { thread, body, id } }) => ({ account, thread, body, id }));
-    const written = transaction.store.put(JSON.stringify(rows), "given");
-    // It stands without this page, which may end now.
-    transaction.commit();
-    await Promise.all([written, transaction.done]);
-  }
-
-  private async readGiven(): Promise<void> {
-    const rows = recordsOf(parseJson(await (await this.parts.open()).get("facts", "given")));
-    const given = rows.map(({ account, thread, body, id }): GivenMessage => {
-      const command = { type: "chat.send", thread: String(thread), body: String(body), id: String(id) } as const;
-      return { command, account: asText(account), startId: undefined, isAgain: false };
-    });
-    this.given = [...given, ...this.given];
-    this.giveAgain();
+    if (this.isCoreOwn && this.given.giveAgain({ account, startId })) this.listeners.tell();
   }
 
   private hear(state: WatchState): void {
     this.state = state;
     const { chat = NO_CHAT } = state;
     if (chat !== this.chat) {
-      if (this.given.length > 0) this.heardOf(chat);
+      this.given.heard(chat, this.chat.refusedSend?.n ?? 0);
       this.chat = chat;
       this.listeners.tell();
       this.takeSoon();
@@ -332,8 +265,7 @@ export class PageChatStore {
       await transaction.objectStore("facts").clear();
     });
     this.owner = null;
-    this.given = [];
-    this.lost = [];
+    this.given.forget();
     this.newest = new Map();
     this.thread = null;
     this.stamped.clear();

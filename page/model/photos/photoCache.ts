@@ -71,7 +71,8 @@ export class PhotoCache {
     if (!isKept) return;
     this.index.set(key, { bytes: photo.size, usedAt: Date.now() });
     await this.makeRoom(key);
-    this.saveSoon();
+    // At once: a photo that no index knows takes room, and is fetched again.
+    await this.save();
   }
 
   async delete(key: string): Promise<void> {
@@ -104,7 +105,12 @@ export class PhotoCache {
 
   private saveSoon(): void {
     clearTimeout(this.saving);
-    this.saving = setTimeout(() => void this.parts.kv.put(INDEX, Object.fromEntries(this.index)), SAVE_MS);
+    this.saving = setTimeout(() => void this.save(), SAVE_MS);
+  }
+
+  private save(): Promise<boolean> {
+    clearTimeout(this.saving);
+    return this.parts.kv.put(INDEX, Object.fromEntries(this.index));
   }
 
   private async use<Answer>(run: (cache: Pick<Cache, "put" | "match" | "delete">) => Promise<Answer>) {

@@ -3,14 +3,15 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Refusal } from "../../../standin/backend/refusal.ts";
 import { madeBackend } from "../../../test/made/madeBackend.ts";
 import { madeKv } from "../../../test/made/madeKv.ts";
-import { BackendClient, type SessionStorage } from "../../backend/backendClient.ts";
+import {
+  type MadePhotoDevice,
+  madePhotoCaches,
+  madePhotoDevice,
+  openPhotoPage,
+} from "../../../test/made/madePhotoPage.ts";
 import { timeId } from "../../run/timeId.ts";
-import type { AccountState } from "../account/accountState.ts";
-import { Outbox } from "../outbox/outbox.ts";
-import { OutboxStore } from "../outbox/outboxStore.ts";
 import { LogWrites } from "../social/logWrites.ts";
 import { PhotoCache } from "./photoCache.ts";
-import { PhotoStore } from "./photoStore.ts";
 
 const { backend, ann, ben } = await madeBackend();
 
@@ -22,63 +23,7 @@ afterEach(() => {
   backend.faults.clear();
 });
 
-function madeCaches() {
-  const held = new Map<string, Blob>();
-  const cache = {
-    put: async (key: string, answer: Response) => void held.set(key, await answer.blob()),
-    match: async (key: string) => (held.has(key) ? new Response(held.get(key)) : undefined),
-    delete: async (key: string) => held.delete(key),
-  };
-  return { held, open: async () => cache as unknown as Cache, wipe: async () => held.clear() };
-}
-
-/** What outlives a page. */
-const madeDevice = () => ({ writes: madeKv(), photos: madeKv(), caches: madeCaches() });
-
-async function openPage(device: ReturnType<typeof madeDevice>, email = ann.email) {
-  const texts = new Map<string, string>();
-  const storage: SessionStorage = {
-    getItem: (key) => texts.get(key) ?? null,
-    setItem: (key, text) => void texts.set(key, text),
-    removeItem: (key) => void texts.delete(key),
-  };
-  const settings = { url: backend.origin, key: backend.accounts.key };
-  const client = new BackendClient(settings, storage, (_, url, options) => fetch(url, options));
-  await client.signIn(email, "correct horse");
-  const exits: (() => unknown)[] = [];
-  const hearers: ((state: AccountState) => void)[] = [];
-  const account = {
-    snapshot: { user: client.session?.user ?? null } as AccountState,
-    subscribe: (hear: (state: AccountState) => void) => {
-      hearers.push(hear);
-      return () => {};
-    },
-    afterAccountExit: (exit: () => unknown) => void exits.push(exit),
-  };
-  let isOnline = true;
-  const online = () => isOnline;
-  const alone = <Answer>(run: () => Promise<Answer>) => run();
-  const writes = new OutboxStore({ kv: device.writes, alone, channel: null });
-  const outbox = new Outbox({ account, client, store: writes, online, alone });
-  const { open, wipe } = device.caches;
-  const photos = new PhotoStore({
-    ...{ account, client, outbox, online, alone, kv: device.photos, channel: null },
-    cache: new PhotoCache({ kv: device.photos, open, wipe }),
-    fetch: (url, signal) => fetch(url, { signal }),
-  });
-  await outbox.ready;
-  const send = async () => {
-    await outbox.send();
-    await photos.send();
-  };
-  return {
-    ...{ outbox, photos, send },
-    setOnline: (on: boolean) => {
-      isOnline = on;
-    },
-    signOut: () => Promise.all(exits.map((exit) => exit())),
-  };
-}
+const openPage = (device: MadePhotoDevice, email = ann.email) => openPhotoPage(backend, device, email);
 
 const jpeg = (size: number) => new Blob([new Uint8Array([0xff, 0xd8, 0xff, ...new Array(size).fill(7)])]);
 const photo = () => ({
@@ -96,7 +41,7 @@ const photosThere = (id: string) =>
     .map((row) => row.id);
 
 test("a place written offline stands once with its photos, whatever is lost on the way", async () => {
-  const device = madeDevice();
+  const device = madePhotoDevice();
   const offline = await openPage(device);
   offline.setOnline(false);
   const id = await offline.outbox.add("place_add", place("Quiet Cove"));
@@ -121,7 +66,7 @@ test("a place written offline stands once with its photos, whatever is lost on t
 });
 
 test("a photo taken out again after its place was refused does not go with it", async () => {
-  const page = await openPage(madeDevice());
+  const page = await openPage(madePhotoDevice());
   backend.faults.set("place_add", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "may_exist") });
   const id = await page.outbox.add("place_add", place("Twin Cove"));
   const queue = () => page.photos.queue({ kind: "place", place: id }, photo(), { after: id });
@@ -134,7 +79,7 @@ test("a photo taken out again after its place was refused does not go with it", 
 });
 
 test("photos behind an upload that says nothing wait, and say so", async () => {
-  const page = await openPage(madeDevice());
+  const page = await openPage(madePhotoDevice());
   backend.faults.set("photo_begin", { kind: "stall" });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const ids = [
@@ -150,7 +95,7 @@ test("photos behind an upload that says nothing wait, and say so", async () => {
 });
 
 test("photos go with the place that is dropped, and a refused one says why", async () => {
-  const page = await openPage(madeDevice());
+  const page = await openPage(madePhotoDevice());
   backend.faults.set("place_add", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "fields") });
   const id = await page.outbox.add("place_add", place("Nowhere"));
   await page.photos.queue({ kind: "place", place: id }, photo(), { after: id });
@@ -169,7 +114,7 @@ test("photos go with the place that is dropped, and a refused one says why", asy
 });
 
 test("a log entry goes once, with all of its photos; one that is dropped takes them along", async () => {
-  const device = madeDevice();
+  const device = madePhotoDevice();
   const offline = await openPage(device);
   offline.setOnline(false);
   const logOf = ({ outbox, photos }: typeof offline) => new LogWrites({ outbox, photos });
@@ -214,7 +159,7 @@ test("a log entry goes once, with all of its photos; one that is dropped takes t
 });
 
 test("a new crop takes the old photo's place; others see it, and nobody after a sign-out", async () => {
-  const device = madeDevice();
+  const device = madePhotoDevice();
   const page = await openPage(device);
   const own = { kind: "person" } as const;
   const [first, second] = [await page.photos.queue(own, photo()), await page.photos.queue(own, photo())];
@@ -228,7 +173,7 @@ test("a new crop takes the old photo's place; others see it, and nobody after a 
   page.photos.reading(({ kind }) => kind === "person")();
   expect(page.photos.merged(own, [second])).toEqual([second]);
 
-  const other = await openPage(madeDevice(), ben.email);
+  const other = await openPage(madePhotoDevice(), ben.email);
   const [seen, again] = await Promise.all([other.photos.photo(cropped, "t"), other.photos.photo(cropped, "t")]);
   expect([seen?.size, again]).toEqual([53, seen]);
   expect(await other.photos.photo(first, "t")).toBeNull();
@@ -244,7 +189,7 @@ test("a new crop takes the old photo's place; others see it, and nobody after a 
 });
 
 test("a full cache lets go of what nobody looked at for the longest, never of the newest", async () => {
-  const { held, ...caches } = madeCaches();
+  const { held, ...caches } = madePhotoCaches();
   const cache = new PhotoCache({ kv: madeKv(), ...caches, budgetBytes: 120 });
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   for (const [at, key] of ["a", "b", "a", "c"].entries()) {

@@ -6,13 +6,10 @@ import type { BackendError } from "../../backend/backendError.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import type { Outbox } from "../outbox/outbox.ts";
 import type { PhotoSize, QueuedPhoto } from "./queuedPhoto.ts";
+import type { UploadOutcome } from "./uploadQueue.ts";
 
 export const PHOTO_BUCKET = "social";
 export const photoPath = (id: string, size: PhotoSize): string => `${id}/${size}.jpg`;
-
-/** "gone": what it belonged to was taken away. "retry": later, with the others behind it. */
-export type UploadOutcome =
-  { readonly kind: "done" | "gone" | "retry" } | { readonly kind: "refused"; readonly message: string };
 
 export interface PhotoUploadParts {
   readonly client: Pick<BackendClient, "rpc" | "upload">;

@@ -2,6 +2,7 @@
 import type { LogEntryArgs, MapPostArgs } from "../../../src/account/outboxItem.ts";
 import { asText, isRecord, isTextList } from "../../../src/json.ts";
 import type { EncodedPhoto } from "./photoEncoder.ts";
+import type { QueuedUpload } from "./uploadQueue.ts";
 
 export interface LogEntryPhotos {
   readonly id: string;
@@ -41,19 +42,12 @@ export interface QueueOptions {
 /** The whole picture, or its thumbnail. */
 export type PhotoSize = "f" | "t";
 
-export interface QueuedPhoto extends Pick<EncodedPhoto, "f" | "t"> {
-  readonly id: string;
+export interface QueuedPhoto extends QueuedUpload, Pick<EncodedPhoto, "f" | "t"> {
   readonly target: PhotoTarget;
-  readonly account: string;
-  readonly state: "queued" | "failed";
-  /** The words of a refusal. */
-  readonly message: string;
   /** How far the sending came. */
   readonly begun: boolean;
   readonly sent: readonly PhotoSize[];
   readonly replaced: boolean;
-  /** The last try asked for another one. */
-  readonly waiting: boolean;
   readonly replaces: string | null;
   readonly after: string | null;
   readonly order: readonly string[] | null;

@@ -3,7 +3,7 @@ import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { parseBody } from "../../../src/watch/chat/chatBody.ts";
 import { openDialog } from "../../elements/dialogs.ts";
-import type { KeptMessage } from "../../model/chat/pageChatStore.ts";
+import type { KeptMessage } from "../../model/chat/chatDb.ts";
 import { blockPersonDialog, reportContent } from "../social/reportContent.ts";
 
 export function choiceMenu(

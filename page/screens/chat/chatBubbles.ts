@@ -8,7 +8,7 @@ import { parseBody } from "../../../src/watch/chat/chatBody.ts";
 import type { SentMessage } from "../../../src/watch/chat/chatStateView.ts";
 import { icon } from "../../elements/icon.ts";
 import { outsideLink } from "../../elements/richText.ts";
-import type { KeptMessage } from "../../model/chat/pageChatStore.ts";
+import type { KeptMessage } from "../../model/chat/chatDb.ts";
 import { clockHere, timeHere } from "../../model/timeHere.ts";
 import { messageFiles } from "./messageFiles.ts";
 import type { ThreadHead } from "./threadHead.ts";

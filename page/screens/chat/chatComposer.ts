@@ -1,14 +1,7 @@
 // Where a message is written: its field, its photos and videos, and what became of the last try.
 import { html, nothing } from "lit-html";
-import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
-import {
-  bodyFits,
-  bodyWithFiles,
-  CHAT_MEDIA_MAX_FILES,
-  isVideoFile,
-  parseBody,
-} from "../../../src/watch/chat/chatBody.ts";
+import { bodyFits, CHAT_MEDIA_MAX_FILES, isVideoFile, parseBody } from "../../../src/watch/chat/chatBody.ts";
 import { icon } from "../../elements/icon.ts";
 import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
 import { pickFiles } from "../../elements/pickFile.ts";
@@ -16,38 +9,28 @@ import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
 import { chatDrafts } from "../../model/chat/chatDrafts.ts";
 import { chatFileStore } from "../../model/chat/media/chatFileStore.ts";
+import { type FileMessage, fileMessages } from "../../model/chat/media/fileMessages.ts";
 import { pickedMedia } from "../../model/chat/media/pickedMedia.ts";
-import { type ChatAttempt, extensionOf, prepareAttachments } from "../../model/chat/media/prepareAttachments.ts";
+import { extensionOf } from "../../model/chat/media/prepareAttachments.ts";
 import type { ThreadHead } from "./threadHead.ts";
 
 const MEDIA = "image/*,video/*";
-/** Those that still sent photos when their conversation was left. Whoever comes back sees what became of them. */
-const left = new Map<string, ChatComposer>();
-
 /** Another account does not find what was begun. */
-export function forgetDrafts(): void {
-  left.clear();
-  void chatDrafts.forget();
-}
+export const forgetDrafts = (): void => void chatDrafts.forget();
 
 export interface ComposerParts {
   readonly account: () => string | null;
   readonly head: () => ThreadHead;
   /** False: nobody took it. */
   readonly send: (body: string) => boolean;
+  /** False: the device can't keep it. */
+  readonly sendFiles: (text: string, picks: readonly File[]) => Promise<boolean>;
   /** A message is on its way: its end is shown. */
   readonly sent: () => void;
 }
 
-interface SentDraft {
-  readonly body: string;
-  readonly text: string;
-  readonly picks: readonly File[];
-  readonly attempt: ChatAttempt | null;
-}
-
 export class ChatComposer {
-  private parts: ComposerParts;
+  private readonly parts: ComposerParts;
   private readonly thread: string;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
@@ -55,20 +38,12 @@ export class ChatComposer {
   private picks: readonly File[] = [];
   /** Photos of a kind that this device cannot show: their names stand for them. */
   private readonly unshown = new WeakSet<File>();
-  private attempt: ChatAttempt | null = null;
-  /** The last message, until it is known that it was kept. */
-  private last: SentDraft | null = null;
   private hasDraft = false;
+  /** What was sent stays a draft until the device keeps it. */
+  private isKeeping = false;
+  private isOpen = true;
 
-  /** The one that was left while it sent, or a new one. */
-  static of(thread: string, parts: ComposerParts): ChatComposer {
-    const composer = left.get(thread) ?? new ChatComposer(thread, parts);
-    left.delete(thread);
-    composer.parts = parts;
-    return composer;
-  }
-
-  private constructor(thread: string, parts: ComposerParts) {
+  constructor(thread: string, parts: ComposerParts) {
     this.thread = thread;
     this.parts = parts;
     this.root.className = "qm-composer";
@@ -89,7 +64,7 @@ export class ChatComposer {
   /** The device may end the page at any moment. */
   keepDraft(): void {
     const account = this.parts.account();
-    if (!this.hasDraft || account === null) return;
+    if (!this.hasDraft || this.isKeeping || account === null) return;
     const { picks } = this;
     const text = this.field?.value ?? "";
     const isEmpty = text.trim() === "" && picks.length === 0;
@@ -98,8 +73,8 @@ export class ChatComposer {
 
   close(): void {
     this.keepDraft();
-    if (this.status.busy) left.set(this.thread, this);
-    else this.view.close();
+    this.isOpen = false;
+    this.view.close();
   }
 
   draw(): void {
@@ -123,21 +98,42 @@ export class ChatComposer {
   }
 
   /** A message was lost on its way, or not kept. */
-  lost(body: string, why: string): void {
-    const last = this.last?.body === body ? this.last : null;
-    const text = last ? last.text : parseBody(body).text;
+  async lost(body: string, why: string): Promise<void> {
+    const { text, files } = parseBody(body);
+    this.restore(text, [], why);
+    if (files.length === 0) return;
+    const blobs = await Promise.all(files.map((file) => chatFileStore.read(file)));
+    const read = blobs.flatMap((blob, i) => {
+      const name = `${t("messages.attachment")}.${files[i]?.ext}`;
+      return blob ? [new File([blob], name, { type: blob.type })] : [];
+    });
+    this.restore("", read, why);
+  }
+
+  /** One whose files are on their way stands here again: it was refused, or its writer thinks better of it. */
+  takeBack(message: FileMessage): void {
+    void fileMessages.takeBack(message, (files) => {
+      if (this.isOpen) this.restore(message.text, files, message.message);
+      return this.isOpen;
+    });
+  }
+
+  hasRoomFor({ names }: FileMessage): boolean {
+    return this.picks.length + names.length <= CHAT_MEDIA_MAX_FILES;
+  }
+
+  private restore(text: string, files: readonly File[], why: string): void {
+    const { picks, note } = pickedMedia(files, this.picks);
+    this.picks = picks;
     if (text !== "") this.putBack(text);
-    if (last) {
-      this.last = null;
-      this.picks = [...last.picks, ...this.picks].slice(0, CHAT_MEDIA_MAX_FILES);
-      this.attempt = last.attempt;
-    }
-    this.status.fail(why);
+    this.keepDraft();
+    const words = [why, note].filter((line) => line !== "").join(" ");
+    if (words !== "") this.status.fail(words);
+    else this.view.draw();
   }
 
   private template(): unknown {
     const { takesFiles, placeholder } = this.parts.head();
-    const { busy } = this.status;
     const isFull = this.picks.length >= CHAT_MEDIA_MAX_FILES;
     const keys = (event: KeyboardEvent) => {
       if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
@@ -155,7 +151,7 @@ export class ChatComposer {
                 class="qm-button icon"
                 title=${t("messages.addMedia")}
                 aria-label=${t("messages.addMedia")}
-                ?disabled=${busy || isFull}
+                ?disabled=${isFull}
                 @click=${() => this.add()}
               >
                 ${icon("camera")}
@@ -175,7 +171,6 @@ export class ChatComposer {
           class="qm-button primary icon"
           title=${t("messages.send")}
           aria-label=${t("messages.send")}
-          ?disabled=${busy}
           @pointerdown=${(event: Event) => event.preventDefault()}
           @click=${() => this.send()}
         >
@@ -206,7 +201,6 @@ export class ChatComposer {
         class="qm-photo-remove"
         title=${words}
         aria-label=${words}
-        ?disabled=${this.status.busy}
         @click=${remove}
       >
         ${icon("cross")}
@@ -216,7 +210,7 @@ export class ChatComposer {
 
   private async add(): Promise<void> {
     const files = await pickFiles(MEDIA);
-    if (files.length === 0 || this.status.busy) return;
+    if (files.length === 0) return;
     this.status.clear();
     const { picks, note } = pickedMedia(this.picks, files);
     this.picks = picks;
@@ -233,69 +227,32 @@ export class ChatComposer {
     field.style.height = `${field.scrollHeight + 2}px`;
   }
 
+  /** The words leave the field at once: what is typed from now on is another message. */
   private async send(): Promise<void> {
-    const { field, picks, status } = this;
+    const { field, picks, status, parts } = this;
     const raw = field?.value ?? "";
     const text = raw.trim();
-    if (status.busy || (text === "" && picks.length === 0)) return;
-    if (picks.length === 0 && !bodyFits(text)) {
-      status.fail(t("messages.refused.length"));
+    const hasFiles = picks.length > 0;
+    if (this.isKeeping || (text === "" && !hasFiles)) return;
+    const why = hasFiles
+      ? parts.account() === null && t("messages.signInForFiles")
+      : !bodyFits(text) && t("messages.refused.length");
+    if (why) {
+      status.fail(why);
       return;
     }
     status.clear();
-    if (picks.length > 0) this.keepDraft();
-    const body = picks.length > 0 ? await this.withFiles(text) : text;
-    if (body === null) return;
-    if (!this.parts.send(body)) {
-      status.fail(t("messages.notSent"));
-      return;
-    }
-    this.last = { body, text: raw, picks, attempt: this.attempt };
-    this.attempt = null;
+    if (hasFiles) this.keepDraft();
+    this.isKeeping = true;
     this.picks = [];
-    if (field && field.value === raw) field.value = "";
-    this.keepDraft();
+    if (field) field.value = "";
     this.grow();
+    const isTaken = hasFiles ? await parts.sendFiles(text, picks) : parts.send(text);
+    this.isKeeping = false;
+    if (!this.isOpen && !isTaken) return;
+    if (isTaken) this.keepDraft();
+    else this.restore(raw, picks, hasFiles ? t("messages.noStorage") : t("messages.notSent"));
     this.view.draw();
-    this.parts.sent();
-  }
-
-  /** Null: it was not sent, and the line says why. */
-  private async withFiles(text: string): Promise<string | null> {
-    const { status, parts, picks, thread } = this;
-    const account = parts.account();
-    if (account === null) {
-      status.fail(t("messages.signInForFiles"));
-      return null;
-    }
-    status.busy = true;
-    status.say(t("messages.sending"));
-    const result = await this.sendFiles(thread, account, text, picks).catch((error) => {
-      console.warn("files of a message:", error);
-      const why = error instanceof Error ? errorMessage(error) : "";
-      return { problem: why ? t("messages.notSentWhy", { why }) : t("messages.notSentUpload") };
-    });
-    status.busy = false;
-    if (typeof result === "string") {
-      status.clear();
-      return result;
-    }
-    status.fail(result.problem);
-    return null;
-  }
-
-  private async sendFiles(
-    thread: string,
-    account: string,
-    text: string,
-    picks: readonly File[],
-  ): Promise<string | { readonly problem: string }> {
-    const attempt = await prepareAttachments(thread, account, picks, this.attempt);
-    if (typeof attempt === "string") return { problem: attempt };
-    this.attempt = attempt;
-    const body = bodyWithFiles(text, attempt.refs);
-    if (body === null) return { problem: t("messages.tooLong") };
-    const problem = await chatFileStore.upload(attempt.refs, attempt.files);
-    return problem === null ? body : { problem };
+    if (isTaken) parts.sent();
   }
 }

@@ -5,14 +5,17 @@ import { t } from "../../../src/i18n/index.ts";
 import { parseBody } from "../../../src/watch/chat/chatBody.ts";
 import { face } from "../../elements/photos/face.ts";
 import { signInFirst } from "../../elements/signInFirst.ts";
-import { View } from "../../elements/view.ts";
-import type { KeptMessage, PageChatStore } from "../../model/chat/pageChatStore.ts";
+import { type Follow, followed, View } from "../../elements/view.ts";
+import type { KeptMessage } from "../../model/chat/chatDb.ts";
+import { fileMessages } from "../../model/chat/media/fileMessages.ts";
+import type { PageChatStore } from "../../model/chat/pageChatStore.ts";
 import { sharedBoat } from "../../model/crew/sharedBoat.ts";
 import { dropFrameJob, queueFrameJob } from "../../run/frameJobs.ts";
 import { choiceMenu } from "./bubbleMenu.ts";
 import { chatBubbles } from "./chatBubbles.ts";
 import { ChatComposer } from "./chatComposer.ts";
 import { endVideos } from "./messageFiles.ts";
+import { sendingBubbles } from "./sendingBubbles.ts";
 import { personName, type ThreadFacts, type ThreadHead, threadHead } from "./threadHead.ts";
 import "./chat.css";
 
@@ -30,6 +33,8 @@ const RETURNED: readonly (string | undefined)[] = ["rate_minute", "length", "tex
 
 /** Refused messages whose words stood in the field again: once is enough. */
 const returned = new Set<string>();
+
+const followSending: Follow = (changed) => fileMessages.onChange(changed);
 
 export interface ChatViewParts {
   readonly store: PageChatStore;
@@ -52,11 +57,14 @@ export class ChatView {
   private readonly composer: ChatComposer;
   private readonly ending = new AbortController();
   private readonly job = () => this.render();
+  private readonly sending = () => sendingBubbles(this.thread, (message) => this.composer.takeBack(message));
   private size: number;
   private firstId: string | null = null;
   private isFresh = true;
   /** Its end is in sight, and stays there when a keyboard takes room, the phone is turned or photos have loaded. */
   private isFollowed = true;
+  /** The heights of what is seen and of all, as they were when the end was last put in sight. */
+  private heights = "";
   private askedBefore: number | null = null;
   private refusals: number;
   private title = "";
@@ -69,10 +77,11 @@ export class ChatView {
     this.refusals = store.view.refusedSend?.n ?? 0;
     // Whoever opens it has all that is new in the list.
     this.size = Math.min(UNREAD_MAX, WINDOW + (store.view.unread[thread] ?? 0));
-    this.composer = ChatComposer.of(thread, {
+    this.composer = new ChatComposer(thread, {
       account: () => parts.facts().account,
       head: () => this.head,
       send: (body) => store.send({ type: "chat.send", thread, body }),
+      sendFiles: (text, picks) => fileMessages.add(thread, text, picks),
       sent: () => {
         this.isFresh = true;
         this.draw();
@@ -84,11 +93,11 @@ export class ChatView {
     const { signal } = this.ending;
     document.addEventListener("visibilitychange", () => this.sightChanged(), { signal });
     scroller.addEventListener("scroll", () => this.scrolled(), { signal, passive: true });
-    const sizes = new ResizeObserver(() => {
-      if (this.isFollowed) scroller.scrollTop = scroller.scrollHeight;
-    });
+    const sizes = new ResizeObserver(() => this.followEnd());
     for (const part of [scroller, this.lines.root, this.composer.root]) sizes.observe(part);
     signal.addEventListener("abort", () => sizes.disconnect());
+    const endRefusals = fileMessages.onChange(() => this.takeRefusedFiles());
+    signal.addEventListener("abort", endRefusals);
     if (this.head.peer !== null) store.send({ type: "chat.left", thread });
     // Who has not commented on a post is not told of its comments: they are asked for, whatever the clocks say.
     if (this.head.isPost) {
@@ -150,6 +159,17 @@ export class ChatView {
     this.markShown(messages);
   }
 
+  private followEnd(): void {
+    const { scroller } = this.parts;
+    this.heights = this.heightsNow;
+    if (this.isFollowed) scroller.scrollTop = scroller.scrollHeight;
+  }
+
+  private get heightsNow(): string {
+    const { scrollHeight, clientHeight } = this.parts.scroller;
+    return `${clientHeight} of ${scrollHeight}`;
+  }
+
   private get isAtEnd(): boolean {
     const { scrollHeight, scrollTop, clientHeight } = this.parts.scroller;
     return scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
@@ -157,6 +177,11 @@ export class ChatView {
 
   private scrolled(): void {
     const { store, scroller } = this.parts;
+    // Moved by a change of size, not by a finger.
+    if (this.isFollowed && this.heights !== this.heightsNow) {
+      this.followEnd();
+      return;
+    }
     this.isFollowed = this.isAtEnd;
     if (this.isFollowed) this.markShown(this.messages);
     if (this.isFresh || scroller.scrollTop > NEAR_TOP_PX) return;
@@ -209,6 +234,7 @@ export class ChatView {
         menu: (message) => this.openMenu(message),
         slot: question(),
       })}
+      ${followed(followSending, this.sending)}
     `;
   }
 
@@ -221,7 +247,7 @@ export class ChatView {
       words = [t("messages.start", { name }), ...(left > 0 ? [t("messages.canSend", { n: left, name })] : [])].join(
         " ",
       );
-    } else if (messages.length === 0) {
+    } else if (messages.length === 0 && fileMessages.waiting(this.thread).length === 0) {
       const isExpected = this.parts.facts().commentsOf(this.thread) > 0;
       const none = isExpected ? t("posts.commentsReading") : t("messages.noComments");
       words = isPost ? none : t("messages.threadEmpty");
@@ -258,12 +284,19 @@ export class ChatView {
     const why = refusals > this.refusals ? t("messages.noStorage") : t("messages.notSent");
     this.refusals = refusals;
     // Each goes above what stands in the field.
-    for (const body of this.parts.store.takeLost(this.thread).toReversed()) this.composer.lost(body, why);
+    for (const body of this.parts.store.takeLost(this.thread).toReversed()) void this.composer.lost(body, why);
+    this.takeRefusedFiles();
     const last = messages.findLast(({ mine }) => mine);
     const state = last && out.find(({ id }) => id === last.id);
     if (!last || state?.state !== "refused" || returned.has(last.id)) return;
     returned.add(last.id);
     const { text, files } = parseBody(last.body);
     if (RETURNED.includes(state.code) && files.length === 0 && this.composer.isEmpty) this.composer.putBack(text);
+  }
+
+  private takeRefusedFiles(): void {
+    for (const message of fileMessages.waiting(this.thread)) {
+      if (message.state === "failed" && this.composer.hasRoomFor(message)) this.composer.takeBack(message);
+    }
   }
 }

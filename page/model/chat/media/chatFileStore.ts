@@ -1,25 +1,29 @@
-// The photos and videos of messages: sent in parts, and fetched when they are looked at.
-import { t } from "../../../../src/i18n/index.ts";
-import { keepRecent } from "../../../../src/keepRecent.ts";
+// The photos and videos of messages: sent in parts, fetched when they are looked at, and kept beside the account's photos.
 import { type ChatFile, chatFileType } from "../../../../src/watch/chat/chatBody.ts";
 import { Listeners, type Release } from "../../../../storage/listeners.ts";
 import { labelledCall } from "../../../backend/backendCall.ts";
 import { type BackendClient, backendClient } from "../../../backend/backendClient.ts";
 import type { BackendError } from "../../../backend/backendError.ts";
 import { nativeFetch } from "../../../backend/nativeFetch.ts";
-import { runWithDeadline } from "../../../backend/pageRequests.ts";
+import { pageRequestLimits } from "../../../backend/pageRequests.ts";
+import { nativeHost } from "../../../platform/nativeHost.ts";
+import { PhotoDownload } from "../../photos/photoDownload.ts";
+import { type PhotoStore, photoStore } from "../../photos/photoStore.ts";
 
 const BUCKET = "chat";
-/** The backend takes no larger piece. */
-const PART_BYTES = 8 * 1024 * 1024;
+/** A phone's host takes 2 MiB at once, but gives up what takes a weak network minutes. What got through need not go again. */
+const PART_BYTES = 512 * 1024;
+/** Files were once sent in parts as large as this. */
+const OLD_PART_BYTES = 8 * 1024 * 1024;
 /** A server that stalls is given up while somebody still waits for it; a slow connection is given the time that it needs. */
-const passMs = (bytes: number): number => Math.min(600_000, 60_000 + bytes / SLOW_BYTES_PER_MS);
+const passMs = (bytes: number): number => 60_000 + bytes / SLOW_BYTES_PER_MS;
 const SLOW_BYTES_PER_MS = 4;
-const SIGNED_S = 3600;
 /** Larger ones are not opened here: they would take the memory of the watch. */
-export const OPEN_MAX_BYTES = 200 * 1024 * 1024;
-const KEPT = 100;
+const OPEN_MAX_BYTES = 200 * 1024 * 1024;
+/** A larger film would take the room of all photos. */
+const KEPT_MAX_BYTES = 50 * 1024 * 1024;
 
+/** Of a file that is sent. */
 export const partCount = (size: number): number => Math.max(1, Math.ceil(size / PART_BYTES));
 
 /** Where its parts lie. */
@@ -28,65 +32,78 @@ export function filePaths({ uploader, id, ext, parts = 1 }: ChatFile): readonly 
   return parts === 1 ? [`${path}.${ext}`] : Array.from({ length: parts }, (_, part) => `${path}.${part}.${ext}`);
 }
 
-/** "large": it is not opened here. */
-export type OpenedFile = Blob | "loading" | "failed" | "large";
+/** False: it is not opened here. */
+export const canOpen = ({ size, parts = 1 }: ChatFile, isPhone = nativeHost !== null): boolean =>
+  size <= OPEN_MAX_BYTES && (!isPhone || size / parts <= pageRequestLimits.host.maxBytes);
 
 export interface ChatFileParts {
   readonly client: Pick<BackendClient, "upload" | "signedUrls">;
   readonly fetch: (url: string, signal: AbortSignal) => Promise<Response>;
+  readonly photos: Pick<PhotoStore, "kept">;
 }
 
 export class ChatFileStore {
   private readonly parts: ChatFileParts;
   private readonly listeners = new Listeners<void>();
-  private readonly opened = new Map<string, OpenedFile>();
+  private readonly download: PhotoDownload;
+  /** Files that the server does not have for this account. */
+  private readonly missing = new Set<string>();
 
   constructor(parts: ChatFileParts) {
     this.parts = parts;
+    this.download = new PhotoDownload({
+      ...{ client: parts.client, fetch: parts.fetch, bucket: BUCKET, maxBytes: OLD_PART_BYTES },
+      changed: () => this.changed(),
+    });
   }
 
   onChange(hear: () => void): Release {
     return this.listeners.add(hear);
   }
 
-  /** Answers why not, in words. What is there already counts as sent. */
-  async upload(refs: readonly ChatFile[], files: readonly File[]): Promise<string | null> {
-    for (const [i, ref] of refs.entries()) {
-      const file = files[i];
-      if (!file) continue;
-      for (const [part, path] of filePaths(ref).entries()) {
-        const bytes = file.slice(part * PART_BYTES, (part + 1) * PART_BYTES, chatFileType(ref.ext) ?? "");
-        const { problem } = await labelledCall(
-          "message file",
-          (signal) => this.parts.client.upload(BUCKET, path, bytes, signal),
-          { deadlineMs: passMs(bytes.size) },
-        );
-        if (problem && problem.status !== 409) return uploadWords(problem);
-      }
-      // Whoever sent it need not fetch it.
-      this.keep(ref.id, file);
+  /** Sends one part of a file that is cut as `partCount` says. What is there already counts as sent. */
+  async upload(
+    ref: ChatFile,
+    part: number,
+    file: Blob,
+    { signal, sent }: { readonly signal: AbortSignal; readonly sent?: (bytes: number) => void },
+  ): Promise<BackendError | null> {
+    const path = filePaths(ref)[part] ?? "";
+    const bytes = file.slice(part * PART_BYTES, (part + 1) * PART_BYTES, chatFileType(ref.ext) ?? "");
+    const { problem } = await labelledCall(
+      "message file",
+      (given) => this.parts.client.upload(BUCKET, path, bytes, given, sent),
+      { deadlineMs: passMs(bytes.size), signal },
+    );
+    if (problem && problem.status !== 409) return problem;
+    // Whoever sent it need not fetch it.
+    await this.piece(ref, path, async () => bytes);
+    return null;
+  }
+
+  /** The file itself; null: it can't be had now. */
+  async read(file: ChatFile): Promise<Blob | null> {
+    const pieces = await Promise.all(
+      filePaths(file).map((path) => this.piece(file, path, () => this.download.get(path))),
+    );
+    const there = pieces.filter((piece) => piece !== null);
+    if (there.length === pieces.length) return new Blob(there, { type: chatFileType(file.ext) ?? "" });
+    if (!this.isFailing(file)) {
+      this.missing.add(file.id);
+      this.changed();
     }
     return null;
   }
 
-  /** The first question fetches it; the listeners hear of it. */
-  open(file: ChatFile): OpenedFile {
-    const known = this.opened.get(file.id);
-    if (known !== undefined) return known;
-    if (file.size > OPEN_MAX_BYTES) return "large";
-    this.opened.set(file.id, "loading");
-    void this.fetch(file).then(
-      (blob) => this.keep(file.id, blob),
-      (error) => {
-        console.warn("message file:", error);
-        this.keep(file.id, "failed");
-      },
-    );
-    return "loading";
+  /** It could not be loaded. Most are tried again by themselves. */
+  isFailing(file: ChatFile): boolean {
+    return this.missing.has(file.id) || filePaths(file).some((path) => this.download.isFailing(path));
   }
 
-  retry({ id }: ChatFile): void {
-    this.opened.delete(id);
+  /** Tries all again that could not be loaded, as does a connection that comes back. */
+  retry(): void {
+    this.missing.clear();
+    this.download.retry();
     this.changed();
   }
 
@@ -96,44 +113,16 @@ export class ChatFileStore {
   }
 
   forget(): void {
-    this.opened.clear();
+    this.missing.clear();
+    this.download.forget();
   }
 
-  private keep(id: string, file: OpenedFile): void {
-    keepRecent(this.opened, id, file, KEPT);
-    this.changed();
+  private piece({ size }: ChatFile, path: string, fetch: () => Promise<Blob | null>): Promise<Blob | null> {
+    return size > KEPT_MAX_BYTES ? fetch() : this.parts.photos.kept(path, fetch);
   }
-
-  private async fetch(file: ChatFile): Promise<Blob> {
-    const paths = filePaths(file);
-    const { urls, error } = await this.parts.client.signedUrls(BUCKET, paths, SIGNED_S);
-    if (error) throw error;
-    const deadlineMs = passMs(Math.min(file.size, PART_BYTES));
-    const pieces: Blob[] = [];
-    for (const path of paths) {
-      const url = urls.get(path);
-      if (url === undefined) throw new Error("No such file");
-      pieces.push(await runWithDeadline(deadlineMs, null, (signal) => this.piece(url, signal)));
-    }
-    return new Blob(pieces, { type: chatFileType(file.ext) ?? "" });
-  }
-
-  private async piece(url: string, signal: AbortSignal): Promise<Blob> {
-    const answer = await this.parts.fetch(url, signal);
-    const size = Number(answer.headers.get("content-length") ?? 0);
-    if (!answer.ok || size > PART_BYTES) throw new Error("No such file");
-    return new Blob([await answer.arrayBuffer()]);
-  }
-}
-
-function uploadWords(problem: BackendError): string {
-  if (problem.isTransport) return t("messages.uploadOffline");
-  if (problem.status === 413) return t("messages.uploadTooLarge");
-  if (problem.status === 401 || problem.status === 403) return t("messages.uploadRefused");
-  return t("messages.uploadFailed", { why: problem.message || String(problem.status) });
 }
 
 export const chatFileStore = new ChatFileStore({
-  client: backendClient,
+  ...{ client: backendClient, photos: photoStore },
   fetch: (url, signal) => nativeFetch(url, { signal }, { binary: true }),
 });

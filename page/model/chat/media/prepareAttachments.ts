@@ -8,10 +8,8 @@ import { patched } from "./filePatch.ts";
 import { photoMetadataPatches } from "./photoMetadata.ts";
 import { isFilm, videoWithoutPlace } from "./videoWithoutPlace.ts";
 
-/** The files of one message, as they are sent: the same ones again when the first try failed. */
-export interface ChatAttempt {
-  readonly thread: string;
-  readonly picks: readonly File[];
+/** The files of one message, as they are sent. */
+export interface ReadyFiles {
   readonly files: readonly File[];
   readonly refs: readonly ChatFile[];
 }
@@ -20,13 +18,7 @@ export const extensionOf = ({ name }: Pick<File, "name">): string =>
   /\.([a-z0-9]{1,5})$/i.exec(name)?.[1]?.toLowerCase() ?? "";
 
 /** Or the words that say why not. */
-export async function prepareAttachments(
-  thread: string,
-  account: string,
-  picks: readonly File[],
-  before: ChatAttempt | null,
-): Promise<ChatAttempt | string> {
-  if (before?.thread === thread && isSame(before.picks, picks)) return before;
+export async function prepareAttachments(account: string, picks: readonly File[]): Promise<ReadyFiles | string> {
   const files: File[] = [];
   for (const pick of picks) {
     const isVideo = isVideoFile({ ext: extensionOf(pick) }) || (await isFilm(pick));
@@ -38,10 +30,8 @@ export async function prepareAttachments(
     const parts = partCount(file.size);
     return { uploader: account, id: timeId(), ext: extensionOf(file), size: file.size, ...(parts > 1 && { parts }) };
   });
-  return { thread, picks: [...picks], files, refs };
+  return { files, refs };
 }
-
-const isSame = (a: readonly File[], b: readonly File[]) => a.length === b.length && a.every((file, i) => file === b[i]);
 
 /** A photo is never refused. Drawn again it carries nothing but its picture. */
 export async function readyPhoto(file: File, encoder: Pick<PhotoEncoder, "encode"> = photoEncoder): Promise<File> {

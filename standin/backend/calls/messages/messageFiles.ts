@@ -3,7 +3,7 @@
 import { chatFileType } from "../../../../src/watch/chat/chatBody.ts";
 import type { Database } from "../../store/database.ts";
 
-export const PART_MAX_BYTES = 8 * 1024 * 1024;
+export const PART_MAX_BYTES = 2 * 1024 * 1024;
 
 const PATH = /^[0-9a-f-]{36}\/[0-9a-f-]{36}(?:\.\d{1,4})?\.([a-z0-9]{1,5})$/;
 /** As a message's body names them. */
