@@ -414,6 +414,7 @@ export class Phone implements HandledPhone {
     this.logPower("start");
     this.logHolds();
     this.host.start();
+    if (this.alarm.toldStopped) this.tellNoFixAction(asText(recordOf(notice).text));
     this.tell({ kind: "battery", ...this.battery });
     this.tellGps();
     this.networks.wifi("on");
@@ -425,14 +426,22 @@ export class Phone implements HandledPhone {
   private notify(notice: unknown): void {
     if (!isRecord(notice)) return;
     this.hasStopped = true;
+    this.alarm.toldStopped = notice.chime === true;
     const rings = notice.chime === true ? "♪ " : "";
     this.options.say(`${rings}notice: ${String(notice.title)} · ${String(notice.text)}`);
+  }
+
+  /** What brings the anchor watch its positions back: a phone without the right to its location need not be moved. */
+  private tellNoFixAction(anchorNoFixAction: string | null): void {
+    this.host.receive({ kind: "watch", op: "info", anchorNoFixAction });
   }
 
   /** The page has the watches again. */
   private goOn(): void {
     if (!this.hasStopped) return;
     this.hasStopped = false;
+    if (this.alarm.toldStopped) this.tellNoFixAction(null);
+    this.alarm.toldStopped = false;
     if (this.planAfter("restored").clear === true) this.options.say("the notice is gone");
   }
 

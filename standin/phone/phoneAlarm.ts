@@ -22,6 +22,8 @@ export interface PhoneAlarmOptions {
 export class PhoneAlarm {
   /** The tone that sounds, or the empty text. */
   sounds = "";
+  /** A notice has rung for the watches that stopped with a restart. */
+  toldStopped = false;
   private readonly options: PhoneAlarmOptions;
   private last: Pick<CoreOutput, "alarm" | "sound" | "watchLine"> | undefined;
   /** The core's last word, and the last one that counts. */
@@ -111,9 +113,9 @@ export class PhoneAlarm {
 
   private render(): void {
     const { clock, guard } = this.options;
-    const { last, anchorActive } = this;
+    const { last, anchorActive, toldStopped } = this;
     const m = clock.mono();
-    const request = { m, silentMs: this.silentMs(m), kind: last?.alarm?.kind ?? null, anchorActive };
+    const request = { m, silentMs: this.silentMs(m), kind: last?.alarm?.kind ?? null, anchorActive, toldStopped };
     const { play, stale } = guard({ present: { op: "render", ...request } });
     if (play === "deadman") {
       this.lost();

@@ -2,6 +2,7 @@
 import { asText, type JsonRecord } from "../../../json.ts";
 import { isFiniteNumber } from "../../../numbers.ts";
 import type { LossSummary } from "../../power/powerHolds.ts";
+import type { AlarmKind } from "../../present/alarmKinds.ts";
 import { DeadChime } from "../guards.ts";
 import { GUARDS } from "../guardTimings.ts";
 
@@ -24,6 +25,8 @@ export interface OutputJudged {
   readonly edge: boolean;
   readonly end: "core-raised" | "core-lost" | null;
 }
+
+const STOPPED: ReadonlySet<string> = new Set<AlarmKind>(["anchor-stall", "grounding-stall"]);
 
 const numberOf = (value: unknown): number => (isFiniteNumber(value) ? value : 0);
 
@@ -97,7 +100,10 @@ export class PresentGuard {
     const backstop = !this.sirenCut && soundedMs >= GUARDS.sirenBackstopMs;
     if (backstop) this.sirenCut = true;
     const maySiren = request.test === true || ((request.anchorActive === true || this.hasAnchor) && !this.sirenCut);
-    const isPresented = !stale && kind !== null && kind !== this.cutKind && (kind !== "drag" || maySiren);
+    // The phone itself has rung for the watches that stopped with its restart.
+    const isTold = request.toldStopped === true && !watching && kind !== null && STOPPED.has(kind);
+    const isHeard = kind !== this.cutKind && !isTold;
+    const isPresented = !stale && kind !== null && isHeard && (kind !== "drag" || maySiren);
     const rings = this.chime.ring(m, silentMs, armed);
     const answersAgain = this.chimes && silentMs < GUARDS.deadMs;
     this.chimes = rings || (this.chimes && !answersAgain);
