@@ -136,6 +136,20 @@ describe("the key", () => {
     expect([cy.link.replica, dee.link.replica]).toEqual([null, null]);
   });
 
+  it.each([
+    ["comes to a device that was away for less than a day", -120_000, true],
+    ["is not opened by the one before after a day", 0, false],
+  ])("%s", (_, fromDayMs, isLed) => {
+    ben.away = true;
+    remove(ann, cy);
+    const { key } = ben.crew;
+    pass(1);
+    for (const { c } of devices) c.pass(86_400_000 + fromDayMs);
+    ben.away = false;
+    pass(61);
+    expect([ben.crew.key === ann.crew.key, ben.crew.key === key]).toEqual([isLed, !isLed]);
+  });
+
   it("comes to a joiner of whom its maker had not heard", () => {
     ben.away = true;
     const dee = new Device(31);
