@@ -46,6 +46,16 @@ it("cuts a siren that has sounded for too long, until it turns on anew", () => {
   expect(render(139_000)).toMatchObject({ play: "presented" });
 });
 
+it("keeps a silenced alarm quiet while it lasts, and sounds the next one of its kind", () => {
+  const alarm = (m: number, kind: string | null) => {
+    guard({ present: { op: "output", m, dragging: false, kind, anchorActive: true, anchor: {} } });
+    return Object(render(m, { kind })).play;
+  };
+  expect(alarm(0, "sounder")).toBe("presented");
+  guard({ present: { op: "cut", kind: "sounder" } });
+  expect([alarm(1000, "sounder"), alarm(2000, null), alarm(600_000, "sounder")]).toEqual([null, null, "presented"]);
+});
+
 it("gives a siren its whole time again once a silent core speaks", () => {
   guard({ present: { op: "output", m: 0, dragging: true, anchorActive: true, anchor: {} } });
   expect(render(135_000, { silentMs: 115_000 })).toMatchObject({ play: null, backstop: false });
