@@ -51,13 +51,13 @@ const depth = (m: number, depthBelowTransducerM: number): InstrumentSnapshot => 
 });
 const lying = (m: number): BoatPosition => ({ lat: 0, lon: 0, accuracy: 5, speed: 0, heading: null, time: WALL + m });
 
-/** The sounder alarm sounds from the given second on. */
+/** The sounder alarm sounds from the given second on: at rest a fish gives an echo or two. */
 function shoal(fromSecond: number): void {
   settings(0, { groundAlarmMode: "sounder", draft: 2, alarmUkc: 1 });
   alarms.armed(at(0), { ...NOWHERE, depth: true });
   for (let s = 1; s <= fromSecond; s += 1) {
     step(s * 1000);
-    alarms.instruments(at(s * 1000), depth(s * 1000, s < fromSecond ? 9 : 1), {}, lying(s * 1000), null, false);
+    alarms.instruments(at(s * 1000), depth(s * 1000, s < fromSecond - 2 ? 9 : 1), {}, lying(s * 1000), null, false);
   }
 }
 

@@ -106,7 +106,7 @@ it("a falling echo sounder wakes the crew, masks the siren, and one Silence quie
 it("a receiver that tells no speed does not keep an anchored boat from the sounder's alarm", () => {
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2 });
   drop();
-  for (const depthM of [9, 1]) {
+  for (const depthM of [9, 1, 1]) {
     device.receive({ kind: "nmea", sentence: busSentences.dpt(depthM) });
     lie(3);
   }

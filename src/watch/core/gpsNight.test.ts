@@ -330,7 +330,7 @@ it("a GPS that stands still in a calm has its chime, and the second GPS that see
 
 describe("the sounder alarm", () => {
   /** The water falls by a metre in ten seconds, from 9 m on. */
-  const fallingM = ({ clock }: Night) => Math.max(0.6, 9 - Math.max(0, clock.m - 90_000) / 10_000);
+  const fallingM = ({ clock }: Night, msPerM = 10_000) => Math.max(0.6, 9 - Math.max(0, clock.m - 90_000) / msPerM);
   const dpt = (night: Night, talker: string, depthM: number, source?: string) =>
     night.hear(
       changed(busSentences.dpt(depthM), (body) => body.replace(/^SDDPT,(.*),0.5/, `${talker}DPT,$1,`)),
@@ -400,7 +400,7 @@ describe("the sounder alarm", () => {
     night.everySecond(() => gps("GP")(night));
     night.everySecond(() => dpt(night, "II", 9));
     night.everySecond(() => {
-      if (Math.round(night.clock.m / 1000) % 8 === 0) dpt(night, "SD", fallingM(night));
+      if (Math.round(night.clock.m / 1000) % 8 === 0) dpt(night, "SD", fallingM(night, 20_000));
     }, 200);
     night.clock.pass(400_000);
     expect(night.device.alarms).toEqual(["sounder: SHALLOW — sounder", "sounder: AGROUND — sounder"]);

@@ -80,6 +80,7 @@ test("a boat that runs up to a charted bar is told in time, and counted down", (
 test("a falling sounder alarms, and a Silence outlives a restart", () => {
   lieStill(0);
   step(500, self(500), sounding(500, 5));
+  for (const m of [600, 800]) step(m, self(m), sounding(m, 1.7));
   const { sounder, sounderGap } = step(1000, self(1000), sounding(1000, 1.7));
   expect([sounder.alarm, sounder.bareNow, sounderGap]).toEqual([true, true, null]);
   feed.sounder.mute(at(1500));
@@ -87,6 +88,34 @@ test("a falling sounder alarms, and a Silence outlives a restart", () => {
   feed = new DepthFeed({ at: () => tide }, { ...({} as DepthFeedHub), watch: armed });
   feed.restore({ t: WALL + 31_500, m: 10 }, stored, false);
   expect(feed.view({ t: WALL + 31_500, m: 10 }).sounder).toMatchObject({ muted: true, lockRemainingSec: 90 });
+});
+
+describe("an echo of little water", () => {
+  const FISH = 1;
+  const NO_BOTTOM = 0;
+  test.each<[string, depthsM: number[], everyMs: number, speed: number, alarms: boolean]>([
+    ["of one reading is a fish for a boat at rest", [9, FISH, 9, 9, FISH, 9], 1000, 0, false],
+    [
+      "now and then is one also where the bottom is out of reach",
+      [9, FISH, NO_BOTTOM, FISH, NO_BOTTOM],
+      1500,
+      0,
+      false,
+    ],
+    ["of three readings in a row is none", [9, FISH, FISH, FISH], 500, 0, true],
+    ["that lasts for two seconds is none", [9, FISH, FISH], 2000, 0, true],
+    ["alarms a boat under way at once", [9, FISH], 1000, 2, true],
+  ])("%s", (_, depthsM, everyMs, speed, alarms) => {
+    const moving = (m: number) => self(m, { ...localDestination(60, 24, (speed * m) / 1000, 0), speed, heading: 0 });
+    for (let m = 1000; m < 20_000; m += 1000) step(m, moving(m));
+    const heard = depthsM.map((depthM, i) => {
+      const m = 20_000 + i * everyMs;
+      const reading = { source: "DPT", talker: "SD", time: WALL + m, depthBelowTransducerM: depthM };
+      const depth = { ...reading, ...(depthM === NO_BOTTOM && { noBottom: true as const }) };
+      return step(m, moving(m), { depth }).sounder.alarm;
+    });
+    expect(heard.includes(true)).toBe(alarms);
+  });
 });
 
 describe("which readings count", () => {

@@ -32,7 +32,7 @@ import {
   nextSample,
   seesDeeper,
 } from "./depthReadings.ts";
-import { nextCountChangeMs } from "./depthTouch.ts";
+import { type DepthTouch, nextCountChangeMs } from "./depthTouch.ts";
 
 /** The core's tide. */
 export interface TideAt {
@@ -100,6 +100,11 @@ export const DEPTH_JUDGES = ["grounding", "sounder"] as const;
 export type DepthJudge = (typeof DEPTH_JUDGES)[number];
 
 const AT_REST = { speed: 0, heading: null };
+/** Slower than this she takes no ground by surprise, metres per second. */
+const RESTING_MPS = 0.5;
+/** At rest a touch takes so many readings in a row, or as many as come in that time: a fish gives an echo alone. */
+const TOUCH_READINGS = 3;
+const TOUCH_MS = 2000;
 /** Then an alarm on a boat that floats has had time to arm. */
 const DIFFER_TOLD_MS = 120_000;
 /** A sounder that is heard seldom speaks again within this time. */
@@ -147,6 +152,8 @@ export class DepthFeed {
   /** What the last sample was read from. */
   private sounding: DepthReading | null = null;
   private depthKey = "";
+  /** The readings in a row that showed a touch; null after any other. */
+  private touches: { readonly sinceM: number; readonly lastM: number; readonly count: number } | null = null;
   private window: DepthWindowFact | null = null;
   /** The tide that the ground was last judged on. */
   private judgedTide: { readonly status: TideStatus; readonly now: number; readonly rate: number } | null = null;
@@ -281,7 +288,8 @@ export class DepthFeed {
 
   /** Between two words of a sounder that sees a shoal, one that is stuck must not end the alarm, or arm it anew. */
   private awaitsOther({ m }: StepClock, reading: DepthReading | undefined): boolean {
-    if (!reading || !this.sounding || this.sounder.arm === "armed" || m - this.sampleAt >= SELDOM_MS) return false;
+    const isCalm = this.sounder.arm === "armed" && this.touches === null;
+    if (!reading || !this.sounding || isCalm || m - this.sampleAt >= SELDOM_MS) return false;
     return seesDeeper(reading, this.sounding, this.params);
   }
 
@@ -402,7 +410,23 @@ export class DepthFeed {
     if (!this.sample) this.sounderGap = "no-depth";
     else if (this.sample.noBottom) this.sounderGap = "no-bottom";
     else this.sounderGap = result ? null : "no-speed";
+    if (this.sample && this.mayBeFish(result?.touch ?? null, known)) return;
     if (this.sounder.judge(c, result, afloatNow)) this.hub.changed();
+  }
+
+  private mayBeFish(touch: DepthTouch | null, speed: number | null): boolean {
+    if (touch === null || !Number.isFinite(touch.sec)) {
+      this.touches = null;
+      return false;
+    }
+    const { at } = touch;
+    const before = this.touches && at - this.touches.lastM < SELDOM_MS ? this.touches : null;
+    const { sinceM, lastM, count } = before ?? { sinceM: at, lastM: null, count: 0 };
+    const touches = { sinceM, lastM: at, count: at === lastM ? count : count + 1 };
+    this.touches = touches;
+    const isResting = this.insideRing || (speed !== null && speed < RESTING_MPS);
+    const isLasting = touches.count >= TOUCH_READINGS || (touches.count > 1 && at - sinceM >= TOUCH_MS);
+    return isResting && !isLasting && !this.sounder.inEpisode();
   }
 
   // ---- the tide
