@@ -1,7 +1,10 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 import { NAMESPACES } from "./src/i18n/en/index.ts";
 
-const TESTS = "{src,node,desktop,storage,workers,page,standin,test}/**/*.test.ts";
+const FOLDERS = ["src", "node", "desktop", "storage", "workers", "page", "standin", "test"] as const;
+const TESTS = `{${FOLDERS}}/**/*.test.ts`;
 
 /** Browsers, built programs and their helpers: each of these tests keeps several cores busy, and real time. */
 const WHOLE_PROGRAMS = [
@@ -9,6 +12,24 @@ const WHOLE_PROGRAMS = [
   "desktop/main.test.ts",
   "standin/phone/*.test.ts",
 ];
+
+/**
+ * These reckon for long. Node runs their modules itself, as in the product: with the runner's own loader each call
+ * between two modules is slower, and they take up to twice as long.
+ */
+const RECKONING = ["src/chart/{field,hachure,paint}/*.test.ts", "workers/{autoRoute,chart,markTiles}/**/*.test.ts"];
+const NATIVE = { execArgv: ["--import", "tsx"], experimental: { viteModuleRunner: false } };
+
+/** What a test file changes for all that run in its process. */
+const CHANGES_ALL =
+  /vi\.(mock|doMock|hoisted|stub|spyOn|useFake|setSystem|setConfig)|globalThis|pageGlobals|fake-indexeddb|process\.env|setLang/;
+
+/** They have a process of their own, which takes longer to start than most test files run. */
+const alone = FOLDERS.flatMap((folder) =>
+  readdirSync(fileURLToPath(new URL(folder, import.meta.url)), { recursive: true, encoding: "utf8" })
+    .filter((name) => name.endsWith(".test.ts"))
+    .map((name) => `${folder}/${name.replaceAll("\\", "/")}`),
+).filter((path) => CHANGES_ALL.test(readFileSync(new URL(path, import.meta.url), "utf8")));
 
 export default defineConfig({
   test: {
@@ -26,9 +47,30 @@ export default defineConfig({
         test: {
           name: "code",
           include: [TESTS],
-          exclude: ["**/node_modules/**", ...WHOLE_PROGRAMS],
+          exclude: ["**/node_modules/**", ...WHOLE_PROGRAMS, ...RECKONING, ...alone],
+          isolate: false,
           sequence: { groupOrder: 1 },
-          benchmark: { include: ["{src,node,desktop,storage,workers,page,standin,test}/**/*.bench.ts"] },
+          benchmark: { include: [] },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "alone",
+          include: alone,
+          exclude: [...WHOLE_PROGRAMS, ...RECKONING],
+          sequence: { groupOrder: 1 },
+          benchmark: { include: [`{${FOLDERS}}/**/*.bench.ts`] },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "reckoning",
+          include: RECKONING,
+          ...NATIVE,
+          sequence: { groupOrder: 1 },
+          benchmark: { include: [] },
         },
       },
       {

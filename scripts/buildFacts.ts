@@ -55,5 +55,7 @@ export function buildConstants(): Record<string, string> {
     __QM_SAMPLE_BOAT__: process.env.QM_SAMPLE_BOAT,
   };
   const given = Object.entries(constants).filter(([, value]) => value !== undefined);
-  return Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));
+  const replaced = Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));
+  const cores = Number(process.env.QM_CORES);
+  return cores > 0 ? { ...replaced, "navigator.hardwareConcurrency": `${cores}` } : replaced;
 }

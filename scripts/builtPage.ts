@@ -45,9 +45,12 @@ export const buildSettings = ({
   QM_SAMPLE_BOAT: `ws://${signalK}/signalk/v1/stream`,
 });
 
+/** A page starts workers for each core that it is told of, and tests open a dozen pages at once. */
+const CORES_EACH = "3";
+
 /** Builds one that `placePage` can copy, for programs that find it in QM_BUILT_PAGE. */
 export async function buildForAll(folder: string): Promise<boolean> {
-  const env = { ...process.env, ...buildSettings(UNKNOWN), QM_PAGE_FOLDER: folder };
+  const env = { ...process.env, ...buildSettings(UNKNOWN), QM_PAGE_FOLDER: folder, QM_CORES: CORES_EACH };
   for (const config of CONFIGS) {
     const args = ["build", "--config", config, "--logLevel", "error"];
     if ((await runProgram(join(root, "node_modules", ".bin", "vite"), args, env)) !== 0) return false;

@@ -14,32 +14,45 @@ interface FileResult {
 
 const command = async (name: string) => (await runProgram(process.execPath, ["scripts/run.mjs", name])) === 0;
 
-/** Errors outside every test: the runner fails though each file passed. */
-let stray = false;
+interface Results {
+  /** Of each test file, or none when the runner left no report. */
+  readonly files: readonly FileResult[];
+  /** Errors outside every test: the runner fails though each file passed, or left no report. */
+  readonly isStray: boolean;
+}
 
-/** What each test file came to, or nothing when the runner left no report. */
-async function runTests(...words: readonly string[]): Promise<readonly FileResult[]> {
+async function runTests(...words: readonly string[]): Promise<Results> {
   const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
   const report = join(folder, "report.json");
   const options = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
   const status = await runProgram(join("node_modules", ".bin", "vitest"), ["run", ...options, ...words]);
   try {
     const { testResults }: { testResults: readonly FileResult[] } = JSON.parse(readFileSync(report, "utf8"));
-    stray = status !== 0 && testResults.every((file) => file.status === "passed");
-    return testResults;
+    return { files: testResults, isStray: status !== 0 && testResults.every((file) => file.status === "passed") };
   } catch {
     console.error("The test runner left no report.");
-    return [];
+    return { files: [], isStray: true };
   } finally {
     rmSync(folder, { recursive: true });
   }
 }
 
+/** Whole programs wait much: all other tests run beside them. */
+async function runAll(words: readonly string[]): Promise<Results> {
+  // Two runners print at once: neither may draw over the other.
+  process.env.CI ??= "1";
+  const programs = runTests("--passWithNoTests", "--project=programs", ...words);
+  const others = runTests("--passWithNoTests", "--project=!programs", "--maxWorkers=50%", ...words);
+  const all = await Promise.all([programs, others]);
+  return { files: all.flatMap(({ files }) => files), isStray: all.some(({ isStray }) => isStray) };
+}
+
 const words = process.argv.slice(2);
 const page = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
 process.on("exit", () => rmSync(page, { recursive: true, force: true }));
+// Types and lint are judged while the first tests wait for their programs.
+const checking = command("check");
 const prepared = Promise.all([
-  command("check"),
   // Here and not within the time of the tests that read the data.
   command("data"),
   // A few files alone may not need it.
@@ -47,22 +60,29 @@ const prepared = Promise.all([
 ]);
 // Tests that find none fail and say so.
 installChromium();
-const [checked, built, pageBuilt] = await prepared;
+const [built, pageBuilt] = await prepared;
 // Where it fails, each application says why.
 if (pageBuilt) process.env.QM_BUILT_PAGE = page;
 
-const files = new Map((await runTests(...words)).map((file) => [file.name, file]));
+const first = await runAll(words);
+let stray = first.isStray;
+const files = new Map(first.files.map((file) => [file.name, file]));
 const failing = () => [...files.values()].filter(({ status }) => status !== "passed").map(({ name }) => name);
 
 // Browsers, sockets and processes keep real time, and a busy machine can make them late. What fails alone twice, fails.
 const again = failing();
 if (stray) {
   console.log("\nOnce more, for an error outside every test:");
-  for (const file of await runTests(...words)) files.set(file.name, file);
+  const second = await runAll(words);
+  stray = second.isStray;
+  for (const file of second.files) files.set(file.name, file);
 } else if (again.length > 0 && again.length <= 30) {
   console.log(`\nOnce more, one after the other: ${again.map((name) => relative(".", name)).join(", ")}`);
-  for (const file of await runTests("--no-file-parallelism", "--retry=1", ...again)) files.set(file.name, file);
+  const second = await runTests("--no-file-parallelism", "--isolate", "--retry=1", ...again);
+  stray = second.isStray;
+  for (const file of second.files) files.set(file.name, file);
 }
+const checked = await checking;
 
 const countOf = (status: string) =>
   [...files.values()].flatMap((file) => file.assertionResults).filter((result) => result.status === status).length;

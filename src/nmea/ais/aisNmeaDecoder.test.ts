@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
-import StreamDecoder from "ais-stream-decoder";
 import { describe, expect, test } from "vitest";
 import type { AisMessage, AisRaw } from "../aisRecord.ts";
 import { nmeaChecksum } from "../sentences/checksum.ts";
@@ -9,6 +8,8 @@ import { AisNmeaDecoder, aisFromRaw, aisObservationTime } from "./aisNmeaDecoder
 
 const require = createRequire(import.meta.url);
 type Fields = { readonly [name: string]: unknown };
+// Not every loader finds a CommonJS module's default.
+const { default: StreamDecoder } = require("ais-stream-decoder") as typeof import("ais-stream-decoder");
 const { AisDecode, AisEncode } = require("ggencoder") as {
   AisDecode: new (line: string, session: object) => Fields;
   AisEncode: new (message: object) => { readonly nmea: string };

@@ -91,7 +91,9 @@ function writeBlock(bits: Bits, block: Float64Array, before: number): number {
 const sizeOf = (value: number): number => (value === 0 ? 0 : 32 - Math.clz32(Math.abs(value)));
 
 const rows = new Float64Array(64);
+const values = new Int32Array(64);
 
+/** Good until the next block. */
 function frequencies(block: Float64Array): Int32Array {
   for (let y = 0; y < 8; y += 1) {
     for (let u = 0; u < 8; u += 1) {
@@ -100,12 +102,15 @@ function frequencies(block: Float64Array): Int32Array {
       rows[y * 8 + u] = sum;
     }
   }
-  return Int32Array.from(ZIGZAG, (at, i) => {
-    const [u, v] = [at % 8, at >> 3];
+  for (let i = 0; i < 64; i += 1) {
+    const at = ZIGZAG[i] ?? 0;
+    const u = at % 8;
+    const v = at >> 3;
     let sum = 0;
     for (let y = 0; y < 8; y += 1) sum += (rows[y * 8 + u] ?? 0) * (COSINES[v * 8 + y] ?? 0);
-    return clamp(Math.round(sum / (STEPS[i] ?? 1)), -1023, 1023);
-  });
+    values[i] = clamp(Math.round(sum / (STEPS[i] ?? 1)), -1023, 1023);
+  }
+  return values;
 }
 
 class Bits {
