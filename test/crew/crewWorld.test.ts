@@ -2,6 +2,8 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 import { ObservationClock } from "../../src/time/observationClock.ts";
 import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
 import { BoatBeats } from "../../src/watch/crew/boatLive/boatBeats.ts";
+import { newerOptionalCell } from "../../src/watch/crew/document/cell.ts";
+import type { CrewAnchors } from "../../src/watch/crew/document/crewAnchors.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { CrewEnds } from "../../src/watch/crew/joining/crewEnds.ts";
@@ -133,17 +135,12 @@ it.each(Object.entries(NIGHTS))(
   120_000,
 );
 
-interface Judging {
-  isEarlierSet(): boolean;
-}
-
-/** Stamps as of any other change. */
-function stampedNow(rule: "raiseStamp" | "editStamp"): void {
-  const rules = Replica.prototype as unknown as Record<typeof rule, () => unknown>;
-  vi.spyOn(rules, rule).mockImplementation(function (this: Replica) {
-    const { clock } = this.record;
-    return { ...clock, wall: clock.wall + 60 * S };
-  });
+/** Of two anchors the one that loses is forgotten, and so is who knew it. */
+function lastWriteWins(a: CrewAnchors, b: CrewAnchors): CrewAnchors {
+  const anchor = newerOptionalCell(a.anchor, b.anchor);
+  if (!anchor) return {};
+  const { v } = anchor;
+  return { anchor, anchors: v ? { [v.setAt]: { ...anchor, v } } : {} };
 }
 
 describe("a rule taken out is found out:", () => {
@@ -179,25 +176,14 @@ describe("a rule taken out is found out:", () => {
       /the watch of B ends by itself/,
     ],
     [
-      "an anchor that was set earlier ends no watch",
+      "an alarm that is on goes on with another anchor that stands",
       "an anchor is dropped beside a clock that runs ahead, and one that is away drops the next",
-      () => vi.spyOn(BoatAnchor.prototype as unknown as Judging, "isEarlierSet").mockReturnValue(false),
-      /the watch of A ends by itself/,
-    ],
-    [
-      "moving an anchor counts for the one that was known where it was moved",
-      "one is away, and moves the anchor of before",
       () => {
-        stampedNow("editStamp");
-        // It would keep the watch on.
-        vi.spyOn(BoatAnchor.prototype as unknown as Judging, "isEarlierSet").mockReturnValue(false);
+        const { receive } = BoatAnchor.prototype;
+        vi.spyOn(BoatAnchor.prototype, "receive").mockImplementation(function (this: BoatAnchor, c, told) {
+          receive.call(this, c, { ...told, goesOn: false });
+        });
       },
-      /the watch of [AB] ends by itself/,
-    ],
-    [
-      "a Raise counts from the anchor that was known where it was pressed",
-      "one is away, and raises the anchor of before",
-      () => stampedNow("raiseStamp"),
       /the watch of [AB] ends by itself/,
     ],
     [
@@ -261,6 +247,14 @@ describe("a rule taken out is found out:", () => {
       { wasRemoved: () => false },
       / is quiet while the boat drags/,
       2,
+    ],
+    [
+      "a Raise ends the anchors that were known where it was pressed",
+      "one is away, and raises the anchor of before",
+      "crewAnchors",
+      { mergeAnchors: lastWriteWins },
+      /the watch of [AB] ends by itself/,
+      1,
     ],
     [
       "all devices of an account leave together",

@@ -4,6 +4,7 @@ import { localDestination } from "../../src/geo.ts";
 import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
+import { standingAnchors } from "../../src/watch/crew/document/crewAnchors.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { activeMembers, crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
 import type { CoreLogRow } from "../../src/watch/request.ts";
@@ -125,18 +126,6 @@ interface EndedCrew {
   readonly by: WorldDevice;
 }
 
-interface Anchoring {
-  /** On the world's clock, and on that of who did it: the crew's document goes by the latter. */
-  readonly atM: number;
-  readonly saidM: number;
-  /** Another one for each anchor; null for a Raise. */
-  readonly radiusM: number | null;
-  /** Of the anchor that its user saw before; null: none. */
-  readonly beforeM: number | null;
-  /** It was only moved. */
-  readonly isMove: boolean;
-}
-
 class CrewWorld {
   readonly story: string[] = [];
   readonly plan: CrewPlan;
@@ -148,8 +137,8 @@ class CrewWorld {
   private readonly devices: readonly WorldDevice[];
   private readonly duties: CrewDuties;
   private readonly watches = new Map<WorldDevice, Watch>();
-  /** Every anchor that was set or raised. A new one ends the watches of the other devices on the one before. */
-  private readonly anchorings: Anchoring[] = [];
+  /** The anchors that somebody raised, or replaced, who knew of them, by their radii: each has another one. */
+  private readonly endedM = new Set<number>();
   private readonly ownEnds = new Set<WorldDevice>();
   /** Another device of their account left the crew, and they with it. */
   private readonly leftWith = new Set<WorldDevice>();
@@ -287,16 +276,16 @@ class CrewWorld {
     if (does !== "join") this.tell(`${device.name} ${does} ${whom?.name ?? JSON.stringify(how)}`);
     switch (happening.does) {
       case "drop":
-        this.anchor(device, happening.radiusM);
+        this.anchor(device);
         device.command("anchor.drop", { ...ANCHOR, radius: happening.radiusM });
         break;
       case "raise":
-        this.anchor(device, null);
+        this.anchor(device);
         device.command("anchor.raise");
         break;
       case "move":
-        // A few metres: she stays inside. Where others have a newer anchor, this one is the crew's again.
-        this.anchor(device, device.state?.drag?.swingRadius ?? null, true);
+        // A few metres: she stays inside.
+        if (device.isRunning) this.touchedM = clock.m;
         device.command("anchor.re-set", localDestination(ANCHOR.lat, ANCHOR.lon, 3, this.random.whole(0, 359)));
         break;
       case "watch":
@@ -382,13 +371,13 @@ class CrewWorld {
     }
   }
 
-  private anchor(device: WorldDevice, radiusM: number | null, isMove = false): void {
-    const atM = this.clock.m;
+  /** Who drops or raises ends what it knows. */
+  private anchor(device: WorldDevice): void {
     if (!device.isRunning) return;
-    this.touchedM = atM;
-    const { anchor, swingRadius = null } = device.state?.drag ?? {};
-    const beforeM = anchor ? swingRadius : null;
-    this.anchorings.push({ atM, saidM: atM + device.aheadMs, radiusM, beforeM, isMove });
+    this.touchedM = this.clock.m;
+    const { anchor, swingRadius } = device.state?.drag ?? {};
+    if (anchor && swingRadius !== undefined) this.endedM.add(swingRadius);
+    for (const { v } of standingAnchors(device.crew?.doc ?? {})) this.endedM.add(v.radiusM);
   }
 
   /** The other devices of its account leave with it, and nobody else does. */
@@ -542,14 +531,7 @@ class CrewWorld {
     if (!before) return;
     this.watches.delete(device);
     if ((!before.isKept && before.start !== device.restarts) || (before.isCrewless && device.crew)) return;
-    const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
-    const isReplaced = this.anchorings.some(({ isMove, radiusM, beforeM, atM, saidM }) => {
-      if (isMove) return false;
-      // A Raise ends the anchor that was seen where it was pressed.
-      if (radiusM === null) return beforeM === before.radiusM;
-      return radiusM !== before.radiusM && (!set || atM > set.atM || saidM > set.saidM);
-    });
-    if (this.ownEnds.delete(device) || isReplaced) return;
+    if (this.ownEnds.delete(device) || this.endedM.has(before.radiusM)) return;
     if (this.removedM.has(device.id) || this.leftWith.has(device) || this.ended.size > 0) return;
     this.fail(`the watch of ${device.name} ends by itself: ${JSON.stringify({ ...drag, track: undefined })}`);
   }

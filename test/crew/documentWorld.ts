@@ -1,5 +1,6 @@
 // Copies of one crew's document alone, without frames or keys: written to at once, told late, twice or never.
 import { stableStringify } from "../../src/canonicalText.ts";
+import { standingAnchors } from "../../src/watch/crew/document/crewAnchors.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { docParts } from "../../src/watch/crew/document/docParts.ts";
 import {
@@ -175,7 +176,17 @@ const trackOf = (random: SeededRandom, now: number, copy: Copy) => {
 };
 
 const PATCHES: readonly [MakePatch, ...MakePatch[]] = [
+  // As older builds write it.
   (random, now) => ({ t: "anchor", anchor: random.chance(0.3) ? null : anchorAt(random, now) }),
+  (random, now, copy) => {
+    const known = standingAnchors(copy.doc);
+    const [last] = known;
+    if (last && random.chance(0.3))
+      return { t: "anchor", anchor: { ...last.v, radiusM: 25 }, name: last.name, ends: [] };
+    const anchor = random.chance(0.3) ? null : anchorAt(random, now);
+    const name = anchor && `${anchor.setAt}:${random.whole(1, 9)}`;
+    return { t: "anchor", anchor, ...(name && { name }), ends: known.map((ended) => ended.name) };
+  },
   (random) => ({ t: "captain", id: someone(random) }),
   (random) => ({ t: "captain-settings", values: { vesselId: "v1", draft: random.whole(1, 3), odd: [1] } }),
   (random) => ({ t: "epoch", n: random.whole(1, 2), keys: { [someone(random)]: { p: "", n: "", x: "" } } }),

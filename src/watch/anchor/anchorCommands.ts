@@ -83,7 +83,7 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
     const alarmOn = alarm !== false;
     const anchor = parseSharedAnchor({ ...place, radiusM, setAt: c.t, chain, tied, hullPoint: "boat-gps-bow" });
     if (!anchor) return;
-    boat.edit(c, anchor, alarmOn);
+    boat.drop(c, anchor, alarmOn);
     drag.setAlarm(c, alarmOn);
     positions.judgeLatest(c, true);
   },
@@ -100,7 +100,7 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
     state.followsAnchor = !(isRecord(circle) && circle.followsAnchor === false);
     state.radiusCustomized = radiusCustomized === true;
     state.shared = null;
-    boat.edit(c, { ...withoutMigration(anchor), setAt: c.t });
+    boat.drop(c, { ...withoutMigration(anchor), setAt: c.t });
     positions.judgeLatest(c, true);
   },
 

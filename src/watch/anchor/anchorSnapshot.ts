@@ -43,6 +43,8 @@ export interface AnchorSnapshot {
   /** The crew whose anchor this is. */
   readonly boat: string | null;
   readonly ownHold: OwnHold | null;
+  /** The crew's name for the anchor; absent while she has not had it. */
+  readonly sharedName?: string | null;
   readonly crewHolds?: readonly CrewHold[];
   readonly watch?: readonly WatchSpan[];
   readonly raises?: readonly RaiseRecord[];
@@ -65,6 +67,7 @@ export function readAnchorSnapshot(value: unknown): RestoredAnchor {
     shared: parseSharedAnchor(saved.shared) ?? null,
     followsAnchor: saved.followsAnchor !== false,
     radiusCustomized: saved.radiusCustomized === true,
+    sharedName: typeof saved.sharedName === "string" ? saved.sharedName : null,
     sharedPending: saved.sharedPending === true,
     boat: typeof boat === "string" ? boat : null,
     ownHold: readOwnHold(ownHold),

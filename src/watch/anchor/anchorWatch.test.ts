@@ -6,6 +6,7 @@ import { readCrewFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import { AnchorWatch } from "./anchorWatch.ts";
+import type { CrewsAnchor } from "./boatAnchor.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
 
 const T0 = Date.UTC(2026, 6, 1, 22);
@@ -67,6 +68,12 @@ class Device {
     return new Device(JSON.parse(JSON.stringify(this.watch.snapshot())));
   }
 }
+
+/** The crew's anchor, as the document gives it. */
+const told = (anchor: SharedAnchor | null, more: Partial<CrewsAnchor> = {}): CrewsAnchor => ({
+  ...{ anchor, name: anchor && `${anchor.setAt}`, goesOn: false, changedAt: T0, by: "" },
+  ...more,
+});
 
 let device: Device;
 beforeEach(() => {
@@ -218,7 +225,9 @@ describe("commands", () => {
     expect(Object.keys(sharedAnchor ?? {})).toEqual(["lat", "lon", "radiusM", "setAt", "chain", "hullPoint"]);
     device.watch.sharedWritten();
     device.watch.takePersist();
-    device.watch.receiveAnchor(device.c, JSON.parse(JSON.stringify(sharedAnchor)), "Ann");
+    device.watch.receiveAnchor(device.c, told(JSON.parse(JSON.stringify(sharedAnchor))));
+    device.watch.takePersist();
+    device.watch.receiveAnchor(device.c, told(JSON.parse(JSON.stringify(sharedAnchor))));
     expect(device.watch.takePersist()).toBe(false);
   });
 
@@ -269,7 +278,7 @@ describe("the crew", () => {
   it("a Set arms the circle with the alarm off, and ends the watch that ran here", () => {
     device.command(0, "drop", { ...ANCHOR, radius: 30 });
     device.step(5000);
-    device.watch.receiveAnchor(device.c, theirs, "Ann");
+    device.watch.receiveAnchor(device.c, told(theirs, { by: "Ann" }));
     expect(device.drag).toMatchObject({ alarmOff: true, radius: 25, anchor: { time: T0 + 5000 } });
     expect(device.watch.logRows()).toMatchObject([
       { action: "raise", reason: "crew-raise", by: "Ann", snapshot: { sharedAnchor: { setAt: T0 } } },
@@ -277,12 +286,42 @@ describe("the crew", () => {
     ]);
   });
 
+  it("an alarm that is on goes on with another anchor, also after a restart, unless that one replaced its own", () => {
+    device.command(0, "drop", { ...ANCHOR, radius: 30 });
+    device.watch.receiveAnchor(device.c, told(device.watch.sharedAnchor));
+    device = device.restart();
+    device.watch.receiveAnchor(device.c, told(theirs, { goesOn: true }));
+    expect(device.watch).toMatchObject({
+      alarmOn: true,
+      sharedAnchor: theirs,
+      heldAnchor: { name: `${theirs.setAt}` },
+    });
+    device.own(6000, ANCHOR);
+    device.step(8501);
+    expect(device.drag.dragging).toBe(true);
+    device.watch.receiveAnchor(device.c, told({ ...theirs, setAt: T0 + 9000 }));
+    expect(device.watch.alarmOn).toBe(false);
+  });
+
+  it("a Raise of other anchors silences nothing here", () => {
+    device.command(0, "drop", { ...ANCHOR, radius: 30 });
+    device.watch.receiveAnchor(device.c, told(device.watch.sharedAnchor));
+    device.own(1000, off(40));
+    device.step(3501);
+    const raise = { kind: "crew-raise", from: "ann", name: "Ann", at: device.c.t } as const;
+    const sounds = (...ends: string[]) => {
+      device.watch.crewFacts(device.c, [{ ...raise, ends }]);
+      return device.drag.dragging;
+    };
+    expect([sounds("5"), sounds("5", `${T0}`)]).toEqual([true, false]);
+  });
+
   it("a Raise counts from when it was pressed", () => {
     device.watch.crewIs(device.c, "crew");
     device.command(0, "drop", { ...ANCHOR, radius: 30 });
     device.watch.noteWatch(T0, "me");
     device.step(60_000);
-    device.watch.receiveAnchor(device.c, null, "", T0 + 50_000);
+    device.watch.receiveAnchor(device.c, told(null, { changedAt: T0 + 50_000 }));
     expect(device.drag.marks).toMatchObject([{ raisedAt: T0 + 50_000 }]);
     expect(device.watch.heardRaises).toEqual([T0 + 50_000]);
     expect(device.watch.watchSpans).toEqual([{ from: T0, to: T0 + 50_000, src: "device:me" }]);
@@ -293,7 +332,7 @@ describe("the crew", () => {
     device.command(0, "drop", { ...ANCHOR, radius: 30 });
     device.watch.noteWatch(T0 + 10_000, "me");
     device.step(60_000);
-    device.watch.receiveAnchor(device.c, null, "", T0 + 5000);
+    device.watch.receiveAnchor(device.c, told(null, { changedAt: T0 + 5000 }));
     expect(device.watch.watchSpans).toEqual([{ from: T0 + 10_000, to: T0 + 60_000, src: "device:me" }]);
   });
 

@@ -9,7 +9,8 @@ import { type AnchorPlace, BOAT_GPS } from "../../position/aboard/aboardStep.ts"
 import type { BoatPosition } from "../../position/boatPosition.ts";
 import { setUnits } from "../../units.ts";
 import type { StepClock } from "../context.ts";
-import type { CrewFact } from "../crew/crewFacts.ts";
+import type { HeldAnchor } from "../core/crewContracts.ts";
+import type { CrewFact, CrewRaiseFact } from "../crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { CoreLogRow, Persist } from "../request.ts";
 import { anchorCommand } from "./anchorCommands.ts";
@@ -17,7 +18,7 @@ import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
 import { type AnchorSource, SOURCE_QUIET_MS, sourceKey } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import { Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.ts";
-import { BoatAnchor } from "./boatAnchor.ts";
+import { BoatAnchor, type CrewsAnchor } from "./boatAnchor.ts";
 import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
@@ -119,16 +120,26 @@ export class AnchorWatch {
     return this.boat.pending;
   }
 
+  /** The anchor as it is offered to the crew. */
+  get heldAnchor(): HeldAnchor {
+    return this.boat.held;
+  }
+
   sharedWritten(): void {
     this.boat.written();
   }
 
-  receiveAnchor(c: StepClock, anchor: SharedAnchor | null, by: string, at = c.t): void {
-    this.boat.receive(c, anchor, { by, at });
+  receiveAnchor(c: StepClock, anchor: CrewsAnchor): void {
+    this.boat.receive(c, anchor);
   }
 
   crewIs(c: StepClock, crewId: string | null): void {
     this.boat.crewIs(c, crewId);
+  }
+
+  /** Whether a Raise on a crew device ends the anchor that is held here. */
+  isMeant(raise: CrewRaiseFact): boolean {
+    return this.boat.isMeant(raise);
   }
 
   /** Whether a live alarm rests on positions that come through the crew. */
@@ -281,13 +292,14 @@ export class AnchorWatch {
 
   snapshot(): AnchorSnapshot {
     const { drag, settings, shared, followsAnchor, radiusCustomized } = this.state;
-    const { marks, pending, crewId, spans, raises } = this.boat;
+    const { marks, pending, name, crewId, spans, raises } = this.boat;
     const crewHolds = this.positions.keptCrewHolds();
     return {
       drag: { ...drag.snapshot(), events: this.eventRows() },
       ...settings,
       ...{ marks, shared, followsAnchor, radiusCustomized, sharedPending: pending, boat: crewId },
       ownHold: this.positions.keptOwnHold(),
+      ...(name !== null && { sharedName: name }),
       ...(crewHolds.length > 0 && { crewHolds }),
       ...(spans.length > 0 && { watch: spans }),
       ...(raises.length > 0 && { raises }),

@@ -3,6 +3,7 @@ import type { LatLon } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
 import { sinceMs } from "../../time/sinceMs.ts";
 import type { StepClock } from "../context.ts";
+import type { AgreedAnchor, HeldAnchor } from "../core/crewContracts.ts";
 import type { CrewRaiseFact, CrewSilenceFact } from "../crew/crewFacts.ts";
 import { RAISES_KEPT, type RaiseRecord, type RestoredAnchor } from "./anchorSnapshot.ts";
 import { SELF_SOURCE } from "./anchorSource.ts";
@@ -12,12 +13,19 @@ import { type AnchorMark, anchorIdentity, type SharedAnchor } from "./sharedAnch
 import type { SourcePositions } from "./sourcePositions.ts";
 import { closeWatch, noteWatch, type WatchSpan } from "./watchSpans.ts";
 
-/** A change that was made on a crew device. */
-export interface CrewChange {
-  /** Who made it. */
-  readonly by: string;
-  /** Wall ms. */
-  readonly at: number;
+/** The crew's anchor, as her document holds it now. */
+export type CrewsAnchor = Omit<AgreedAnchor, "accepted">;
+
+/** How an anchor changes. */
+interface AnchorChange {
+  /** Another one than was held. */
+  readonly isNewSet: boolean;
+  /** For a circle that is armed by it. */
+  readonly alarmOn?: boolean;
+  /** Who changed it on another device, and when; absent for a change made here. */
+  readonly crew?: Pick<CrewsAnchor, "by" | "changedAt">;
+  /** The armed watch goes on, with the other anchor. */
+  readonly goesOn?: boolean;
 }
 
 /** The anchor that a watch ended with, and how the circle went with it. */
@@ -28,6 +36,8 @@ export interface EndedWatch extends Readonly<CirclePlacing> {
 export class BoatAnchor {
   /** A change made here waits to be written to the crew. */
   pending: boolean;
+  /** The crew's name for the anchor that is held here; null while she has not had it. */
+  name: string | null;
   /** The crew whose boat this is; null in no crew. */
   crewId: string | null;
   /** The watch was ended by a Raise in this run of the core, and no anchor has been set since. */
@@ -45,13 +55,12 @@ export class BoatAnchor {
   private taken: StepClock | null = null;
   /** The crew link has said in this run which crew this is. */
   private crewKnown = false;
-  /** The crew has had the anchor that is held here. */
-  private isAgreed = false;
 
   constructor(state: AnchorState, positions: SourcePositions, saved: RestoredAnchor) {
     this.state = state;
     this.positions = positions;
     this.pending = saved.sharedPending;
+    this.name = saved.sharedName;
     this.crewId = saved.boat;
     this.spans = saved.watch;
     this.raises = saved.raises;
@@ -65,35 +74,48 @@ export class BoatAnchor {
 
   // ---- changes
 
-  /** A change made on this device. `alarmOn` is for a circle that is armed by it. */
-  edit(c: StepClock, anchor: SharedAnchor | null, alarmOn = false): void {
+  /** Another anchor, dropped on this device. */
+  drop(c: StepClock, anchor: SharedAnchor, alarmOn = false): void {
     this.pending = true;
-    this.change(c, anchor, alarmOn, null);
+    this.name = null;
+    this.change(c, anchor, { isNewSet: true, alarmOn });
   }
 
-  /** The crew's anchor, as its document holds it now. */
-  receive(c: StepClock, anchor: SharedAnchor | null, crew: CrewChange): void {
-    const { shared } = this.state;
+  /** A change of the anchor that is held, made on this device. Null: it is raised. */
+  edit(c: StepClock, anchor: SharedAnchor | null): void {
+    this.pending = true;
+    this.change(c, anchor, { isNewSet: false });
+  }
+
+  /**
+   * An alarm that is on ends only with the last anchor that stands, or when somebody who knew its anchor dropped another one.
+   * Else it goes on with the crew's, and sounds where the boat lies elsewhere.
+   */
+  receive(c: StepClock, { anchor, name, goesOn, by, changedAt }: CrewsAnchor): void {
+    const { shared, drag } = this.state;
+    const isNewSet = anchor !== null && (this.name === null ? anchor.setAt !== shared?.setAt : name !== this.name);
+    if (name !== this.name) {
+      this.name = name;
+      this.state.dirty = true;
+    }
     const isSame = anchor === shared || JSON.stringify(anchor) === JSON.stringify(shared);
-    if (!isSame) this.change(c, anchor, false, crew);
-    this.isAgreed = true;
+    if (isSame && !isNewSet) return;
+    this.change(c, anchor, { isNewSet, crew: { by, changedAt }, goesOn: goesOn && drag.state.alarmOn });
   }
 
   /** Takes over a watch that the page had judged; the circle is there already. */
   adopt(c: StepClock, anchor: SharedAnchor): void {
-    this.change(c, anchor, false, { by: "", at: c.t });
+    this.change(c, anchor, { isNewSet: true });
   }
 
-  private change(c: StepClock, next: SharedAnchor | null, alarmOn: boolean, crew: CrewChange | null): void {
+  private change(c: StepClock, next: SharedAnchor | null, how: AnchorChange): void {
+    const { isNewSet, alarmOn = false, crew, goesOn = false } = how;
     const { state } = this;
     const before = state.shared;
-    const isNewSet = next !== null && next.setAt !== before?.setAt;
-    if (crew && before && isNewSet && state.drag.armed && !this.isEarlierSet(before, next)) {
-      this.end(c, before, "crew-raise", byWhom(crew));
-    }
+    if (crew && before && isNewSet && state.drag.armed && !goesOn) this.end(c, before, "crew-raise", byWhom(crew));
     if (next) this.raised = false;
     if (isNewSet) this.taken = { t: c.t, m: c.m };
-    const at = crew?.at ?? c.t;
+    const at = crew?.changedAt ?? c.t;
     this.noteChange(before, next, at);
     state.shared = next;
     state.dirty = true;
@@ -106,14 +128,6 @@ export class BoatAnchor {
     this.spans = closeWatch(this.spans, isBefore ? c.t : Math.min(c.t, at)) ?? this.spans;
     if (crew) this.end(c, before, "crew-raise", byWhom(crew));
     else this.end(c, before, "watch-stopped");
-  }
-
-  /**
-   * By a crewmate's clock that runs ahead, an anchor that was set before this one may be the crew's when they meet again.
-   * Nobody has set one anew: an alarm that is on goes on with it, and sounds where the boat lies elsewhere.
-   */
-  private isEarlierSet(before: SharedAnchor, next: SharedAnchor): boolean {
-    return this.isAgreed && this.state.drag.state.alarmOn && next.setAt < before.setAt;
   }
 
   private noteChange(before: SharedAnchor | null, next: SharedAnchor | null, at: number): void {
@@ -164,6 +178,12 @@ export class BoatAnchor {
 
   // ---- the crew
 
+  /** As it is offered to her. */
+  get held(): HeldAnchor {
+    const { shared: anchor, drag } = this.state;
+    return { anchor, name: this.name, isChanged: this.pending, alarmOn: drag.state.alarmOn };
+  }
+
   /** The change made here reached the crew, or there is nobody to reach. */
   written(): void {
     if (!this.pending) return;
@@ -182,7 +202,7 @@ export class BoatAnchor {
     this.crewKnown = true;
     if (crewId === before) return;
     this.crewId = crewId;
-    this.isAgreed = false;
+    this.name = null;
     const { state } = this;
     state.dirty = true;
     if (before === null) return;
@@ -199,9 +219,15 @@ export class BoatAnchor {
   }
 
   /** A Raise on a crew device silences the siren here at once; the anchor itself follows with the crew's document. */
-  heardRaise(c: StepClock, { at }: CrewRaiseFact): void {
+  heardRaise(c: StepClock, raise: CrewRaiseFact): void {
     const { shared, drag } = this.state;
-    if (shared && !this.isBeforeSet(c, at) && drag.state.dragging) drag.acknowledge(c);
+    const isBefore = raise.ends === undefined && this.isBeforeSet(c, raise.at);
+    if (shared && !isBefore && this.isMeant(raise) && drag.state.dragging) drag.acknowledge(c);
+  }
+
+  /** Not where other anchors are raised than the one held here. */
+  isMeant({ ends }: CrewRaiseFact): boolean {
+    return ends === undefined || this.name === null || ends.includes(this.name);
   }
 
   heardSilence(c: StepClock, { silence, at, late = false }: CrewSilenceFact): void {
@@ -258,4 +284,4 @@ export class BoatAnchor {
   }
 }
 
-const byWhom = ({ by }: CrewChange): string => by || t("core.anotherCrewDevice");
+const byWhom = ({ by }: Pick<CrewsAnchor, "by">): string => by || t("core.anotherCrewDevice");

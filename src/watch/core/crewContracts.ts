@@ -122,21 +122,35 @@ export const NO_SERVER: ServerFacts = { session: null, backend: null, online: nu
 export interface CrewRecordPart {
   /** The same object while nothing in it changed. */
   readonly now: CrewNow;
-  /** Null in no crew. `changed`: the anchor was edited here, and the crew has not heard of it. */
-  syncAnchor(c: CrewStepContext, anchor: SharedAnchor | null, changed: boolean, alarmOn: boolean): AgreedAnchor | null;
+  /** Null in no crew. */
+  syncAnchor(c: CrewStepContext, held: HeldAnchor): AgreedAnchor | null;
   /** Writes into this device's entry what changed of it. */
   publishAlarm(c: CrewStepContext, watches: OwnWatches): void;
   /** Opens the boat's track where there is none. `position`: this device has one to record. */
   keepBoatTrack(c: CrewStepContext, position: boolean): void;
 }
 
-export interface AgreedAnchor {
+/** The anchor of this device's watch. */
+export interface HeldAnchor {
   readonly anchor: SharedAnchor | null;
+  /** Its name in the crew; null while she has not had it. */
+  readonly name: string | null;
+  /** It was dropped, changed or raised here, and the crew has not heard of it. */
+  readonly isChanged: boolean;
+  readonly alarmOn: boolean;
+}
+
+export interface AgreedAnchor {
+  /** The crew's, with its name there. */
+  readonly anchor: SharedAnchor | null;
+  readonly name: string | null;
+  /** The anchor of this device's watch is the crew's, or was, and nobody who knew it dropped another one in its place. */
+  readonly goesOn: boolean;
   /** False: the edit could not be written, and is to be offered again. */
   readonly accepted: boolean;
-  /** Wall ms. */
+  /** When the watched anchor ended, or else when the crew's was last changed, wall ms. */
   readonly changedAt: number;
-  /** The name of who wrote it. */
+  /** The name of who did it. */
   readonly by: string;
 }
 

@@ -59,8 +59,10 @@ export const crewStages = {
     crewFacts.push(...debugCrew(input));
     const facts = crewFacts.filter((fact) => instruments.takesFact(fact));
     anchor.crewFacts(c, facts);
-    alarms.crewFacts(c, facts);
-    for (const fact of facts) {
+    // A Raise of another anchor than this device watches silences nothing here.
+    const meant = facts.filter((fact) => fact.kind !== "crew-raise" || anchor.isMeant(fact));
+    alarms.crewFacts(c, meant);
+    for (const fact of meant) {
       if (fact.kind === "crew-raise") weather.endByRaise(c, fact.at, "crew-raise");
     }
   }),
@@ -165,7 +167,7 @@ function unheardNetwork(core: CoreState, { kind }: CoreInput, c: StepClock): Cor
 const pressed = (step: StepFrame, c: StepClock): CoreInput[] =>
   step.pressed.map((cmd) => ({ kind: "command", cmd, ...at(c) }));
 
-/** The boat has one anchor: the newer of this device's and the crew's. Null in no crew. */
+/** The boat has one anchor. Null in no crew. */
 function agreeOnAnchor(
   record: CrewParts["record"],
   { anchor, position }: CoreParts,
@@ -174,12 +176,12 @@ function agreeOnAnchor(
   const crewId = record.now.doc?.crewId ?? null;
   anchor.crewIs(c, crewId);
   position.crewIs(crewId);
-  const agreed = record.syncAnchor(c, anchor.sharedAnchor, anchor.anchorChanged, anchor.alarmOn);
+  const agreed = record.syncAnchor(c, anchor.heldAnchor);
   if (agreed === null) {
     anchor.sharedWritten();
   } else if (agreed.accepted) {
     anchor.sharedWritten();
-    anchor.receiveAnchor(c, agreed.anchor, agreed.by, agreed.changedAt);
+    anchor.receiveAnchor(c, agreed);
   }
   return agreed;
 }

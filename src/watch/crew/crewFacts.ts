@@ -33,6 +33,8 @@ interface Press {
 
 export interface CrewRaiseFact extends Press {
   readonly kind: "crew-raise";
+  /** The names of the anchors that it ends. Absent: of all that were set before it. */
+  readonly ends?: readonly string[];
 }
 
 export interface CrewSilenceFact extends Press {

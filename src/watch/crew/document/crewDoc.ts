@@ -2,17 +2,17 @@
 import type { Contacts } from "../../../contacts.ts";
 import type { CrewAboard } from "../../../position/aboard/crewAboard.ts";
 import type { AlarmSources } from "../../alarms/crewFeeds.ts";
-import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../../anchor/watchSpans.ts";
 import type { BatteryFact } from "../../power/battery.ts";
 import type { SwingGrid } from "../../swing/swingGrids.ts";
 import type { BoatTrack, TrackRow, TrackStart } from "./boatTrack.ts";
 import type { DocCell, SeenEntry } from "./cell.ts";
+import type { CrewAnchors } from "./crewAnchors.ts";
 import type { Hlc } from "./hlc.ts";
 import type { SilenceRecord } from "./silenceRecords.ts";
 
 /** Never changed in place: a new object is a change, and the same object means that nothing changed. */
-export interface CrewDoc {
+export interface CrewDoc extends CrewAnchors {
   readonly schema: 1;
   readonly crewId: string;
   readonly createdAt: Hlc;
@@ -25,8 +25,6 @@ export interface CrewDoc {
   readonly seen: Readonly<Record<string, SeenEntry>>;
   /** The latest first. */
   readonly trackList: readonly TrackRow[];
-  /** Null inside the cell: the anchor was raised. */
-  readonly anchor?: DocCell<SharedAnchor | null>;
   readonly epoch?: DocCell<CrewEpoch>;
   /** The boat's current track, or her last. */
   readonly track?: DocCell<BoatTrack>;

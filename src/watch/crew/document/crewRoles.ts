@@ -67,8 +67,8 @@ export function crewCaptainId(doc: Pick<CrewDoc, "members" | "captainId">): stri
 }
 
 /**
- * When the anchor was raised, wall ms; null while one is set. The Raise is stamped right after the anchor that it ended;
- * the alarm that its device gave up with the anchor has the time of its clock.
+ * When the anchor was raised, wall ms; null while one is set. Older builds stamp a Raise right after the anchor that it
+ * ended; the alarm that its device gave up with the anchor has the time of its clock.
  */
 export function anchorRaisedT({ anchor, members }: RaisedDocument): number | null {
   if (anchor?.v !== null) return null;

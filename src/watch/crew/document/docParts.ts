@@ -1,5 +1,6 @@
 // A document in parts: each is a document of its own, small enough for every way between two devices.
 import { utf8Length } from "../../../bytes.ts";
+import { standingAnchors } from "./crewAnchors.ts";
 import type { CrewDoc, CrewMember } from "./crewDoc.ts";
 import type { DocPayload } from "./crewRecord.ts";
 import { crewCaptainId, memberOf } from "./crewRoles.ts";
@@ -38,8 +39,10 @@ export function docParts(doc: CrewDoc, digest: string): readonly StatePayload[] 
 const textSize = (value: object): number => utf8Length(JSON.stringify(value));
 
 /** The anchor is in every part: without it the members' swings about it would count as old. */
-function headOf({ schema, crewId, createdAt, captainId, anchor }: CrewDoc): CrewDoc {
-  const head = { schema, crewId, createdAt, captainId, ...(anchor && { anchor }) };
+function headOf(doc: CrewDoc): CrewDoc {
+  const { schema, crewId, createdAt, captainId, anchor } = doc;
+  const anchors = doc.anchors && Object.fromEntries(standingAnchors(doc).map(({ name, ...entry }) => [name, entry]));
+  const head = { schema, crewId, createdAt, captainId, ...(anchors && { anchors }), ...(anchor && { anchor }) };
   return { ...head, members: {}, settings: {}, seen: {}, trackList: [] };
 }
 
@@ -49,6 +52,7 @@ function piecesOf(doc: CrewDoc, room: number): Piece[] {
   const members = Object.values(doc.members);
   return [
     keyPiece(doc),
+    ...(doc.anchors ? [{ anchors: doc.anchors }] : []),
     { settings },
     { ...(track && { track }), ...(trackStart && { trackStart }) },
     ...trackList.map((row) => ({ trackList: [row] })),
@@ -130,6 +134,6 @@ export function ownEntry(doc: CrewDoc, member: string): CrewDoc {
 export const keyEntry = (doc: CrewDoc): CrewDoc => ({ ...bareHead(doc), ...keyPiece(doc) });
 
 function bareHead(doc: CrewDoc): CrewDoc {
-  const { anchor, ...head } = headOf(doc);
+  const { anchors, anchor, ...head } = headOf(doc);
   return head;
 }

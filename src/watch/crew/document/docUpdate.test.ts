@@ -9,10 +9,11 @@ const start = (id: string, at: number): DocPatch => ({ t: "track-start", id, sta
 
 test("a change is one cell and its writer's number", () => {
   const anchor = { lat: 50, lon: -1, radiusM: 30, setAt: 9 };
-  const changed = written(doc, { t: "anchor", anchor }, 9, "b");
+  const changed = written(doc, { t: "anchor", anchor, name: "9:x", ends: [] }, 9, "b");
+  const cell = { v: anchor, at: stampAt(9, "b"), by: "b" };
   expect(changed).toEqual({
     ...doc,
-    anchor: { v: anchor, at: stampAt(9, "b"), by: "b" },
+    ...{ anchors: { "9:x": cell }, anchor: cell },
     seen: { ...doc.seen, b: { seq: 9, at: stampAt(9, "b") } },
   });
   expect(changed.members).toBe(doc.members);
@@ -24,6 +25,7 @@ test.each<[object, string]>([
   [{ t: "track", track: { ...TRACK, end: 9 } }, "invalid boat track"],
   [{ t: "track-start", id: "t1", start: -1 }, "invalid track start"],
   [{ t: "anchor" }, "invalid shared anchor"],
+  [{ t: "anchor", anchor: { lat: 50, lon: -1, radiusM: 30, setAt: 9 }, name: "x", ends: [] }, "invalid name"],
   [{ t: "captain", id: 5 }, "invalid captain"],
   [{ t: "member" }, "invalid member"],
   [{ t: "member", id: "b", joinedAt: { wall: 2 ** 53, logical: 0, actor: "b" } }, "invalid join stamp"],

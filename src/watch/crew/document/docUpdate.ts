@@ -4,6 +4,7 @@ import { asText, isRecord, type JsonRecord, recordOf } from "../../../json.ts";
 import { parseSharedAnchor, type SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { type BoatTrack, endedTrack, mergeTrackList, parseBoatTrack, type TrackStart } from "./boatTrack.ts";
 import { cell, type DocCell, mergeSeenEntry, newerCell } from "./cell.ts";
+import { type AnchorEnd, isAnchorName, mergeAnchors } from "./crewAnchors.ts";
 import type { CrewDoc, CrewEpoch, CrewMember, MemberCellValues, MemberStatus } from "./crewDoc.ts";
 import { memberOf } from "./crewRoles.ts";
 import { FLOOR_HLC, type Hlc, isCount, isHlc, parseHlc } from "./hlc.ts";
@@ -29,13 +30,21 @@ export interface CrewDocUpdate {
 export type DocPatch =
   | { readonly t: "track"; readonly track: BoatTrack }
   | ({ readonly t: "track-start" } & TrackStart)
-  /** Null: the anchor is raised. */
-  | { readonly t: "anchor"; readonly anchor: SharedAnchor | null }
+  | AnchorPatch
   | { readonly t: "captain"; readonly id: string }
   | MemberPatch
   /** What is no setting is left out when the document takes it. */
   | { readonly t: "captain-settings"; readonly values: JsonRecord }
   | ({ readonly t: "epoch" } & CrewEpoch);
+
+/** Null: the anchor is raised. Older builds write and read `anchor` alone. */
+export interface AnchorPatch {
+  readonly t: "anchor";
+  readonly anchor: SharedAnchor | null;
+  readonly name?: string;
+  /** The names of the anchors that end with it. */
+  readonly ends?: readonly string[];
+}
 
 /** A cell that is absent stays as it is; one given as null is written. */
 export type MemberPatch = {
@@ -108,9 +117,15 @@ const PATCHES: {
   "track-start": (doc, patch, write) => ({
     trackStart: latest(doc.trackStart, write(valid(readTrackStart(patch), "track start"))),
   }),
-  anchor: (doc, { anchor }, write) => ({
-    anchor: latest(doc.anchor, write(anchor === null ? null : valid(parseSharedAnchor(anchor), "shared anchor"))),
-  }),
+  anchor: (doc, { anchor: given, name, ends }, write) => {
+    const anchor = given === null ? null : valid(parseSharedAnchor(given), "shared anchor");
+    const told = write(anchor);
+    if (!Array.isArray(ends)) return mergeAnchors(doc, { anchor: told });
+    const how: AnchorEnd = anchor === null ? "raised" : { replacedBy: valid(isAnchorName(name) ? name : null, "name") };
+    const ended = ends.filter(isAnchorName).map((end) => [end, write(how)] as const);
+    const set = anchor === null ? [] : [[`${name}`, write(anchor)] as const];
+    return mergeAnchors(doc, { anchors: Object.fromEntries([...ended, ...set]), anchor: told });
+  },
   captain: (doc, patch, write) => ({ captainId: newerCell(doc.captainId, write(valid(asText(patch.id), "captain"))) }),
   member: (doc, patch, write) => {
     const id = valid(asText(patch.id), "member");

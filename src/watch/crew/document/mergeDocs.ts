@@ -2,6 +2,7 @@
 import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { mergeTrackList } from "./boatTrack.ts";
 import { cell, type DocCell, mergeSeenEntry, newerCell, newerOptionalCell } from "./cell.ts";
+import { mergeAnchors } from "./crewAnchors.ts";
 import type { CrewDoc, CrewMember } from "./crewDoc.ts";
 import { compareHlc, FLOOR_HLC, type Hlc, isHlc, minHlc } from "./hlc.ts";
 import { MEMBER_CELL_NAMES, type MemberCellName, type WrittenCells } from "./memberCells.ts";
@@ -26,7 +27,6 @@ export function mergeMember(a: CrewMember, b: CrewMember): CrewMember {
 /** Of one crew. `a` itself when `b` tells nothing new. */
 export function mergeCrewDocs(a: CrewDoc, b: CrewDoc): CrewDoc {
   const captain = newerOptionalCell(a.settings.captain, b.settings.captain);
-  const anchor = newerOptionalCell(a.anchor, b.anchor);
   const epoch = newerOptionalCell(a.epoch, b.epoch);
   const track = newerOptionalCell(a.track, b.track);
   const trackStart = newerOptionalCell(a.trackStart, b.trackStart);
@@ -38,7 +38,7 @@ export function mergeCrewDocs(a: CrewDoc, b: CrewDoc): CrewDoc {
     settings: captain === a.settings.captain ? a.settings : { ...(captain && { captain }) },
     seen: mergeEach(a.seen, b.seen, mergeSeenEntry),
     trackList: mergeTrackList(a.trackList, b.trackList),
-    ...(anchor && { anchor }),
+    ...mergeAnchors(a, b),
     ...(epoch && { epoch }),
     ...(track && { track }),
     ...(trackStart && { trackStart }),
@@ -84,7 +84,8 @@ export function latestDocHlc(doc: CrewDoc): Hlc {
 export function seedCrewAnchor(doc: CrewDoc, anchor: SharedAnchor, selfId: string): CrewDoc {
   if (doc.anchor && !doc.anchor.v?.migrated) return doc;
   const at: Hlc = { wall: Math.max(0, Math.floor(anchor.setAt)), logical: 0, actor: selfId };
-  const seed: DocCell<SharedAnchor | null> = cell({ ...anchor, migrated: true }, at);
-  const newer = doc.anchor ? newerCell(doc.anchor, seed) : seed;
-  return newer === doc.anchor ? doc : normalizeDoc({ ...doc, anchor: newer });
+  const seed: DocCell<SharedAnchor> = cell({ ...anchor, migrated: true }, at);
+  if (doc.anchor && newerCell<SharedAnchor | null>(doc.anchor, seed) === doc.anchor) return doc;
+  const anchors = { [`${anchor.setAt}:${selfId}`]: seed };
+  return normalizeDoc({ ...doc, ...mergeAnchors(doc, { anchors, anchor: seed }) });
 }

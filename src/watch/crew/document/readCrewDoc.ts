@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord, listOf, recordOf } from "../../../json.ts";
 import { parseSharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { isTrackStart, parseBoatTrack, parseTrackSession, type TrackStart } from "./boatTrack.ts";
 import { type DocCell, parseCell, type SeenEntry } from "./cell.ts";
+import { isAnchorName, parseAnchorEntry } from "./crewAnchors.ts";
 import type { CrewDoc, CrewEpoch, CrewMember } from "./crewDoc.ts";
 import { isCount, parseHlc } from "./hlc.ts";
 import { MEMBER_CELL_NAMES, MEMBER_CELLS, type MemberCellName, type WrittenCells } from "./memberCells.ts";
@@ -28,6 +29,11 @@ export function parseCrewDoc(value: unknown): CrewDoc | null {
     settings: captain ? { captain } : {},
     seen: readEach(value.seen, (_, entry) => readSeen(entry)),
     trackList: listOf(value.trackList).flatMap((row) => parseTrackSession(row) ?? []),
+    ...(value.anchors !== undefined && {
+      anchors: readEach(value.anchors, (name, entry) =>
+        isAnchorName(name) ? parseCell(entry, parseAnchorEntry) : null,
+      ),
+    }),
     ...(anchor && { anchor }),
     ...(epoch && { epoch }),
     ...(track && { track }),

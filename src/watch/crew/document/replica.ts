@@ -14,6 +14,7 @@ import type { EpochKey } from "../sealing/sealedFrame.ts";
 import { CREW_KV } from "../storeKeys.ts";
 import { endedTrack, mergeTrackList, sessionStart, shortReplacedTrack } from "./boatTrack.ts";
 import { cell } from "./cell.ts";
+import { mergeAnchors } from "./crewAnchors.ts";
 import type { CrewDoc, CrewEpoch } from "./crewDoc.ts";
 import {
   type CrewHandoff,
@@ -32,7 +33,7 @@ import {
   type DocPatch,
   makeCrewDocUpdate,
 } from "./docUpdate.ts";
-import { compareHlc, FLOOR_HLC, type Hlc, isCount, observeHlc, tickHlc } from "./hlc.ts";
+import { FLOOR_HLC, type Hlc, isCount, observeHlc, tickHlc } from "./hlc.ts";
 import { keepTrack } from "./keepTrack.ts";
 import { latestDocHlc, mergeCrewDocs, seedCrewAnchor } from "./mergeDocs.ts";
 import { parseCrewDoc } from "./readCrewDoc.ts";
@@ -68,12 +69,11 @@ export class Replica {
   private textOf: { readonly doc: CrewDoc; readonly text: string; digest: string | null } | null = null;
   /** When the record is to be written again, monotonic ms; null while the store has it. */
   private unsavedM: number | null = null;
-  /** The anchor that was last raised here, and the stamp that moving it would have had then. */
-  private raised: { readonly setAt: number; readonly at: Hlc } | null = null;
 
   private constructor(actor: string, record: CrewRecord) {
     this.actor = actor;
-    this.kept = record;
+    // A document of an older build holds one anchor, without its entry.
+    this.kept = { ...record, doc: { ...record.doc, ...mergeAnchors(record.doc, {}) } };
   }
 
   // ---- into a crew. Each answers null when the store refuses the record.
@@ -88,7 +88,7 @@ export class Replica {
       return null;
     }
     const replica = new Replica(selfId, record);
-    if (stableStringify(record) !== stableStringify(stored)) replica.persist(c);
+    if (stableStringify(replica.record) !== stableStringify(stored)) replica.persist(c);
     return replica;
   }
 
@@ -211,12 +211,8 @@ export class Replica {
     const clock = tickHlc(before.clock, c.t, this.actor);
     const seq = nextSeq(before);
     const made = typeof patch === "function" ? patch(clock) : patch;
-    const anchor = before.doc.anchor?.v;
-    const isRaise = made.t === "anchor" && made.anchor === null;
-    const isEdit = made.t === "anchor" && made.anchor !== null && made.anchor.setAt === anchor?.setAt;
     const isBox = made.t === "epoch" && addsBox(before.doc.epoch?.v, made);
-    const at = isRaise ? this.raiseStamp() : isEdit ? this.editStamp(c.t) : isBox ? this.boxStamp() : clock;
-    const update = makeCrewDocUpdate(this.actor, seq, at, made);
+    const update = makeCrewDocUpdate(this.actor, seq, isBox ? this.boxStamp() : clock, made);
     let doc: CrewDoc;
     try {
       doc = applyCrewDocUpdate(before.doc, update);
@@ -229,34 +225,12 @@ export class Replica {
       this.kept = before;
       return null;
     }
-    if (isRaise && anchor) this.raised = { setAt: anchor.setAt, at: this.editStamp(c.t, before.doc) };
     return update;
-  }
-
-  /**
-   * A Raise is meant for the anchor that this device knows. Stamped later than that, it would also end the armed watches on
-   * one that was dropped out of reach, or of which the word was lost on its way here.
-   */
-  private raiseStamp(): Hlc {
-    return tickHlc(this.doc.anchor?.at ?? FLOOR_HLC, 0, this.actor);
-  }
-
-  /** So is moving it, or letting out chain. Of changes to one anchor the latest wins: each has the time since the drop. */
-  private editStamp(t: number, { anchor } = this.doc): Hlc {
-    const next = tickHlc(anchor?.at ?? FLOOR_HLC, 0, this.actor);
-    return { ...next, logical: Math.max(next.logical, Math.floor(t) - next.wall) };
   }
 
   /** One box more makes the key no younger: one that was made since, without somebody who was removed, stays the present one. */
   private boxStamp(): Hlc {
     return tickHlc(this.doc.epoch?.at ?? FLOOR_HLC, 0, this.actor);
-  }
-
-  /** The anchor that was raised here stands again: before the Raise somebody out of reach had moved it, or let out chain. */
-  get isRaiseLost(): boolean {
-    const { anchor } = this.doc;
-    const { raised } = this;
-    return raised !== null && anchor?.v?.setAt === raised.setAt && compareHlc(anchor.at, raised.at) < 0;
   }
 
   /** `aboard`: this device's last fix aboard during the open track. */

@@ -48,7 +48,7 @@ export function linkParts(joined: JoinedLink, c: CrewStepContext): CrewParts {
         now = crewNow(link, now);
         return now;
       },
-      syncAnchor: (c, anchor, changed, alarmOn) => link.syncAnchor(c, anchor, changed, alarmOn),
+      syncAnchor: (c, held) => link.syncAnchor(c, held),
       publishAlarm: (c, watches) => link.writeOwn(c, watches),
       keepBoatTrack: (c, position) => link.keepBoatTrack(c, position),
     },

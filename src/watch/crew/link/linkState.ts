@@ -4,11 +4,10 @@ import type { LatLon } from "../../../geo.ts";
 import type { AttitudeReading } from "../../../nmea/reading.ts";
 import type { ObservationClock } from "../../../time/observationClock.ts";
 import type { AisHeard } from "../../ais/aisHeard.ts";
-import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import type { ChatFacts } from "../../chat/chatFacts.ts";
 import type { ChatItem } from "../../chat/chatItem.ts";
 import type { CrewStepContext } from "../../context.ts";
-import type { AgreedAnchor, CrewSurroundings, OwnWatches } from "../../core/crewContracts.ts";
+import type { AgreedAnchor, CrewSurroundings, HeldAnchor, OwnWatches } from "../../core/crewContracts.ts";
 import type { CoreInput } from "../../input.ts";
 import type { Session } from "../account/session.ts";
 import type { CameraShare } from "../camera/cameraShare.ts";
@@ -324,7 +323,9 @@ export interface WriteOps {
    * removed is sent what it lacks.
    */
   greet(c: CrewStepContext, member: string, channel: string, quietMs: number): void;
-  syncAnchor(c: CrewStepContext, anchor: SharedAnchor | null, changed: boolean, alarmOn: boolean): AgreedAnchor | null;
+  syncAnchor(c: CrewStepContext, held: HeldAnchor): AgreedAnchor | null;
+  /** Ends the anchors that this device has. Answers their names. */
+  raiseAnchors(c: CrewStepContext): readonly string[];
   keepBoatTrack(c: CrewStepContext, position: boolean): void;
   /** The boat's position, as a member relays it, for the history. */
   keepBoat(c: CrewStepContext, from: string, position: LatLon & HeardReading, ageMs: number): void;

@@ -46,7 +46,8 @@ export interface ItemBodies extends Readonly<Record<Exclude<ChatItem["kind"], "c
   readonly inst: InstrumentsBody;
   readonly ais: AisItemBody;
   readonly lnk: AdvertBody;
-  readonly raise: PressBody;
+  /** `ends`: the names of the anchors that it ends; older builds name none. */
+  readonly raise: PressBody & { readonly ends?: readonly string[] };
   readonly silence: PressBody & { readonly silence: CrewSilence };
   /** A text from one page's history to another's. */
   readonly hist: { readonly b: string };

@@ -67,15 +67,12 @@ describe("a press made here", () => {
     expect([calls, folder.due?.()]).toEqual([[], [null]]);
   });
 
-  it("raises the crew's anchor", () => {
+  it("raises the anchors that this device has, and names them", () => {
     const { link, calls } = pressing();
+    link.raiseAnchors = () => ["5:a"];
     link.pressRaise(c);
     link.pressStep(c);
-    expect(calls).toMatchObject([
-      ["write", { t: "member", id: ME, alarm: null }],
-      ["write", { t: "anchor", anchor: null }],
-      ["send", "raise", { age: 0 }],
-    ]);
+    expect(calls).toMatchObject([["send", "raise", { age: 0, ends: ["5:a"] }]]);
   });
 });
 
@@ -83,14 +80,16 @@ describe("a press of a member", () => {
   it("acts once, as of when it was pressed", () => {
     const { link, heard, calls } = pressing();
     const at = c.t - 1500;
-    expect(heard("raise", { id: "p1", age: 1000 }, 500)).toEqual([{ kind: "crew-raise", from: BEN, name: BEN, at }]);
-    expect(calls).toEqual([["sendDigest", { only: BEN }]]);
+    const raise = { kind: "crew-raise", from: BEN, name: BEN, at };
+    expect(heard("raise", { id: "p1", age: 1000 }, 500)).toEqual([raise]);
+    expect(heard("raise", { id: "p3", age: 1500, ends: ["5:a", 6] })).toEqual([{ ...raise, ends: ["5:a"] }]);
+    expect(calls).toEqual(Array(2).fill(["sendDigest", { only: BEN }]));
     const silence = { kind: "crew-silence", from: BEN, name: BEN, at: c.t, silence: SILENCE };
     expect(heard("silence", { id: "p2", age: 0, silence: SILENCE })).toEqual([silence]);
     expect([heard("raise", { id: "p1", age: 0 }), heard("silence", { id: "p2", age: 0, silence: SILENCE })]).toEqual([
       ...[[], []],
     ]);
-    expect(link.notices).toMatchObject([{ kind: "raised" }, { kind: "silenced" }]);
+    expect(link.notices).toMatchObject([{ kind: "raised" }, { kind: "raised" }, { kind: "silenced" }]);
   });
 
   it("is not taken when it is old, however young it says it is, and a younger copy still is", () => {

@@ -9,13 +9,10 @@ export function pressFolder(link: Link): LinkFolder<PressOps> {
   return {
     ops: {
       pressRaise: (c) => {
-        if (press(own, c, null) === null) return;
-        // First: by it the others know when the anchor was raised.
-        own.write(c, { t: "member", id: own.vault.selfId, alarm: null });
-        own.write(c, { t: "anchor", anchor: null });
+        if (own.replica) press(own, c, { ends: own.raiseAnchors(c) });
       },
       pressSilence: (c, silence) => {
-        const id = isAnySilence(silence) ? press(own, c, silence) : null;
+        const id = isAnySilence(silence) ? press(own, c, { silence }) : null;
         if (id !== null) keepSilence(own, c, id, silence);
       },
       takePress: (c, item, lateMs) => takePress(own, c, item, lateMs),

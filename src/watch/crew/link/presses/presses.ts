@@ -3,6 +3,7 @@ import { recordOf } from "../../../../json.ts";
 import { isFiniteNumber } from "../../../../numbers.ts";
 import { sinceMs } from "../../../../time/sinceMs.ts";
 import type { CrewStepContext } from "../../../context.ts";
+import { isAnchorName } from "../../document/crewAnchors.ts";
 import { memberName } from "../../document/crewRoles.ts";
 import { type CrewSilence, parseCrewSilence } from "../../document/silenceRecords.ts";
 import { randomId } from "../../randomId.ts";
@@ -26,11 +27,13 @@ export interface PressFields {
   readonly toldByRecord: Seen;
 }
 
+/** A Silence, or a Raise with the names of the anchors that it ends. */
+type Press = { readonly silence: CrewSilence } | { readonly ends: readonly string[] };
+
 interface Burst {
   readonly atM: number;
   readonly id: string;
-  /** Null: a Raise. */
-  readonly silence: CrewSilence | null;
+  readonly what: Press;
   readonly pressed: { readonly t: number; readonly m: number };
 }
 
@@ -46,13 +49,13 @@ export const pressKey = (member: string, press: string): string => `${member}:${
 
 export const isAnySilence = ({ drag, weather }: CrewSilence): boolean => drag !== null || weather.length > 0;
 
-/** `silence`: null for a Raise. Answers the press's id; null in no crew. */
-export function press(link: PressLink, c: CrewStepContext, silence: CrewSilence | null): string | null {
+/** Answers the press's id; null in no crew. */
+export function press(link: PressLink, c: CrewStepContext, what: Press): string | null {
   if (!link.replica) return null;
   const id = randomId(c);
   const pressed = { t: c.t, m: c.m };
-  link.bursts = [...link.bursts, ...BURST_AT_MS.map((ms) => ({ atM: c.m + ms, id, silence, pressed }))];
-  c.log(silence ? "crew-silence" : "crew-raise", { from: link.vault.selfId, sent: true });
+  link.bursts = [...link.bursts, ...BURST_AT_MS.map((ms) => ({ atM: c.m + ms, id, what, pressed }))];
+  c.log("silence" in what ? "crew-silence" : "crew-raise", { from: link.vault.selfId, sent: true });
   return id;
 }
 
@@ -60,10 +63,10 @@ export function sendBursts(link: PressLink, c: CrewStepContext): void {
   const due = link.bursts.filter(({ atM }) => atM <= c.m);
   if (due.length === 0) return;
   link.bursts = link.bursts.filter(({ atM }) => atM > c.m);
-  for (const { id, silence, pressed } of due) {
+  for (const { id, what, pressed } of due) {
     const body = { id, age: sinceMs(pressed, c) };
-    if (silence) link.send(c, "silence", { silence, ...body });
-    else link.send(c, "raise", body);
+    if ("silence" in what) link.send(c, "silence", { ...what, ...body });
+    else link.send(c, "raise", { ...what, ...body });
   }
 }
 
@@ -73,7 +76,7 @@ export function takePress(
   { sender, kind, body }: HeardItem,
   lateMs: number,
 ): void {
-  const { id, age, silence } = recordOf(body);
+  const { id, age, silence, ends } = recordOf(body);
   const ageMs = lateMs + (isFiniteNumber(age) && age > 0 ? age : 0);
   if (!link.replica || typeof id !== "string" || id === "") return;
   // One that is too old is not marked, for a younger copy of it may come by another way.
@@ -82,7 +85,8 @@ export function takePress(
     const name = memberName(link.replica.doc, sender);
     const at = c.t - ageMs;
     c.log("crew-raise", { from: sender, name, ageMs });
-    c.crewFact({ kind: "crew-raise", from: sender, name, at });
+    const named = Array.isArray(ends) && { ends: ends.filter(isAnchorName) };
+    c.crewFact({ kind: "crew-raise", from: sender, name, at, ...named });
     notice(link, c, { kind: "raised", from: sender, name: name || null, at });
     // What the Raise did to the document is settled with the raiser at once.
     link.sendDigest(c, { only: sender });

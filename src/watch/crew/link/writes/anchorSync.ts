@@ -2,47 +2,68 @@
 import { t } from "../../../../i18n/index.ts";
 import type { SharedAnchor } from "../../../anchor/sharedAnchor.ts";
 import type { CrewStepContext } from "../../../context.ts";
-import type { AgreedAnchor } from "../../../core/crewContracts.ts";
+import type { AgreedAnchor, HeldAnchor } from "../../../core/crewContracts.ts";
+import { anchorEnd, newAnchorName, standingAnchors } from "../../document/crewAnchors.ts";
+import type { CrewDoc } from "../../document/crewDoc.ts";
 import { anchorRaisedT, memberName } from "../../document/crewRoles.ts";
+import { compareHlc } from "../../document/hlc.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
 export interface AnchorFields {
-  /** An edit that the store refuses, with the time when the crew's anchor was set; null there: she had none. */
-  refusedEdit: { readonly setAt: number | null } | null;
+  /** The anchors that a Raise or a drop ends which the store refused: those that this device had then. */
+  refusedEnds: readonly string[] | null;
 }
 
 type AnchorLink = Pick<Link, "replica" | "leaving" | "write" | "docChanged" | "announce"> & AnchorFields;
 
-/** `local`: the anchor of this device's watch. `changed`: it was edited here, and the crew has not heard of it. */
-export function syncAnchor(
-  link: AnchorLink,
-  c: CrewStepContext,
-  local: SharedAnchor | null,
-  changed: boolean,
-  alarmOn: boolean,
-): AgreedAnchor | null {
+/** Null in no crew. */
+export function syncAnchor(link: AnchorLink, c: CrewStepContext, held: HeldAnchor): AgreedAnchor | null {
   const replica = crewOf(link);
   if (!replica) return null;
-  const setAt = replica.doc.anchor?.v?.setAt ?? null;
-  const { refusedEdit } = link;
-  // The crew has raised the anchor that the edit was for, or dropped another one since.
-  const isOutdated =
-    refusedEdit !== null && refusedEdit.setAt !== setAt && (local === null || local.setAt === refusedEdit.setAt);
-  const accepted = !changed || isOutdated || link.write(c, { t: "anchor", anchor: local });
-  link.refusedEdit = accepted ? null : { setAt };
-  if (!changed && replica.isRaiseLost) link.write(c, { t: "anchor", anchor: null });
-  if (!changed && local && isSeed(local, alarmOn, replica.doc.anchor !== undefined) && replica.seedAnchor(c, local)) {
+  const { anchor, isChanged, alarmOn } = held;
+  const name = isChanged && anchor ? writeAnchor(link, c, anchor, held.name) : held.name;
+  const accepted = !isChanged || (anchor ? name !== null : raiseAnchors(link, c).isWritten);
+  const isOffered = !isChanged && anchor !== null && isSeed(anchor, alarmOn, replica.doc.anchor !== undefined);
+  if (isOffered && replica.seedAnchor(c, anchor)) {
     link.docChanged(c);
     link.announce(c);
   }
   // Either may have ended the crew.
-  if (crewOf(link) !== replica) return null;
-  const { anchor } = replica.doc;
+  return crewOf(link) === replica ? { accepted, ...agreedAnchor(replica.doc, name, c.t) } : null;
+}
+
+/** Ends the anchors that this device has, and no others. */
+export function raiseAnchors(link: AnchorLink, c: CrewStepContext) {
+  const ends = endedHere(link);
+  const isWritten = ends.length === 0 || link.write(c, { t: "anchor", anchor: null, ends });
+  link.refusedEnds = isWritten ? null : ends;
+  return { ends, isWritten };
+}
+
+/** A drop ends them likewise; a change of an anchor that the crew has ends none. Answers its name, or null when refused. */
+function writeAnchor(link: AnchorLink, c: CrewStepContext, anchor: SharedAnchor, known: string | null): string | null {
+  const name = known ?? newAnchorName(c, anchor);
+  const ends = known === null ? endedHere(link) : [];
+  const isWritten = link.write(c, { t: "anchor", anchor, name, ends });
+  if (known === null) link.refusedEnds = isWritten ? null : ends;
+  return isWritten ? name : null;
+}
+
+const endedHere = (link: AnchorLink): readonly string[] =>
+  link.refusedEnds ?? standingAnchors(crewOf(link)?.doc ?? {}).map(({ name }) => name);
+
+/** `name`: of the anchor that this device watches. */
+function agreedAnchor(doc: CrewDoc, name: string | null, now: number): Omit<AgreedAnchor, "accepted"> {
+  const [standing] = standingAnchors(doc);
+  const end = name === null ? undefined : anchorEnd(doc, name);
+  const isLast = end === undefined || doc.anchor === undefined || compareHlc(end.at, doc.anchor.at) === 0;
+  const last = isLast ? doc.anchor : end;
   return {
-    anchor: anchor?.v ?? null,
-    accepted,
-    changedAt: anchorRaisedT(replica.doc) ?? anchor?.at.wall ?? c.t,
-    by: (anchor && memberName(replica.doc, anchor.by)) || t("core.anotherCrewDevice"),
+    anchor: doc.anchor?.v ?? null,
+    name: standing?.name ?? null,
+    goesOn: name !== null && (end === undefined || end.v === "raised"),
+    changedAt: (isLast ? anchorRaisedT(doc) : null) ?? last?.at.wall ?? now,
+    by: (last && memberName(doc, last.by)) || t("core.anotherCrewDevice"),
   };
 }
 

@@ -1,9 +1,11 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
 import { MadeCrewDevice } from "../../../../../test/made/madeCrewDevice.ts";
 import { b64url } from "../../../../bytes.ts";
+import type { SharedAnchor } from "../../../anchor/sharedAnchor.ts";
 import type { OwnWatches } from "../../../core/crewContracts.ts";
 import type { SwingGrid } from "../../../swing/swingGrids.ts";
 import { cell } from "../../document/cell.ts";
+import { standingAnchors } from "../../document/crewAnchors.ts";
 import type { CrewMember } from "../../document/crewDoc.ts";
 import { makeCrewDocUpdate } from "../../document/docUpdate.ts";
 import { FrameChannel } from "../../sealing/frameChannel.ts";
@@ -318,20 +320,29 @@ describe("this device's entry", () => {
 
 describe("the anchor", () => {
   const anchor = { lat: 50, lon: -1, radiusM: 30, setAt: 1_750_000_000_000 };
+  const next = { ...anchor, setAt: anchor.setAt + 60_000 };
+  const longer = { ...anchor, radiusM: 35 };
+  /** Changed there: the anchor that its crew has keeps its name. */
+  const offer = ({ link, c, crew }: Device, changed: SharedAnchor | null, known = standingAnchors(crew.doc)) => {
+    const name = known.find(({ v }) => v.setAt === changed?.setAt)?.name ?? null;
+    return link.syncAnchor(c, { anchor: changed, name, isChanged: true, alarmOn: true });
+  };
+  const hear = ({ link, c }: Device) =>
+    link.syncAnchor(c, { anchor: null, name: null, isChanged: false, alarmOn: false });
+  const held = () => [ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v);
 
-  it("is written when it was edited here, and offered again while the store refuses it", () => {
+  it("is written when it was changed here, and offered again while the store refuses it", () => {
     ann.c.storing = false;
-    expect(ann.link.syncAnchor(ann.c, anchor, true, true)).toMatchObject({ accepted: false, anchor: null });
+    expect(offer(ann, anchor)).toMatchObject({ accepted: false, anchor: null });
     ann.c.storing = true;
     ann.link.vault.update(ann.c, { name: "Ann" });
     ann.link.writeOwn(ann.c);
-    expect(ann.link.syncAnchor(ann.c, anchor, true, true)).toMatchObject({ accepted: true, anchor, by: "Ann" });
+    expect(offer(ann, anchor)).toMatchObject({ accepted: true, anchor, by: "Ann" });
     carry();
-    expect(ben.link.syncAnchor(ben.c, null, false, false)).toMatchObject({ anchor, by: "Ann" });
-    expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: true, anchor: null });
+    expect(hear(ben)).toMatchObject({ anchor, by: "Ann" });
+    expect(offer(ann, null)).toMatchObject({ accepted: true, anchor: null });
   });
 
-  const longer = { ...anchor, radiusM: 35 };
   it.each([
     ["ended by a Raise", "who heard nobody", 0, null],
     ["ended by a Raise", "who heard others", 1, null],
@@ -339,75 +350,69 @@ describe("the anchor", () => {
     ["replaced by more chain", "who heard others", 1, longer],
   ])("that was dropped out of reach is not %s of the one before, by one %s", (_, __, number, edited) => {
     const away = devices[number] as Device;
-    ann.link.write(ann.c, { t: "anchor", anchor });
+    offer(ann, anchor);
     carry();
     away.away = true;
     pass(60);
-    const next = { ...anchor, setAt: anchor.setAt + 60_000 };
-    ben.link.write(ben.c, { t: "anchor", anchor: next });
+    offer(ben, next);
     pass(60);
-    ann.link.write(ann.c, { t: "anchor", anchor: edited });
+    offer(ann, edited);
     expect(ann.crew.doc.anchor?.v).toEqual(edited);
     away.away = false;
     pass(61);
-    expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
+    expect(held()).toEqual([next, next, next]);
   });
 
   it("is not ended by a Raise of the one before while the word of it is lost, though all hear each other", () => {
-    ann.link.write(ann.c, { t: "anchor", anchor });
+    offer(ann, anchor);
     carry();
-    const next = { ...anchor, setAt: anchor.setAt + 1 };
-    ben.link.write(ben.c, { t: "anchor", anchor: next });
+    offer(ben, next);
     ben.sent.splice(0);
     pass(1);
     for (const { link, c, id } of [ben, cy]) link.write(c, { t: "member", id, label: "Phone" });
     carry();
-    ann.link.write(ann.c, { t: "anchor", anchor: null });
+    offer(ann, null);
     expect(ann.crew.doc.anchor?.v).toBeNull();
     pass(61);
-    expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v)).toEqual([next, next, next]);
+    expect(held()).toEqual([next, next, next]);
   });
 
-  it.each([
-    ["before", "is raised by it all the same", null],
-    ["after", "stands again", 35],
-  ])("that somebody out of reach changed %s the Raise %s", (when, _, radiusM) => {
-    const letOut = () => ben.link.write(ben.c, { t: "anchor", anchor: { ...anchor, radiusM: 35 } });
-    ann.link.write(ann.c, { t: "anchor", anchor });
+  it.each(["before", "after"])("that somebody out of reach changed %s the Raise stays raised", (when) => {
+    offer(ann, anchor);
     carry();
     ann.away = true;
     pass(60);
-    if (when === "before") letOut();
+    if (when === "before") offer(ben, longer);
     pass(60);
-    ann.link.write(ann.c, { t: "anchor", anchor: null });
+    offer(ann, null);
     pass(1);
-    if (when === "after") letOut();
+    if (when === "after") offer(ben, longer);
     ann.away = false;
     pass(61);
-    ann.link.syncAnchor(ann.c, null, false, false);
-    carry();
-    expect([ann, ben, cy].map(({ crew }) => crew.doc.anchor?.v?.radiusM ?? null)).toEqual([radiusM, radiusM, radiusM]);
+    expect(held()).toEqual([null, null, null]);
   });
 
   it.each([
-    ["dropped since is not ended by a Raise", null, { ...anchor, setAt: anchor.setAt + 60_000 }],
-    ["raised since does not stand again by an edit", { ...anchor, radiusM: 35 }, null],
-  ])("that others %s that a full store kept back", (_, edited, next) => {
-    ann.link.write(ann.c, { t: "anchor", anchor });
+    ["dropped since is not ended by a Raise", null, next],
+    ["raised since does not stand again by a change", longer, null],
+  ])("that others %s that a full store kept back", (_, edited, theirs) => {
+    offer(ann, anchor);
     carry();
+    const known = standingAnchors(ann.crew.doc);
     ann.c.storing = false;
-    expect(ann.link.syncAnchor(ann.c, edited, true, true)).toMatchObject({ accepted: false, anchor });
-    ben.link.write(ben.c, { t: "anchor", anchor: next });
+    expect(offer(ann, edited)).toMatchObject({ accepted: false, anchor });
+    offer(ben, theirs);
     carry();
     ann.c.storing = true;
-    expect(ann.link.syncAnchor(ann.c, edited, true, true)).toMatchObject({ accepted: true, anchor: next });
+    expect(offer(ann, edited, known)).toMatchObject({ accepted: true, anchor: theirs });
   });
 
   it("of a device's own watch becomes the crew's while she has none", () => {
+    const own = { anchor, name: null, isChanged: false, alarmOn: true };
     const agreed = { anchor: { ...anchor, migrated: true }, accepted: true, changedAt: anchor.setAt };
-    expect(ben.link.syncAnchor(ben.c, anchor, false, true)).toMatchObject(agreed);
+    expect(ben.link.syncAnchor(ben.c, own)).toMatchObject(agreed);
     expect(ben.sent.splice(0)).toHaveLength(1);
-    ben.link.syncAnchor(ben.c, anchor, false, true);
+    ben.link.syncAnchor(ben.c, own);
     expect(ben.sent).toHaveLength(0);
   });
 });

@@ -1,7 +1,7 @@
 // The link's folder for the crew's document: writes changes, tells them, and acts on those of others.
 import { crewCaptainId } from "../../document/crewRoles.ts";
 import { crewOf, type Link, type LinkFolder, type WriteOps } from "../linkState.ts";
-import { type AnchorFields, syncAnchor } from "./anchorSync.ts";
+import { type AnchorFields, raiseAnchors, syncAnchor } from "./anchorSync.ts";
 import { type BoatFields, keepBoat, keepBoatTrack } from "./boatTrackKeeping.ts";
 import { type KeyFields, newKeyFields, nextKeyStep } from "./crewKey.ts";
 import { type ChangeFields, docChanged, newChangeFields } from "./docChanged.ts";
@@ -27,7 +27,7 @@ const newWriteFields = (startM: number | null): WriteFields => ({
   ...newKeyFields(),
   ...newOwnFields(),
   lastBoatFix: Number.NEGATIVE_INFINITY,
-  refusedEdit: null,
+  refusedEnds: null,
 });
 
 export function writeFolder(link: Link): LinkFolder<WriteOps> {
@@ -48,7 +48,8 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       },
       gridDigest: (c) => gridDigest(own, c),
       greet: (c, member, channel, quietMs) => greet(own, c, member, channel, quietMs),
-      syncAnchor: (c, anchor, changed, alarmOn) => syncAnchor(own, c, anchor, changed, alarmOn),
+      syncAnchor: (c, held) => syncAnchor(own, c, held),
+      raiseAnchors: (c) => raiseAnchors(own, c).ends,
       keepBoatTrack: (c, position) => keepBoatTrack(own, c, position),
       keepBoat: (c, from, position, ageMs) => keepBoat(own, c, from, position, ageMs),
     },
