@@ -22,8 +22,19 @@ const REFUSALS: readonly (readonly [failed: string, status: number, code: string
   ["CHECK", 400, "23514"],
 ];
 
+/** A rule takes longer to read than to follow: the statements used last stay prepared. */
+const PREPARED_MAX = 400;
+
+interface Prepared {
+  readonly statement: InstanceType<typeof sqlite.Statement>;
+  /** The parameters that its text names. */
+  readonly names: ReadonlySet<string>;
+}
+
 export class Database {
   private readonly file: InstanceType<typeof sqlite.Database>;
+  /** By their text, the one used last at the end. */
+  private readonly prepared = new Map<string, Prepared>();
   private readonly now: () => number;
 
   constructor(path: string, now: () => number = Date.now) {
@@ -36,16 +47,17 @@ export class Database {
 
   /** `Row` tells what the statement selects. Flags come as 0 and 1, and JSON as its text. */
   all<Row extends object>(sql: string, values: SqlValues = {}): Row[] {
-    return this.file.all(sql, this.named(sql, values)) as Row[];
+    return this.use(sql, values, (statement, named) => statement.all(named) as Row[]);
   }
 
   get<Row extends object>(sql: string, values: SqlValues = {}): Row | undefined {
-    return (this.file.get(sql, this.named(sql, values)) as Row | null) ?? undefined;
+    // Read to its end: a statement that is left halfway keeps the file locked.
+    return this.all<Row>(sql, values)[0];
   }
 
   /** Answers how many rows it changed. */
   run(sql: string, values: SqlValues = {}): number {
-    return this.file.run(sql, this.named(sql, values)).changes;
+    return this.use(sql, values, (statement, named) => statement.run(named).changes);
   }
 
   /** All of it or nothing. Inside another one it is a part of that. Nothing may be waited for in here. */
@@ -72,15 +84,46 @@ export class Database {
   }
 
   close(): void {
+    for (const sql of this.prepared.keys()) this.forget(sql);
     this.file.close();
   }
 
-  private named(sql: string, values: SqlValues): Record<string, SqlValue> {
-    return Object.fromEntries(
-      Object.entries({ ...values, clock: this.now() }).flatMap(([name, value]) =>
-        sql.includes(`:${name}`) ? [[`:${name}`, value]] : [],
-      ),
-    );
+  private use<Answer>(
+    sql: string,
+    values: SqlValues,
+    ask: (statement: Prepared["statement"], named: Record<string, SqlValue>) => Answer,
+  ): Answer {
+    const held = this.prepared.get(sql) ?? {
+      statement: this.file.prepare(sql),
+      names: new Set(Array.from(sql.matchAll(/:([a-z_]\w*)/gi), ([, name = ""]) => name)),
+    };
+    this.prepared.delete(sql);
+    this.prepared.set(sql, held);
+    for (const oldest of this.prepared.keys()) {
+      if (this.prepared.size <= PREPARED_MAX) break;
+      this.forget(oldest);
+    }
+    const named: Record<string, SqlValue> = {};
+    for (const name of held.names) {
+      const value = name === "clock" ? this.now() : Object.hasOwn(values, name) ? values[name] : undefined;
+      if (value !== undefined) named[`:${name}`] = value;
+    }
+    try {
+      return ask(held.statement, named);
+    } catch (error) {
+      this.forget(sql);
+      throw error;
+    }
+  }
+
+  private forget(sql: string): void {
+    const held = this.prepared.get(sql);
+    this.prepared.delete(sql);
+    try {
+      held?.statement.finalize();
+    } catch {
+      // It says once more why it failed.
+    }
   }
 }
 
