@@ -44,8 +44,10 @@ export const BOATS_NEARBY = `(${SHOWN_TO("nearby")} AND EXISTS (
     AND hers.believed_at <= :clock AND mine.believed_at <= :clock
     AND pow(hers.lat - mine.lat, 2) + pow(${lonsApart("hers.lon", "mine.lon")} * cos(radians(mine.lat)), 2)
       <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)))`;
-export const NO_BLOCK_ABOARD = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel
-  WHERE (blocks.account, blocks.person) IN ((:me, seats.account), (seats.account, :me)))`;
+/** Nor with her owner ashore. */
+export const NO_BLOCK_ABOARD = `(${notBlocked("boats.owner")} AND NOT EXISTS (
+  SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel
+  WHERE (blocks.account, blocks.person) IN ((:me, seats.account), (seats.account, :me))))`;
 /** Rows of `seats`: whom the caller learns to be aboard. Within one crew people see each other whatever they said. */
 export const ABOARD_SEEN = `(${notBlocked("seats.account")} OR seats.vessel IN ${MY_BOATS})`;
 const NOT_HIDDEN = notHidden("boat", "boats.vessel");

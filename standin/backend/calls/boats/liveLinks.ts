@@ -26,6 +26,8 @@ interface LinkRow {
   readonly is_live: number;
   readonly id: string;
   readonly vessel: string;
+  /** Who made it. */
+  readonly account: string;
   readonly token: string;
   readonly created_at: number;
   readonly revoked_at: number | null;
@@ -50,7 +52,7 @@ const shown = (link: LinkRow) => ({
 
 /** Nobody shows others more of a boat's track than they see. */
 function startOf(asked: Asked, id: string, where: string, since: number | null, start: number | null): number {
-  return Math.max(wantedStart(asked, id, where, since, start), sharedSince(id, asked));
+  return Math.min(asked.nowMs, Math.max(wantedStart(asked, id, where, since, start), sharedSince(id, asked)));
 }
 
 function wantedStart(asked: Asked, id: string, where: string, since: number | null, start: number | null): number {
@@ -152,8 +154,8 @@ export const liveLinks: Feature = {
         }
         const fix = db.get<{ fixed_at: number; seen_at: number | null }>(
           `SELECT lon, lat, heading, speed, fixed_at, seen_at FROM boat_live
-          WHERE vessel = :vessel AND lat IS NOT NULL AND believed_at <= :clock`,
-          { vessel: link.vessel },
+          WHERE vessel = :vessel AND lat IS NOT NULL AND believed_at <= :clock AND max(fixed_at, coalesce(seen_at, 0)) >= :since`,
+          { vessel: link.vessel, since: sharedSince(link.vessel, { ...asked, me: link.account }) },
         );
         const isLive = fix?.seen_at != null && fix.seen_at > nowMs - SHARING.liveMs;
         return {
