@@ -28,10 +28,10 @@ export function listMembers({ members, friends, isBusy, share }: ListMembers): u
   </li>`;
   return html`<section>
     <h3>${t("placeEdits.sharedWith")}</h3>
+    ${members.length > 0 ? html`<p class="qm-hint">${t("placeEdits.sharedUntil")}</p>` : nothing}
     <ul class="qm-rows">
       ${repeat(members, ({ userId }) => userId, row)}
     </ul>
-    ${members.length > 0 ? html`<p class="qm-hint">${t("placeEdits.sharedUntil")}</p>` : nothing}
     ${friends.length === 0 ? html`<p class="qm-hint">${t("placeEdits.shareHint")}</p>` : nothing}
     ${
       others.length > 0
