@@ -23,6 +23,8 @@ export interface Feature {
 }
 
 export interface Call {
+  /** The names of its arguments. */
+  readonly takes: readonly string[];
   /** Also for who is not signed in. */
   readonly isOpen: boolean;
   readonly answersOnce: boolean;
@@ -69,6 +71,7 @@ export const call = <Args extends object>(
   may: May<NoInfer<Args>>,
   run: Run<NoInfer<Args>>,
 ): Call => ({
+  takes: Object.keys(takes),
   isOpen: false,
   answersOnce: false,
   answer(given, asked) {
@@ -83,6 +86,7 @@ export const openCall = <Args extends object>(
   may: May<NoInfer<Args>, string | null>,
   run: Run<NoInfer<Args>, string | null>,
 ): Call => ({
+  takes: Object.keys(takes),
   isOpen: true,
   answersOnce: false,
   answer: (given, asked) => answerWith(record(takes)(given, ""), may, run, asked),

@@ -1,5 +1,6 @@
 // Runs the simulation: `simulate 10000` tries that many seeds on all cores, `simulate --seed 7` replays one and tells it.
 // With `--phone` the seeds are of nights of a phone whose script engines die.
+// With `--sailors` the seeds are of people who share what they have, and stop sharing it.
 // With `--crew` the seeds are of whole crews; one that fails is replayed with as few things done as still break it.
 import { type ChildProcess, fork } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -9,6 +10,7 @@ import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { crewWorld, shortest } from "../crew/crewWorld.ts";
 import { phoneNight } from "../phone/phoneNight.ts";
+import { sailorsLife } from "../sharing/sailorsLife.ts";
 import { PLAN } from "./plan.ts";
 import { type SimulationResult, simulate } from "./simulation.ts";
 
@@ -16,6 +18,7 @@ import { type SimulationResult, simulate } from "./simulation.ts";
 const HANG_MS = 600_000;
 const FAILURES_SHOWN = 5;
 const NIGHT_HOURS = 1;
+const LIFE_STEPS = 60;
 
 interface Outcome {
   readonly seed: number;
@@ -53,14 +56,15 @@ function simulatePhone(seed: number): SimulationResult {
   return { steps, madeUpMs: NIGHT_HOURS * 3_600_000, restarts: engines - 1, ...failure };
 }
 
-function simulateOne(seed: number): SimulationResult {
+function simulateOne(seed: number): SimulationResult | Promise<SimulationResult> {
+  if (values.sailors) return sailorsLife(seed, LIFE_STEPS);
   if (values.phone) return simulatePhone(seed);
   return values.crew ? simulateCrew(seed) : simulate(seed, PLAN);
 }
 
 /** A child gets one seed after the other and answers with what came of each. */
 function serve(): void {
-  process.on("message", (seed: number) => process.send?.({ seed, result: simulateOne(seed) }));
+  process.on("message", async (seed: number) => process.send?.({ seed, result: await simulateOne(seed) }));
 }
 
 function runAll(first: number, count: number): void {
@@ -128,14 +132,15 @@ const { values, positionals } = parseArgs({
     child: { type: "boolean" },
     crew: { type: "boolean" },
     phone: { type: "boolean" },
+    sailors: { type: "boolean" },
   },
 });
-const OF_WHOM = [...(values.crew ? ["--crew"] : []), ...(values.phone ? ["--phone"] : [])];
+const OF_WHOM = (["crew", "phone", "sailors"] as const).flatMap((whom) => (values[whom] ? [`--${whom}`] : []));
 if (values.child) {
   serve();
 } else if (values.seed !== undefined) {
   const seed = Number(values.seed);
-  const result = values.crew ? simulateCrew(seed, shortest) : simulateOne(seed);
+  const result = values.crew ? simulateCrew(seed, shortest) : await simulateOne(seed);
   tell({ seed, result }, true);
   process.exitCode = result.failure === undefined ? 0 : 1;
 } else {

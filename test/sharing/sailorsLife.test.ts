@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { type Spoil, sailorsLife } from "./sailorsLife.ts";
+
+const STEPS = 40;
+
+test.each([1, 2])("everybody learns exactly what the rules allow, seed %i", { timeout: 240_000 }, async (seed) => {
+  const { failure } = await sailorsLife(seed, STEPS);
+  if (failure) throw new Error([...failure.steps, failure.message].join("\n"));
+});
+
+/** Seats that were there once are there again, as if none ever ended. */
+function keptSeats(): Spoil {
+  const known = new Map<string, Readonly<Record<string, string | number>>>();
+  return ({ db }) => {
+    for (const seat of db.all<Record<string, string | number>>("SELECT * FROM seats")) {
+      known.set(`${seat.vessel} ${seat.device}`, seat);
+    }
+    for (const seat of known.values()) {
+      db.run(
+        `INSERT OR IGNORE INTO seats SELECT vessel, :device, accounts.id, :captain, :since, :proof FROM boats, accounts
+        WHERE vessel = :vessel AND accounts.id = :account`,
+        seat,
+      );
+    }
+    db.run("UPDATE crew_stays SET until_at = NULL");
+  };
+}
+
+test.each<[string, Spoil, RegExp]>([
+  ["keeps the seats of who was taken off a crew", keptSeats(), /learns .*"kind":"(?:place|line)"/],
+  [
+    "lets live links outlive a sale",
+    ({ db }) =>
+      void db.run(`UPDATE live_links SET revoked_at = NULL,
+        account = (SELECT owner FROM boats WHERE boats.vessel = live_links.vessel AND owner IS NOT NULL)`),
+    /nobody learns .*"kind":"place".* by live_view/,
+  ],
+  [
+    "gives a boat's past to whoever comes aboard",
+    ({ db }) => void db.run("UPDATE crew_stays SET from_at = 0"),
+    /learns .*"kind":"(?:place|line)"/,
+  ],
+])("a backend that %s is found out", { timeout: 240_000 }, async (_, spoil, message) => {
+  const messages: string[] = [];
+  // In the third a boat is sold early.
+  for (let seed = 3; seed <= 8 && !messages.some((one) => message.test(one)); seed += 1) {
+    messages.push((await sailorsLife(seed, STEPS, spoil)).failure?.message ?? "");
+  }
+  expect(messages).toContainEqual(expect.stringMatching(message));
+});

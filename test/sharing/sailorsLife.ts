@@ -1,0 +1,512 @@
+// Made-up people who befriend, join, sell, block and leave by chance. After each step everybody asks for everything.
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { isSeenBy, SHARES } from "../../src/social/sharingRules.ts";
+import type { Asked } from "../../standin/backend/asked.ts";
+import { CALLS, TABLES } from "../../standin/backend/features.ts";
+import { BackendServer } from "../../standin/backend/server.ts";
+import { SeededRandom } from "../made/seededRandom.ts";
+import type { SimulationResult } from "../simulation/simulation.ts";
+import { askEverything, type Ids } from "./everyCall.ts";
+import { type Boat, type Fact, type Kind, learns, NOBODY, World } from "./whoLearns.ts";
+
+const T0 = Date.parse("2026-05-01T12:00:00Z");
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const NAMES = ["ann", "ben", "cara", "dan"] as const;
+/** Boats lie at these, or side by side. */
+const BAYS = [-30, -29, -28] as const;
+
+/** What a faulty backend does after each step. */
+export type Spoil = (asked: Asked<null>, world: World) => void;
+
+export async function sailorsLife(seed: number, steps: number, spoil: Spoil = () => {}): Promise<SimulationResult> {
+  const folder = mkdtempSync(join(tmpdir(), "quillomarn-"));
+  const world = new World(T0);
+  const backend = await BackendServer.start({ folder, now: () => world.now });
+  // What it keeps goes with the run.
+  backend.db.run("PRAGMA synchronous = OFF");
+  const life = new Life(backend, world, new SeededRandom(seed));
+  try {
+    await life.begin();
+    for (let step = 0; step < steps; step += 1) {
+      life.step();
+      backend.perform((asked) => spoil(asked, world));
+      const message = life.compare();
+      if (message !== null) {
+        return { steps: step + 1, madeUpMs: world.now - T0, restarts: 0, failure: { message, steps: life.story } };
+      }
+    }
+    return { steps, madeUpMs: world.now - T0, restarts: 0 };
+  } finally {
+    await backend.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** What others keep of an account that is gone. */
+const REMAIN: ReadonlySet<Kind> = new Set(["place", "line", "direct", "flotilla"]);
+
+const words = ({ n }: Fact): string => `fact${n}x`;
+/** Its number is in the last digits. */
+const latitude = ({ n }: Fact): number => Number((46.8 + n / 100_000).toFixed(5));
+const tale = ({ n, at, ...fact }: Fact): string => `${JSON.stringify(fact)} of ${new Date(at).toISOString()}`;
+
+function* factsIn(answer: unknown): Generator<number> {
+  for (const [, word, degrees] of (JSON.stringify(answer) ?? "").matchAll(/fact(\d+)x|46\.8(\d{4})(?!\d)/g)) {
+    yield Number(word ?? degrees);
+  }
+}
+
+class Life {
+  readonly story: string[] = [];
+  private readonly backend: BackendServer;
+  private readonly world: World;
+  private readonly random: SeededRandom;
+  private readonly idOf = new Map<string, string>();
+  private readonly proofs = new Map<string, number>();
+  private readonly ids: Record<keyof Ids, string[]> = {
+    ...{ people: [], boats: [], posts: [], entries: [], lists: [], trips: [], flotillas: [], links: [], tokens: [] },
+    handles: [],
+  };
+  private readonly listOf = new Map<string, string>();
+  private readonly place = randomUUID();
+  private facts = 0;
+
+  constructor(backend: BackendServer, world: World, random: SeededRandom) {
+    this.backend = backend;
+    this.world = world;
+    this.random = random;
+  }
+
+  async begin(): Promise<void> {
+    const { backend, world, ids } = this;
+    for (const name of NAMES) {
+      const id = await backend.accounts.ensure(`${name}@boats.example`, "correct horse", name);
+      this.idOf.set(name, id);
+      ids.people.push(id);
+      world.people.set(name, { isShown: true, name: null });
+      this.ask(name, "set_handle", { p_handle: name });
+      ids.handles.push(name);
+      this.rename(name);
+      this.launch(name);
+    }
+    // By somebody who takes no part: places go with blocks as well.
+    this.idOf.set("eve", await backend.accounts.ensure("eve@boats.example", "correct horse", "eve"));
+    this.ask("eve", "place_add", { p_id: this.place, p_kind: "harbour", p_name: "Quay", p_lon: -30, p_lat: 46.8 });
+    backend.command("approve 1");
+    const flotilla = this.ask("ann", "flotilla_create", { p_id: randomUUID(), p_name: "Summer" });
+    ids.flotillas.push(String(flotilla));
+    this.boat("ann's").flotillaAt = world.now;
+    for (const owner of NAMES) {
+      const id = randomUUID();
+      this.ask(owner, "list_create", { p_id: id, p_name: "Summer" });
+      this.ask(owner, "list_item_add", { p_list: id, p_place: this.place });
+      ids.lists.push(id);
+      this.listOf.set(owner, id);
+      world.lists.set(owner, new Set());
+    }
+  }
+
+  /** One thing happens; then every boat with somebody aboard tells where she is. */
+  step(): void {
+    const { world } = this;
+    world.now += MINUTE_MS;
+    const alive = [...world.people.keys()];
+    const who = this.any(alive);
+    const other = this.any(alive.filter((name) => name !== who));
+    // Most often of an own boat.
+    const own = [...world.boats].flatMap(([name, boat]) => (world.isOf(who, boat) ? [name] : []));
+    const boat = this.any(own.length > 0 && this.chance(0.7) ? own : [...world.boats.keys()]);
+    const doing = this.any(Object.keys(DOINGS));
+    DOINGS[doing]?.(this, { who, other, boat });
+    this.story.push(`${who} ${doing} ${other} ${boat}`);
+    for (const [name, { crew }] of world.boats) if (crew.size > 0) this.sail(name);
+  }
+
+  /** What was told and must not be, or was not and must. */
+  compare(): string | null {
+    const { world, backend, ids } = this;
+    const facts = new Map(world.facts.map((fact) => [fact.n, fact]));
+    for (const who of [...world.people.keys(), NOBODY]) {
+      const me = this.idOf.get(who) ?? null;
+      const told = new Set<number>();
+      let leak: string | null = null;
+      const hear = (question: string, answer: unknown) => {
+        for (const n of factsIn(answer)) {
+          told.add(n);
+          const fact = facts.get(n);
+          if (leak === null && fact && learns(world, who, fact) === "never")
+            leak = `${who} learns ${tale(fact)} by ${question}`;
+        }
+      };
+      // What a link shows it shows to anybody who has it, with an account or without.
+      const known = who === NOBODY ? ids : { ...ids, tokens: ["none"], handles: ["none"] };
+      backend.perform((asked) => askEverything(asked, me, known, hear));
+      if (leak !== null) return leak;
+      const kept = world.facts.find((fact) => !told.has(fact.n) && learns(world, who, fact) === "told");
+      if (kept) return `${who} does not learn ${tale(kept)}`;
+    }
+    return null;
+  }
+
+  any<Item>(items: readonly Item[]): Item {
+    return items[this.random.whole(0, items.length - 1)] as Item;
+  }
+
+  id = (name: string): string => this.idOf.get(name) ?? "";
+
+  boat(name: string): Boat {
+    const boat = this.world.boats.get(name);
+    if (!boat) throw new Error(`no boat ${name}`);
+    return boat;
+  }
+
+  ask(who: string, name: string, args: object): unknown {
+    return this.backend.perform((asked) => CALLS.get(name)?.answer(args, { ...asked, me: this.id(who) }));
+  }
+
+  run(sql: string, values: Record<string, string>): void {
+    this.backend.perform(({ db }) => db.run(sql, values));
+  }
+
+  /** Takes the place of the last one of its kind where there can be but one. */
+  fact(fact: Omit<Fact, "n" | "at">, replaces: (fact: Fact) => boolean = () => false): Fact {
+    const { world } = this;
+    this.facts += this.facts % 10 === 9 ? 2 : 1;
+    const made = { ...fact, n: this.facts, at: world.now };
+    world.facts = [...world.facts.filter((old) => !replaces(old)), made];
+    return made;
+  }
+
+  rename(who: string): void {
+    const fact = this.fact({ kind: "name", by: who }, ({ kind, by }) => kind === "name" && by === who);
+    const person = this.world.people.get(who);
+    if (person) person.name = fact;
+    this.run("UPDATE profiles SET display_name = :name WHERE id = :id", { id: this.id(who), name: words(fact) });
+  }
+
+  seat(who: string, boat: string) {
+    return { p_vessel: boat, p_device: this.id(who).replaceAll("-", "").slice(0, 12) };
+  }
+
+  claim(who: string, name: string): void {
+    const boat = this.boat(name);
+    const p_proof = String(this.proofs.get(name) ?? 0).padStart(64, "0");
+    const claim = { ...this.seat(who, name), p_name: name, p_proof, p_captain: boat.owner === who };
+    if (this.ask(who, "claim_boat", claim) !== true) throw new Error(`${who} cannot go aboard ${name}`);
+    if (!boat.crew.has(who)) boat.crew.set(who, this.world.now);
+    this.wasOf(who, boat);
+  }
+
+  wasOf(who: string, boat: Boat): void {
+    boat.eras.set(who, (boat.eras.get(who) ?? new Set()).add(boat.era));
+  }
+
+  /** A new one for each. */
+  launch(owner: string): void {
+    const name = `${owner}'s`;
+    this.world.boats.set(name, {
+      ...{
+        owner,
+        crew: new Map(),
+        era: 0,
+        eras: new Map(),
+        sold: new Map(),
+        share: "nearby",
+        friendsAt: 0,
+        sharedAt: 0,
+      },
+      ...{ flotillaAt: null, lon: BAYS[0], last: null },
+    });
+    this.ids.boats.push(name);
+    this.claim(owner, name);
+  }
+
+  /** The crew goes on without some of them. Answers whether somebody can make its new key. */
+  changeKey(name: string): boolean {
+    const boat = this.boat(name);
+    const maker = boat.owner === null ? [...boat.crew.keys()][0] : boat.owner;
+    if (maker === undefined || !boat.crew.has(maker)) return false;
+    this.proofs.set(name, (this.proofs.get(name) ?? 0) + 1);
+    boat.era += 1;
+    const stay = [...boat.crew.keys()].filter((who) => who !== maker);
+    for (const who of stay) boat.crew.delete(who);
+    for (const who of [maker, ...stay]) this.claim(who, name);
+    return true;
+  }
+
+  sail(name: string): void {
+    const boat = this.boat(name);
+    const [who = ""] = boat.crew.keys();
+    const fact = this.fact({ kind: "place", by: who, boat: name, era: boat.era });
+    boat.last = fact;
+    const [lon, lat, fixed_at] = [boat.lon, latitude(fact), new Date(this.world.now).toISOString()];
+    const fix = {
+      tier: 2,
+      lon,
+      lat,
+      heading: null,
+      speed: 0,
+      fixed_at,
+      track: [[lon, lat, this.world.now]],
+      takeover: true,
+    };
+    const saved = this.ask(who, "boat_live_save", { ...this.seat(who, name), p_publish: fix, p_meta: null });
+    if ((saved as { held: boolean }).held !== true) throw new Error(`${who} cannot tell where ${name} is`);
+    const p_samples = [{ sample_at: fixed_at, lon, lat }];
+    this.ask(who, "publish_boat_instrument_samples", { ...this.seat(who, name), p_samples });
+  }
+
+  write(who: string, thread: string, fact: Fact): void {
+    const line = {
+      id: randomUUID(),
+      thread,
+      sender: this.id(who),
+      body: words(fact),
+      sent_at: new Date(fact.at).toISOString(),
+    };
+    const { stored } = this.ask(who, "chat_put", { p_msgs: [line] }) as { stored: readonly object[] };
+    if (stored.length !== 1) throw new Error(`${who} cannot write to ${thread}`);
+  }
+
+  remember(of: keyof Ids, id: string): string {
+    this.ids[of].push(id);
+    return id;
+  }
+
+  listId = (owner: string): string => this.listOf.get(owner) ?? "";
+  get quay(): string {
+    return this.place;
+  }
+  get fleet(): string {
+    return this.ids.flotillas[0] ?? "";
+  }
+  get scene(): World {
+    return this.world;
+  }
+
+  /** It ends with its last boat, and with the account of who leads it. */
+  hasFleet(): boolean {
+    const isThere = this.backend.perform(({ db }) => db.get("SELECT 1 FROM flotillas")) !== undefined;
+    if (!isThere) for (const boat of this.world.boats.values()) boat.flotillaAt = null;
+    return isThere;
+  }
+
+  /** A row that the devices of an account keep the same. */
+  store(who: string, table: string, row: object): void {
+    this.backend.perform((asked) => TABLES.get(table)?.insert?.(row, { ...asked, me: this.id(who) }));
+  }
+
+  chance = (probability: number): boolean => this.random.chance(probability);
+
+  /** An account is gone, with all that was its own. */
+  forget(who: string): void {
+    const { world } = this;
+    const isTheirs = (pair: string) => pair.split(" ").includes(who);
+    world.people.delete(who);
+    world.lists.delete(who);
+    for (const members of world.lists.values()) members.delete(who);
+    for (const pair of world.friends.keys()) if (isTheirs(pair)) world.friends.delete(pair);
+    for (const pair of world.blocks) if (isTheirs(pair)) world.blocks.delete(pair);
+    world.links = world.links.filter(({ by }) => by !== who);
+    world.facts = world.facts.filter(({ by, kind }) => by !== who || REMAIN.has(kind));
+    for (const boat of world.boats.values()) {
+      if (boat.owner === who) boat.owner = null;
+      boat.crew.delete(who);
+    }
+    this.forgetBoats();
+    this.hasFleet();
+  }
+
+  /** Nobody is left who could look after them. */
+  forgetBoats(): void {
+    for (const [name, { owner, crew }] of this.world.boats) {
+      if (owner === null && crew.size === 0) this.world.boats.delete(name);
+    }
+  }
+}
+
+interface Cast {
+  readonly who: string;
+  readonly other: string;
+  /** Any one. */
+  readonly boat: string;
+}
+
+/** Some can't happen just then, and do nothing. */
+const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
+  befriends(life, { who, other }) {
+    const { scene } = life;
+    if (scene.isBlocked(who, other) || scene.friends.has(`${who} ${other}`)) return;
+    const { token } = life.ask(who, "create_friend_invite", {}) as { token: string };
+    life.ask(other, "accept_friend_invite", { invite_token: token });
+    for (const pair of [`${who} ${other}`, `${other} ${who}`]) scene.friends.set(pair, scene.now);
+  },
+  unfriends(life, { who, other }) {
+    const pair = "(requester_id, addressee_id) IN ((:a, :b), (:b, :a))";
+    life.run(`DELETE FROM friendships WHERE ${pair}`, { a: life.id(who), b: life.id(other) });
+    for (const pair of [`${who} ${other}`, `${other} ${who}`]) life.scene.friends.delete(pair);
+  },
+  blocks(life, { who, other }) {
+    life.ask(who, "block_person", { p_user: life.id(other) });
+    life.scene.blocks.add(`${who} ${other}`);
+    life.scene.lists.get(who)?.delete(other);
+    life.scene.lists.get(other)?.delete(who);
+  },
+  unblocks(life, { who, other }) {
+    const { scene } = life;
+    life.ask(who, "unblock_person", { p_user: life.id(other) });
+    if (!scene.blocks.delete(`${who} ${other}`)) return;
+    for (const pair of [`${who} ${other}`, `${other} ${who}`])
+      if (scene.friends.has(pair)) scene.friends.set(pair, scene.now);
+  },
+  follows(life, { who, other }) {
+    if (life.scene.isBlocked(who, other)) return;
+    life.ask(who, "follow_person", { p_user: life.id(other) });
+  },
+  "takes another name than": (life, { who }) => life.rename(who),
+  "shows the page, or no longer, to"(life, { who }) {
+    const person = life.scene.people.get(who);
+    if (!person) return;
+    person.isShown = !person.isShown;
+    life.ask(who, "profile_shown", { p_all: person.isShown });
+  },
+  "chooses who sees"(life, { who, boat: name }) {
+    const boat = life.boat(name);
+    if (boat.owner !== who && !(boat.owner === null && boat.crew.has(who))) return;
+    const before = boat.share;
+    boat.share = life.any(SHARES);
+    life.ask(who, "set_boat_sharing", { p_vessel: name, p_share: boat.share });
+    if (isSeenBy(boat.share, before)) return;
+    boat.sharedAt = life.scene.now;
+    if (before === "crew") boat.friendsAt = life.scene.now;
+  },
+  "comes aboard"(life, { who, boat }) {
+    // Somebody of her crew lets them in.
+    if (life.boat(boat).crew.size === 0 && life.boat(boat).owner !== who) return;
+    life.claim(who, boat);
+  },
+  "is taken off"(life, { who, boat: name }) {
+    const boat = life.boat(name);
+    const since = boat.crew.get(who);
+    if (since === undefined || boat.owner === who) return;
+    boat.crew.delete(who);
+    if (life.changeKey(name)) return;
+    boat.crew.set(who, since);
+  },
+  leaves(life, { who, boat: name }) {
+    const boat = life.boat(name);
+    const isKeyMaker = (mate: string) => mate !== who && (boat.owner === null || boat.owner === mate);
+    if (!boat.crew.has(who) || (boat.owner !== who && ![...boat.crew.keys()].some(isKeyMaker))) return;
+    life.ask(who, "release_boat", life.seat(who, name));
+    boat.crew.delete(who);
+    life.changeKey(name);
+  },
+  sells(life, { who, other, boat: name }) {
+    const boat = life.boat(name);
+    if (boat.owner !== who) return;
+    life.ask(who, "vessel_hand_over", { p_vessel: name, p_to: life.id(other) });
+    const { now } = life.scene;
+    boat.sold.set(who, new Set([...(boat.sold.get(who) ?? []), ...(boat.eras.get(who) ?? [])]));
+    Object.assign(boat, {
+      owner: other,
+      share: "crew",
+      sharedAt: now,
+      friendsAt: now,
+      flotillaAt: null,
+      era: boat.era + 1,
+    });
+    for (const mate of [...boat.crew.keys()]) if (mate !== other) boat.crew.delete(mate);
+    life.wasOf(other, boat);
+    life.scene.links = life.scene.links.filter((link) => link.boat !== name);
+    if (boat.crew.has(other)) life.claim(other, name);
+    life.hasFleet();
+  },
+  "shares a link to"(life, { who, boat: name }) {
+    if (life.boat(name).owner !== who) return;
+    const args = { p_vessel: name, p_start: null, p_from: "since", p_since: life.scene.now };
+    const { id, token } = life.ask(who, "live_share_create", args) as Record<"id" | "token", string>;
+    life.remember("links", id);
+    life.remember("tokens", token);
+    life.scene.links.push({ boat: name, by: who, at: life.scene.now });
+  },
+  "brings to the flotilla"(life, { who, boat: name }) {
+    const boat = life.boat(name);
+    const lastAboard = [...life.scene.boats].filter(([, { crew }]) => crew.has(who));
+    if (boat.owner !== who || boat.flotillaAt !== null || lastAboard.length !== 1 || !boat.crew.has(who)) return;
+    if (!life.hasFleet()) return;
+    life.ask(who, "flotilla_join", { p_code: life.fleet });
+    boat.flotillaAt = life.scene.now;
+  },
+  "writes to the crew of"(life, { who, boat: name }) {
+    const boat = life.boat(name);
+    if (!boat.crew.has(who)) return;
+    life.write(who, `c:${name}`, life.fact({ kind: "line", by: who, boat: name, era: boat.era }));
+  },
+  "writes to the flotilla"(life, { who }) {
+    if (!life.hasFleet() || !life.scene.isInFlotilla(who)) return;
+    life.write(who, `f:${life.fleet}`, life.fact({ kind: "flotilla", by: who }));
+  },
+  "writes to"(life, { who, other }) {
+    if (life.scene.isBlocked(who, other)) return;
+    const fact = life.fact({ kind: "direct", by: who, to: other });
+    const args = {
+      p_id: randomUUID(),
+      p_to: life.id(other),
+      p_body: words(fact),
+      p_sent_at: new Date(fact.at).toISOString(),
+    };
+    if ("refused" in (life.ask(who, "chat_send", args) as object)) life.scene.facts.pop();
+  },
+  "writes for everybody"(life, { who }) {
+    const spot = life.fact({ kind: "spot", by: who });
+    const at = { p_lon: -30, p_lat: latitude(spot) };
+    const entry = { p_aboard: null, p_title: words(life.fact({ kind: "entry", by: who })), p_photos: [] };
+    life.ask(who, "log_entry_add", { p_id: life.remember("entries", randomUUID()), ...entry, ...at });
+    const p_title = words(life.fact({ kind: "post", by: who }));
+    const post = { p_kind: "question", p_lon: -30, p_lat: 46.8, p_title };
+    life.ask(who, "map_post_add", { p_id: life.remember("posts", randomUUID()), ...post });
+  },
+  "notes for the list"(life, { who }) {
+    const fact = life.fact({ kind: "note", by: who }, ({ kind, by }) => kind === "note" && by === who);
+    life.ask(who, "list_change", { p_id: life.listId(who), p_notes: [{ place: life.quay, note: words(fact) }] });
+  },
+  "shares the list with"(life, { who, other }) {
+    if (!life.scene.friends.has(`${who} ${other}`) || life.scene.isBlocked(who, other)) return;
+    life.ask(who, "list_share", { p_list: life.listId(who), p_user: life.id(other), p_role: "view" });
+    life.scene.lists.get(who)?.add(other);
+  },
+  "ends a voyage with"(life, { who, boat: name }) {
+    const boat = life.boat(name);
+    if (!boat.crew.has(who)) return;
+    const { now } = life.scene;
+    const fact = life.fact({ kind: "voyage", by: who, boat: name, lon: boat.lon });
+    life.store(who, "trips", {
+      ...{ id: life.remember("trips", randomUUID()), vessel_id: name, start_ms: now - HOUR_MS, end_ms: now },
+      ...{
+        sketch: [
+          [-40, 40],
+          [boat.lon, latitude(fact)],
+        ],
+        updated_at: new Date(now).toISOString(),
+      },
+    });
+  },
+  "sails on with"(life, { boat: name }) {
+    const boat = life.boat(name);
+    if (boat.crew.size === 0) return;
+    life.scene.now += 12 * HOUR_MS;
+    boat.lon = life.any(BAYS);
+  },
+  "waits a day with": (life) => {
+    life.scene.now += 24 * HOUR_MS;
+  },
+  "deletes the account"(life, { who }) {
+    if (life.scene.people.size < NAMES.length || life.chance(0.7)) return;
+    life.ask(who, "delete_my_account", {});
+    life.forget(who);
+  },
+};

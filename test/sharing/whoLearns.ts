@@ -1,0 +1,172 @@
+// Who may learn what of whom, written a second time: the backend's answers are compared with it.
+import { isSeenBy, POST_LIFE, SHARING, type Share } from "../../src/social/sharingRules.ts";
+
+export interface Boat {
+  owner: string | null;
+  /** Since when people are aboard. */
+  readonly crew: Map<string, number>;
+  /** Grows as somebody is taken off the crew, and as she is sold. */
+  era: number;
+  /** In which of them each one was of her crew; those of who sold her stay theirs. */
+  readonly eras: Map<string, Set<number>>;
+  readonly sold: Map<string, Set<number>>;
+  share: Share;
+  /** Since when friends, and since when all others, are shown where she is. */
+  friendsAt: number;
+  sharedAt: number;
+  /** Since when she is in the flotilla. */
+  flotillaAt: number | null;
+  /** Where she lies. */
+  lon: number;
+  last: Fact | null;
+}
+
+export interface Person {
+  isShown: boolean;
+  /** The last fact of these kinds; the ones before it are gone. */
+  name: Fact | null;
+}
+
+/** Something that can be learned. Its number stands in every answer that tells it. */
+export interface Fact {
+  readonly n: number;
+  readonly kind: Kind;
+  readonly at: number;
+  /** Who wrote it, or whose it is. */
+  readonly by: string;
+  readonly boat?: string;
+  readonly era?: number;
+  readonly lon?: number;
+  /** The other one of two. */
+  readonly to?: string;
+}
+
+export type Kind = "place" | "voyage" | "line" | "direct" | "flotilla" | "note" | "post" | "entry" | "spot" | "name";
+/** "told": some call tells it; "may": one may. */
+export type Learns = "told" | "may" | "never";
+
+/** Without an account. */
+export const NOBODY = "nobody";
+
+export class World {
+  now: number;
+  readonly people = new Map<string, Person>();
+  readonly boats = new Map<string, Boat>();
+  /** Pairs in both orders, and since when. */
+  readonly friends = new Map<string, number>();
+  readonly blocks = new Set<string>();
+  /** With whom the owner of a list shares it. */
+  readonly lists = new Map<string, Set<string>>();
+  /** Live links, by the boat that each shows, with who made it and since when. */
+  links: { readonly boat: string; readonly by: string; readonly at: number }[] = [];
+  facts: Fact[] = [];
+
+  constructor(now: number) {
+    this.now = now;
+  }
+
+  isBlocked = (a: string, b: string): boolean => this.blocks.has(`${a} ${b}`) || this.blocks.has(`${b} ${a}`);
+  isOf = (who: string, { owner, crew }: Boat): boolean => owner === who || crew.has(who);
+  boatsOf = (who: string): readonly Boat[] => [...this.boats.values()].filter((boat) => this.isOf(who, boat));
+  isInFlotilla = (who: string): boolean => this.boatsOf(who).some(({ flotillaAt }) => flotillaAt !== null);
+
+  /** Friends, crew and flotilla. */
+  areMates(who: string, other: string): boolean {
+    const aboard = [...this.boats.values()].filter(({ crew }) => crew.has(other));
+    return (
+      this.friends.has(`${who} ${other}`) ||
+      aboard.some((boat) => this.isOf(who, boat) || (boat.flotillaAt !== null && this.isInFlotilla(who)))
+    );
+  }
+
+  /** Since when somebody is shown where a boat is as a friend of hers; never: infinity. */
+  friendSince(who: string, { crew, flotillaAt, friendsAt }: Boat): number {
+    const friends = [...crew].map(([person, since]) =>
+      Math.max(since, this.friends.get(`${who} ${person}`) ?? Infinity),
+    );
+    const fleets = this.boatsOf(who).map((mine) => Math.max(flotillaAt ?? Infinity, mine.flotillaAt ?? Infinity));
+    return Math.max(friendsAt, Math.min(Infinity, ...friends, ...fleets));
+  }
+
+  isFoe = (who: string, { owner, crew }: Boat): boolean =>
+    [...crew.keys(), ...(owner === null ? [] : [owner])].some((person) => this.isBlocked(who, person));
+
+  /** Both tell where they are, and show it to boats nearby. */
+  areNear(who: string, boat: Boat): boolean {
+    const isLive = ({ last }: Boat) => last !== null && last.at >= this.now - SHARING.liveMs;
+    const isNear = (mine: Boat) => isLive(mine) && mine.lon === boat.lon && isSeenBy("nearby", mine.share);
+    return isSeenBy("nearby", boat.share) && isLive(boat) && this.boatsOf(who).some(isNear);
+  }
+
+  /** Now, whatever was before. */
+  sees = (who: string, boat: Boat): boolean =>
+    this.isOf(who, boat) ||
+    (!this.isFoe(who, boat) &&
+      (boat.share === "everyone" ||
+        this.areNear(who, boat) ||
+        (isSeenBy("friends", boat.share) && Number.isFinite(this.friendSince(who, boat)))));
+
+  seesPage = (who: string, person: string): boolean =>
+    who === person ||
+    (!this.isBlocked(who, person) && (this.people.get(person)?.isShown === true || this.areMates(who, person)));
+}
+
+const told = (isTold: boolean): Learns => (isTold ? "told" : "never");
+
+const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat: Boat | undefined) => Learns>> = {
+  /** Of her crew whoever was of it then; others since they are shown where she is. Boats nearby see her now alone. */
+  place(world, who, fact, boat) {
+    if (!boat) return "never";
+    const isLast = boat.last === fact && fact.at > world.now - SHARING.staysMs;
+    const learns = isLast ? "told" : "may";
+    // Whoever made the link shows what they see: where she is, and her way from then on.
+    const hasLink = ({ by, at }: World["links"][number]) =>
+      world.isOf(by, boat) && (fact.at >= at || (isLast && boat.eras.get(by)?.has(fact.era ?? 0) === true));
+    if (who === NOBODY)
+      return world.links.some((link) => world.boats.get(link.boat) === boat && hasLink(link)) ? "may" : "never";
+    if (world.isOf(who, boat)) {
+      if (fact.era === boat.era) return learns;
+      return boat.eras.get(who)?.has(fact.era ?? 0) ? "may" : "never";
+    }
+    if (world.isFoe(who, boat)) return "never";
+    if (isSeenBy("friends", boat.share) && fact.at >= world.friendSince(who, boat)) return learns;
+    if (fact.at < boat.sharedAt) return "never";
+    if (boat.share === "everyone") return learns;
+    return isLast && world.areNear(who, boat) ? "told" : "never";
+  },
+  /** Once she has sailed on, whoever sees both the page and the boat. */
+  voyage(world, who, { by, lon }, boat) {
+    if (who === by) return "told";
+    if (!boat?.last || boat.lon === lon) return "never";
+    if (who === NOBODY) return told(world.people.get(by)?.isShown === true && boat.share === "everyone");
+    return told(world.seesPage(who, by) && world.sees(who, boat));
+  },
+  line: (world, who, { era = 0 }, boat) =>
+    told(
+      boat !== undefined &&
+        ((world.isOf(who, boat) && boat.eras.get(who)?.has(era)) || boat.sold.get(who)?.has(era)) === true,
+    ),
+  direct: (world, who, { by, to }) => told(who === by || (who === to && !world.isBlocked(who, by))),
+  flotilla: (world, who, { by }) => told(world.isInFlotilla(who) && (who === by || !world.isBlocked(who, by))),
+  note: (world, who, { by }) => told(who === by || world.lists.get(by)?.has(who) === true),
+  post(world, who, { by, at }) {
+    if (who === by) return "may";
+    return told(who !== NOBODY && !world.isBlocked(who, by) && at > world.now - POST_LIFE.quietMs);
+  },
+  entry: (world, who, { by }) =>
+    told(who === NOBODY ? world.people.get(by)?.isShown === true : world.seesPage(who, by)),
+  spot: (world, who, { by, at }) =>
+    told(who === by || (who !== NOBODY && world.seesPage(who, by) && at <= world.now - SHARING.spotAfterMs)),
+  /** Who blocked somebody reads whom; within one crew people know each other. */
+  name(world, who, fact) {
+    const { by } = fact;
+    if (world.people.get(by)?.name !== fact) return "never";
+    if (who === NOBODY) return world.people.get(by)?.isShown ? "told" : "never";
+    if (!world.isBlocked(who, by)) return "told";
+    const areCrew = world.boatsOf(who).some((boat) => world.isOf(by, boat));
+    return areCrew || world.blocks.has(`${who} ${by}`) ? "may" : "never";
+  },
+};
+
+export const learns = (world: World, who: string, fact: Fact): Learns =>
+  RULES[fact.kind](world, who, fact, fact.boat === undefined ? undefined : world.boats.get(fact.boat));
