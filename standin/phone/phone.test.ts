@@ -288,6 +288,20 @@ it("tries the instruments at once on another network", { timeout: 120_000 }, () 
   expect(heard(/instruments/)).toEqual(["instruments: connecting"]);
 });
 
+it.each([
+  ["always", ["♪ siren"]],
+  ["open", [expect.stringMatching(/^♪ notice: The anchor watch stopped/)]],
+])("goes on after the system ended its program, or rings: location %s", { timeout: 120_000 }, (allowed, told) => {
+  phone.command(`location ${allowed}`);
+  seconds(5);
+  said = [];
+  phone.command("end");
+  seconds(20);
+  metresNorth = 90;
+  seconds(10);
+  expect(heard(/♪/)).toEqual(told);
+});
+
 it("names an input that is too large, and watches on", { timeout: 120_000 }, () => {
   said = [];
   phone.pageInput({ kind: "command", cmd: { type: "chat.send", body: "x".repeat(600_000) } });

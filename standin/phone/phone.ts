@@ -383,7 +383,7 @@ export class Phone implements HandledPhone {
 
   /** What to start and to say now. `running`: what was watched. */
   private planAfter(
-    event: "boot" | "update" | "refused" | "restored" | "rearm",
+    event: "boot" | "update" | "restart" | "refused" | "restored" | "rearm",
     running = this.kept(RUNNING_KEY),
   ): JsonRecord {
     const locationAlways = this.locationAllowed === "always";
@@ -400,14 +400,16 @@ export class Phone implements HandledPhone {
   }
 
   /** The watch goes on from what was running where the phone may, and the core from its own record. */
-  private boot(event: "boot" | "update"): void {
+  private boot(event: "boot" | "update" | "restart"): void {
     const { arm, notice } = this.planAfter(event);
-    if (isRecord(arm)) {
-      const watch = arm as unknown as RunningWatch;
-      this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
-    }
     this.hasStopped = false;
     this.notify(notice);
+    if (isRecord(arm)) {
+      const { source, sourceKey, ...watch } = arm as unknown as RunningWatch;
+      // The plan after the program's own end leaves it to the system whether it may begin without a page.
+      if (isOwnGps(sourceKey || null) && !this.hasLocation) this.notify(this.planAfter("refused").notice);
+      else this.held = { ...watch, source: source || null, sourceKey: sourceKey || null };
+    }
     const { instruments } = recordOf(parseJson(this.kept(RUNNING_KEY)));
     this.source = isRecord(instruments) ? instruments : null;
     this.alarm.hold({ ...this.held }, !this.held.alarmOff);
@@ -445,7 +447,7 @@ export class Phone implements HandledPhone {
     if (this.planAfter("restored").clear === true) this.options.say("the notice is gone");
   }
 
-  reboot(event: "boot" | "update"): void {
+  reboot(event: "boot" | "update" | "restart"): void {
     const { programs } = this.options;
     this.onRestart();
     this.logPower("stop");

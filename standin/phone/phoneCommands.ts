@@ -23,7 +23,8 @@ export interface HandledPhone {
   /** The core's next step ends so. */
   failStep(how: "hang" | "throw"): void;
   killEngine(): void;
-  reboot(event: "boot" | "update"): void;
+  /** "restart": the system ended its program alone, and starts it again. */
+  reboot(event: "boot" | "update" | "restart"): void;
   allowLocation(allowed: Allowed): void;
   charge(battery: Battery): void;
   sendLogs(on: boolean): void;
@@ -73,8 +74,12 @@ const COMMANDS: readonly Command[] = [
     },
   },
   {
-    usage: "reboot, update      and start again from what was stored",
-    words: { reboot: always((phone) => phone.reboot("boot")), update: always((phone) => phone.reboot("update")) },
+    usage: "reboot, update, end and start again from what was stored; end: the system ended the program alone",
+    words: {
+      reboot: always((phone) => phone.reboot("boot")),
+      update: always((phone) => phone.reboot("update")),
+      end: always((phone) => phone.reboot("restart")),
+    },
   },
   {
     usage:

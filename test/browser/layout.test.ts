@@ -765,6 +765,11 @@ test("Silence counts at once, and pressed once more it does not answer the weath
   await press();
   await page.evaluate(() => window.stage.sound("weather"));
   for (let again = 0; again < 2; again += 1) await press();
+  const tightest = await page.evaluate(() => {
+    document.querySelector(".qm-shell")?.classList.add("fit-u");
+    return document.querySelector(".qm-plain-alarm > .qm-button")?.getBoundingClientRect().height;
+  });
+  expect(tightest).toBeGreaterThanOrEqual(48);
   // The old button may still take one of them.
   expect(new Set(await told())).toEqual(new Set(["anchor.silence"]));
   await page.getByRole("button", { name: "Silence 1 hr" }).click();

@@ -149,8 +149,7 @@ class Night {
         this.sickness = random.pick([0, 0, 0.02, 0.2]);
       },
       () => {
-        phone.command("free");
-        phone.command("reboot");
+        phone.command(random.pick(["reboot", "update", "end"]));
         // What waited is gone with the phone's program.
         for (const waited of this.handed) this.named.add(waited);
         this.sickAtM = this.clock.m;
