@@ -1,6 +1,8 @@
 // A watch that is gone though nobody ended it: its host's own alarm, which chimes until somebody answers.
 import { t } from "../i18n/index.ts";
+import { isFiniteNumber } from "../numbers.ts";
 import type { CoreInput } from "../watch/input.ts";
+import { batteryCharging } from "../watch/power/battery.ts";
 import { made, type PresentedAlarm } from "../watch/present/alarmKinds.ts";
 import { DEADMAN } from "../watch/present/deadman.ts";
 import type { CoreOutput, WatchState } from "../watch/watchState.ts";
@@ -51,6 +53,12 @@ export class LostWatch {
     return this.wasAnchor ? anchor : watching;
   }
 }
+
+const LAST_PERCENT = 1;
+
+/** Whether the device is about to go out, and the watch with it. */
+export const isEmpty = (battery: CoreInput): boolean =>
+  isFiniteNumber(battery.pct) && Math.round(battery.pct) <= LAST_PERCENT && !batteryCharging(battery);
 
 /** What a host begins with that may lack a watch. `left`: nothing where none is known to have run before it. */
 export function lostBefore(left: LeftWatch | undefined, isDamaged: boolean): LostWatch | undefined {

@@ -192,3 +192,15 @@ test("a lost anchor watch is told until one is set, or until somebody has seen t
   back.say("anchored", { made: { state: { armed: { anchor: true, grounding: false, sounder: false } } } });
   expect(back.outputs.at(-1)?.alarm).toBeNull();
 });
+
+test("the last per cent of a battery is heard while a watch is set, once in each discharge", () => {
+  const { host, outputs } = madeHost();
+  const battery = (pct: number, charging = false, armed = true) => {
+    const state = { armed: { anchor: armed } } as unknown as CoreOutput["state"];
+    host.input({ kind: "battery", pct, charging, made: { state } });
+    return outputs.at(-1)?.sound?.tone ?? null;
+  };
+  const told = [battery(2), battery(1.2), battery(1), battery(1, true), battery(1), battery(0), battery(30, true)];
+  expect(told).toEqual([null, "chime", null, null, "chime", null, null]);
+  expect([battery(1, false, false), battery(1)]).toEqual([null, "chime"]);
+});

@@ -2,11 +2,11 @@
 import { errorMessage } from "../errorMessage.ts";
 import { type HostClock, HostShell, type HostStepRecord, type HostTimers } from "../watch/host/shell/hostShell.ts";
 import type { CoreInput } from "../watch/input.ts";
-import type { DeadmanRecord } from "../watch/present/deadman.ts";
+import { DEADMAN, type DeadmanRecord } from "../watch/present/deadman.ts";
 import type { CoreRequest } from "../watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore } from "../watch/watchState.ts";
 import type { SetWatches } from "./hostMessages.ts";
-import { isArmed, LOST_CHIME_EVERY_MS, type LostWatch } from "./lostWatch.ts";
+import { isArmed, isEmpty, LOST_CHIME_EVERY_MS, type LostWatch } from "./lostWatch.ts";
 
 /** Takes an answer. It reaches the core when the current work has returned. */
 export type Feed = (answer: CoreInput) => void;
@@ -51,6 +51,8 @@ export class WatchCoreHost {
   /** What the core last had others say should it end, and whether they were given it for a lost watch. */
   private deadman: DeadmanRecord | undefined;
   private isLossGuarded = false;
+  /** The battery is empty: the chime of a lost watch sounds once, while it still can. */
+  private battery: "lasts" | "empty" | "told" = "lasts";
 
   constructor(options: WatchCoreHostOptions) {
     this.options = options;
@@ -90,6 +92,9 @@ export class WatchCoreHost {
   /** An input that is malformed or too large is not stepped; the log says so. */
   input(input: CoreInput): void {
     if (this.lost?.isAnsweredBy(input)) this.lost = undefined;
+    if (input.kind === "battery" && isEmpty(input) !== (this.battery !== "lasts")) {
+      this.battery = this.battery === "lasts" ? "empty" : "lasts";
+    }
     const bytes = this.shell.accepts(input);
     if (bytes !== undefined) this.shell.receive(input, bytes);
   }
@@ -189,10 +194,16 @@ export class WatchCoreHost {
     const { armed } = judged.state;
     if (armed) this.set = { watching: isArmed(judged.state), anchor: armed.anchor };
     if (this.lost?.isBack(this.set)) this.lost = undefined;
-    const output = this.guarded(this.lost?.over(judged) ?? judged);
+    const output = this.lastWord(this.guarded(this.lost?.over(judged) ?? judged));
     const { requests } = output;
     const left = requests.length === 0 ? requests : (perform?.(requests, this.feed) ?? requests);
     emit(left === requests ? output : { ...output, requests: left }, snapshot);
+  }
+
+  private lastWord(output: CoreOutput): CoreOutput {
+    if (this.battery !== "empty" || output.sound !== null || !this.set.watching) return output;
+    this.battery = "told";
+    return { ...output, sound: DEADMAN.sound };
   }
 
   /** While a watch is lost this host is missed as one that watches. */

@@ -251,6 +251,14 @@ it("warns of a GPS without sky, asks for it ever more seldom, and logs the gap",
   expect(heard(/"gps-gap","action":"end"/)).toEqual([expect.stringContaining('"alarmed":true')]);
 });
 
+it("chimes once before its battery is empty", { timeout: 120_000 }, () => {
+  for (const battery of ["2", "1", "0", "1 charging"]) {
+    phone.command(`battery ${battery}`);
+    seconds(20);
+  }
+  expect(heard(/♪/)).toEqual(["♪ chime", "♪ quiet"]);
+});
+
 it("leaves its own GPS alone while the boat's is judged", { timeout: 120_000 }, () => {
   expect(phone.arm({ ...WATCH, source: "Boat GPS", sourceKey: "boat" })).toBeNull();
   seconds(1);

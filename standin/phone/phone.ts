@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
+import { isEmpty } from "../../src/coreHost/lostWatch.ts";
 import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
 import { SNAPSHOT_KV } from "../../src/phone/nativeLoopIo.ts";
 import { CORE_EVENT, LOCATION_EVENT, PHONE_EVENT, type PhoneWatch } from "../../src/phone/phoneMessages.ts";
@@ -560,6 +561,9 @@ export class Phone implements HandledPhone {
   }
 
   charge(battery: Battery): void {
+    if (isEmpty({ kind: "battery", ...battery }) && !isEmpty({ kind: "battery", ...this.battery }) && this.isWatching) {
+      this.alarm.lastWord();
+    }
     this.battery = battery;
     this.tell({ kind: "battery", ...battery });
     this.tellPower();

@@ -137,11 +137,20 @@ export class PhoneAlarm {
     return unansweredMs < GUARDS.deadMs || this.last?.sound ? m - this.heardM : unansweredMs;
   }
 
+  /** The phone is about to go out. */
+  lastWord(): void {
+    if (this.sounds === "") this.chime();
+  }
+
   /** Nobody watches any more. */
   private lost(): void {
+    this.chime();
+    this.showLost();
+  }
+
+  private chime(): void {
     const { sound } = this.options.guard({});
     this.sound({ tone: "chime", once: true, ...recordOf(sound) });
-    this.showLost();
   }
 
   private showLost(): void {
