@@ -28,6 +28,7 @@ import { joinChartLook } from "./chart/joinChartLook.ts";
 import { joinChartless } from "./chart/joinChartless.ts";
 import { joinChartMarks } from "./chart/joinChartMarks.ts";
 import { joinChartMenu } from "./chart/joinChartMenu.ts";
+import { joinCollisionRules } from "./chart/joinCollisionRules.ts";
 import { joinDepthChart } from "./chart/joinDepthChart.ts";
 import { joinGpuLine } from "./chart/joinGpuLine.ts";
 import { joinHachures } from "./chart/joinHachures.ts";
@@ -141,6 +142,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "Social page", run: joinSocialPage },
   { name: "search", run: joinSearch },
   { name: "measuring", run: joinMeasure },
+  { name: "rules of the road", run: joinCollisionRules },
   { name: "saved areas", run: joinSavedAreas },
   { name: "menu of the chart", run: joinChartMenu },
   { name: "report button", run: joinReportButton },

@@ -64,6 +64,9 @@ const PATHS = {
   grow: "M4 9V4h5M15 4h5v5M20 15v5h-5M9 20H4v-5",
   shrink: "M9 4v5H4M20 9h-5V4M15 20v-5h5M4 15h5v5",
   current: "M3.5 8h14M14 4.5L17.5 8 14 11.5M3.5 16h14M14 12.5l3.5 3.5-3.5 3.5",
+  /** Two boats whose ways cross. */
+  rules:
+    "M6.5 20.5v-6l2.2-3 2.3 3v6zM8.7 11V4M6.500 6L8.700 3.500l2.300 2.500M20.500 8.500h-5l-2.500 2.200 2.500 2.300h5z",
   unheard: "M3.5 9.5c5-4.7 12-4.7 17 0M6.5 13c3.3-3 7.7-3 11 0M12 17v.1M4.5 4l15 16",
 } as const;
 

@@ -97,6 +97,15 @@ export class AlarmAudio extends ToneOutput {
     this.playAside(sirenSampleScore(lengthMs), `sample-${lengthMs}`, sirenLevelOf(level));
   }
 
+  /** Something that the user wants to hear, at the level of the page's own short sounds. Answers whether it sounds. */
+  playExample(score: ToneScore, name: string): boolean {
+    return this.playAside(score, name, 1) !== undefined;
+  }
+
+  endExample(): void {
+    this.endAside();
+  }
+
   /** Rings until it is told to end, or until an alarm sounds. */
   playRing(): () => void {
     const ring = this.playAside(RING, "ring", 1);

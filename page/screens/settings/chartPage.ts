@@ -34,7 +34,7 @@ function setLines(settings: PageSettings, change: Partial<Pick<ContourPrefs, "on
 }
 
 export function chartPage(settings: PageSettings, sliders: SettingSliders): TemplateResult {
-  const { asCharted, basemap, chartLook, landShade, layers, traditionalParts } = settings.prefs;
+  const { asCharted, basemap, chartLook, landShade, layers, rulesButton, traditionalParts } = settings.prefs;
   const switches = SWITCHED.map((layer) =>
     checkRow(t(`settings.layer.${layer}`), layers[layer] !== false, (on) =>
       settings.setPrefs({ layers: { ...layers, [layer]: on } }),
@@ -65,6 +65,7 @@ export function chartPage(settings: PageSettings, sliders: SettingSliders): Temp
       switches,
       html`<p class="qm-hint" ?hidden=${layers.ais !== false}>${t("settings.layer.aisOff")}</p>`,
     ])}
+    ${checkRow(t("settings.rulesButton"), rulesButton, (on) => settings.setPrefs({ rulesButton: on }))}
     ${checkRow(t("settings.asCharted"), asCharted, (on) => settings.setPrefs({ asCharted: on }))}
     ${settingGroup(t("settings.depthLines"), [
       checkRow(t("settings.depthLinesShow"), lines.on, (on) => setLines(settings, { on })),

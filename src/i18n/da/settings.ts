@@ -97,6 +97,7 @@ export const daSettings: Translation<"da", typeof settings> = {
   "settings.landShade": "Landets tone",
   "settings.landShadeHelp": "På det traditionelle kort om dagen.",
   "settings.roseAndTitle": "Kompasrose og titel",
+  "settings.rulesButton": "Knap til søvejsreglerne",
   "settings.asCharted": "Kun officielle søkort, som de er udgivet",
   "settings.officialCharts": "Officielle søkort",
   "settings.imagery": "Luftfotos",

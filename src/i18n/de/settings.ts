@@ -96,6 +96,7 @@ export const deSettings: Translation<"de", typeof settings> = {
   "settings.landShade": "Schattierung des Landes",
   "settings.landShadeHelp": "Der traditionellen Karte bei Tag.",
   "settings.roseAndTitle": "Kompassrose und Titel",
+  "settings.rulesButton": "Knopf für die Ausweichregeln",
   "settings.asCharted": "Nur amtliche Karten, wie sie erschienen sind",
   "settings.officialCharts": "Amtliche Karten",
   "settings.imagery": "Luftbilder",

@@ -97,6 +97,7 @@ export const elSettings: Translation<"el", typeof settings> = {
   "settings.landShade": "Απόχρωση στεριάς",
   "settings.landShadeHelp": "Του παραδοσιακού χάρτη την ημέρα.",
   "settings.roseAndTitle": "Ανεμολόγιο και τίτλος",
+  "settings.rulesButton": "Κουμπί για τους κανόνες πορείας",
   "settings.asCharted": "Μόνο επίσημοι χάρτες, όπως εκδίδονται",
   "settings.officialCharts": "Επίσημοι χάρτες",
   "settings.imagery": "Αεροφωτογραφίες",

@@ -32,6 +32,7 @@ import { places } from "./places.ts";
 import { plans } from "./plans.ts";
 import { posts } from "./posts.ts";
 import { readout } from "./readout.ts";
+import { rules } from "./rules.ts";
 import { searchRows } from "./searchRows.ts";
 import { settings } from "./settings.ts";
 import { sharing } from "./sharing.ts";
@@ -64,6 +65,7 @@ export const NAMESPACES = {
   marks,
   searchRows,
   anchorHelp,
+  rules,
   opsCore,
   ops,
   plans,
@@ -106,6 +108,7 @@ export type English = typeof core &
   typeof marks &
   typeof searchRows &
   typeof anchorHelp &
+  typeof rules &
   typeof opsCore &
   typeof ops &
   typeof plans &

@@ -106,6 +106,7 @@ export const settings = {
   "settings.landShade": "Shade of the land",
   "settings.landShadeHelp": "Of the traditional chart by day.",
   "settings.roseAndTitle": "Compass rose and title",
+  "settings.rulesButton": "Button for the rules of the road",
   "settings.asCharted": "Official charts alone, as they are published",
   "settings.officialCharts": "Official charts",
   "settings.imagery": "Aerial imagery",

@@ -97,6 +97,7 @@ export const esSettings: Translation<"es", typeof settings> = {
   "settings.landShade": "Tono de la tierra",
   "settings.landShadeHelp": "En la carta tradicional de día.",
   "settings.roseAndTitle": "Rosa de los vientos y título",
+  "settings.rulesButton": "Botón de las reglas de rumbo",
   "settings.asCharted": "Solo cartas oficiales, tal como se publican",
   "settings.officialCharts": "Cartas oficiales",
   "settings.imagery": "Imágenes aéreas",

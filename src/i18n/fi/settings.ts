@@ -97,6 +97,7 @@ export const fiSettings: Translation<"fi", typeof settings> = {
   "settings.landShade": "Maan sävy",
   "settings.landShadeHelp": "Perinteisessä kartassa päivällä.",
   "settings.roseAndTitle": "Kompassiruusu ja otsikko",
+  "settings.rulesButton": "Meriteiden sääntöjen painike",
   "settings.asCharted": "Vain viralliset kartat sellaisina kuin ne on julkaistu",
   "settings.officialCharts": "Viralliset kartat",
   "settings.imagery": "Ilmakuvat",

@@ -100,6 +100,7 @@ export const frSettings: Translation<"fr", typeof settings> = {
   "settings.landShade": "Teinte de la terre",
   "settings.landShadeHelp": "Sur la carte traditionnelle, de jour.",
   "settings.roseAndTitle": "Rose des vents et titre",
+  "settings.rulesButton": "Bouton des règles de barre",
   "settings.asCharted": "Cartes officielles seules, telles que publiées",
   "settings.officialCharts": "Cartes officielles",
   "settings.imagery": "Images aériennes",

@@ -94,6 +94,7 @@ export const hrSettings: Translation<"hr", typeof settings> = {
   "settings.landShade": "Nijansa kopna",
   "settings.landShadeHelp": "Tradicionalne karte danju.",
   "settings.roseAndTitle": "Ruža kompasa i naslov",
+  "settings.rulesButton": "Gumb za pravila plovidbe",
   "settings.asCharted": "Samo službene karte, kako su objavljene",
   "settings.officialCharts": "Službene karte",
   "settings.imagery": "Snimke iz zraka",

@@ -98,6 +98,7 @@ export const itSettings: Translation<"it", typeof settings> = {
   "settings.landShade": "Tinta della terra",
   "settings.landShadeHelp": "Della carta tradizionale di giorno.",
   "settings.roseAndTitle": "Rosa dei venti e titolo",
+  "settings.rulesButton": "Pulsante per le regole di precedenza",
   "settings.asCharted": "Solo carte ufficiali, come sono pubblicate",
   "settings.officialCharts": "Carte ufficiali",
   "settings.imagery": "Immagini aeree",

@@ -96,6 +96,7 @@ export const nbSettings: Translation<"nb", typeof settings> = {
   "settings.landShade": "Fargetone på land",
   "settings.landShadeHelp": "I det tradisjonelle kartet om dagen.",
   "settings.roseAndTitle": "Kompassrose og tittel",
+  "settings.rulesButton": "Knapp for sjøveisreglene",
   "settings.asCharted": "Bare offisielle sjøkart, slik de er utgitt",
   "settings.officialCharts": "Offisielle sjøkart",
   "settings.imagery": "Flyfoto",

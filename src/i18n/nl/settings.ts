@@ -98,6 +98,7 @@ export const nlSettings: Translation<"nl", typeof settings> = {
   "settings.landShade": "Tint van het land",
   "settings.landShadeHelp": "Van de traditionele kaart, overdag.",
   "settings.roseAndTitle": "Kompasroos en titel",
+  "settings.rulesButton": "Knop voor de uitwijkregels",
   "settings.asCharted": "Alleen officiële kaarten, zoals ze zijn uitgegeven",
   "settings.officialCharts": "Officiële kaarten",
   "settings.imagery": "Luchtfoto’s",

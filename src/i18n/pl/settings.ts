@@ -95,6 +95,7 @@ export const plSettings: Translation<"pl", typeof settings> = {
   "settings.landShade": "Odcień lądu",
   "settings.landShadeHelp": "Na tradycyjnej mapie w dzień.",
   "settings.roseAndTitle": "Róża kompasowa i tytuł",
+  "settings.rulesButton": "Przycisk prawideł drogi",
   "settings.asCharted": "Tylko mapy oficjalne, tak jak je wydano",
   "settings.officialCharts": "Mapy oficjalne",
   "settings.imagery": "Zdjęcia lotnicze",

@@ -95,6 +95,7 @@ export const ptSettings: Translation<"pt", typeof settings> = {
   "settings.landShade": "Tom da terra",
   "settings.landShadeHelp": "Na carta tradicional, de dia.",
   "settings.roseAndTitle": "Rosa dos ventos e título",
+  "settings.rulesButton": "Botão das regras de rumo",
   "settings.asCharted": "Só cartas oficiais, tal como publicadas",
   "settings.officialCharts": "Cartas oficiais",
   "settings.imagery": "Imagens aéreas",

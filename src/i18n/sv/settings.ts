@@ -97,6 +97,7 @@ export const svSettings: Translation<"sv", typeof settings> = {
   "settings.landShade": "Landets ton",
   "settings.landShadeHelp": "I det traditionella sjökortet, på dagen.",
   "settings.roseAndTitle": "Kompassros och titel",
+  "settings.rulesButton": "Knapp för sjövägsreglerna",
   "settings.asCharted": "Bara officiella sjökort, så som de ges ut",
   "settings.officialCharts": "Officiella sjökort",
   "settings.imagery": "Flygbilder",

@@ -98,6 +98,7 @@ export const trSettings: Translation<"tr", typeof settings> = {
   "settings.landShade": "Kara tonu",
   "settings.landShadeHelp": "Geleneksel haritada, gündüz.",
   "settings.roseAndTitle": "Pusula gülü ve başlık",
+  "settings.rulesButton": "Çatışmayı önleme kuralları düğmesi",
   "settings.asCharted": "Yalnızca resmî haritalar, yayımlandıkları gibi",
   "settings.officialCharts": "Resmî haritalar",
   "settings.imagery": "Hava fotoğrafları",

@@ -1,0 +1,148 @@
+// Two boats whose ways cross, as the rules of the road are taught: what is drawn and asked, and who gives way.
+
+/** The later ones can manoeuvre less. */
+export const CRAFT_KINDS = ["power", "sail", "fishing", "draught", "restricted", "notCommand", "anchored"] as const;
+export type CraftKind = (typeof CRAFT_KINDS)[number];
+
+export interface Craft {
+  readonly kind: CraftKind;
+  /** Degrees. */
+  readonly course: number;
+  /** How far she is from where the ways cross, of what the picture shows to a side. Both are there at once. */
+  readonly away: number;
+}
+
+export type Giver = "a" | "b" | "both";
+
+export interface Encounter {
+  readonly id: string;
+  readonly a: Craft;
+  readonly b: Craft;
+  /** Degrees from which it blows, where it matters. */
+  readonly windFrom?: number;
+  /** The second boat can sail nowhere but in a narrow channel along her course. */
+  readonly isInChannel?: true;
+  readonly gives: Giver;
+  /** Its number in the international rules; without one good seamanship says it. */
+  readonly rule?: number;
+  /** How far whoever gives way turns, degrees to starboard. */
+  readonly turn: number;
+}
+
+export const ENCOUNTERS = [
+  {
+    id: "headOn",
+    a: { kind: "power", course: 0, away: 0.8 },
+    b: { kind: "power", course: 180, away: 0.8 },
+    ...{ gives: "both", rule: 14, turn: 35 },
+  },
+  {
+    id: "crossing",
+    a: { kind: "power", course: 0, away: 0.8 },
+    b: { kind: "power", course: 270, away: 0.8 },
+    ...{ gives: "a", rule: 15, turn: 60 },
+  },
+  {
+    id: "crossingPort",
+    a: { kind: "power", course: 330, away: 0.8 },
+    b: { kind: "power", course: 60, away: 0.8 },
+    ...{ gives: "b", rule: 15, turn: 60 },
+  },
+  {
+    id: "overtaking",
+    a: { kind: "power", course: 20, away: 0.9 },
+    b: { kind: "power", course: 20, away: 0.3 },
+    ...{ gives: "a", rule: 13, turn: 25 },
+  },
+  {
+    id: "overtakingSail",
+    a: { kind: "power", course: 290, away: 0.3 },
+    b: { kind: "sail", course: 290, away: 0.9 },
+    windFrom: 180,
+    ...{ gives: "b", rule: 13, turn: 25 },
+  },
+  {
+    id: "sailPower",
+    a: { kind: "sail", course: 0, away: 0.8 },
+    b: { kind: "power", course: 270, away: 0.8 },
+    windFrom: 270,
+    ...{ gives: "b", rule: 18, turn: 60 },
+  },
+  {
+    id: "otherTack",
+    a: { kind: "sail", course: 315, away: 0.8 },
+    b: { kind: "sail", course: 45, away: 0.8 },
+    windFrom: 0,
+    ...{ gives: "b", rule: 12, turn: 70 },
+  },
+  {
+    id: "sameTack",
+    a: { kind: "sail", course: 315, away: 0.8 },
+    b: { kind: "sail", course: 260, away: 0.8 },
+    windFrom: 0,
+    ...{ gives: "b", rule: 12, turn: 70 },
+  },
+  {
+    id: "unseenTack",
+    a: { kind: "sail", course: 60, away: 0.8 },
+    b: { kind: "sail", course: 180, away: 0.8 },
+    windFrom: 0,
+    ...{ gives: "a", rule: 12, turn: 60 },
+  },
+  {
+    id: "fishing",
+    a: { kind: "sail", course: 90, away: 0.8 },
+    b: { kind: "fishing", course: 0, away: 0.5 },
+    windFrom: 180,
+    ...{ gives: "a", rule: 18, turn: 95 },
+  },
+  {
+    id: "channel",
+    a: { kind: "sail", course: 0, away: 0.8 },
+    b: { kind: "power", course: 90, away: 0.9 },
+    ...{ windFrom: 270, isInChannel: true },
+    ...{ gives: "a", rule: 9, turn: -75 },
+  },
+  {
+    id: "draught",
+    a: { kind: "sail", course: 180, away: 0.7 },
+    b: { kind: "draught", course: 250, away: 0.9 },
+    windFrom: 90,
+    ...{ gives: "a", rule: 18, turn: -95 },
+  },
+  {
+    id: "restricted",
+    a: { kind: "restricted", course: 120, away: 0.4 },
+    b: { kind: "power", course: 30, away: 0.9 },
+    ...{ gives: "b", rule: 18, turn: -90 },
+  },
+  {
+    id: "notCommand",
+    a: { kind: "notCommand", course: 340, away: 0.3 },
+    b: { kind: "sail", course: 240, away: 0.8 },
+    windFrom: 330,
+    ...{ gives: "b", rule: 18, turn: -75 },
+  },
+  {
+    id: "anchored",
+    a: { kind: "anchored", course: 300, away: 0 },
+    b: { kind: "sail", course: 30, away: 0.8 },
+    windFrom: 300,
+    ...{ gives: "b", turn: 40 },
+  },
+] as const satisfies readonly Encounter[];
+
+export type EncounterId = (typeof ENCOUNTERS)[number]["id"];
+
+const turned = (deg: number, by: number): number => (deg + by) % 360;
+
+/** The same encounter seen from elsewhere: nobody learns a picture by heart. */
+export function turnedEncounter<E extends Encounter>(encounter: E, deg: number): E {
+  const { a, b, windFrom } = encounter;
+  return {
+    ...encounter,
+    a: { ...a, course: turned(a.course, deg) },
+    b: { ...b, course: turned(b.course, deg) },
+    ...(windFrom !== undefined && { windFrom: turned(windFrom, deg) }),
+  };
+}
