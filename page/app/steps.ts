@@ -1,6 +1,5 @@
 // Every part of the page, in the order in which they join: a new one is a file that joins it and a line here. One that
 // fails leaves the others standing.
-import { mountMapCredits } from "../chart/hud/mapCredits.ts";
 import { whatsNew } from "../notices/whatsNew.ts";
 import type { NamedStep } from "../run/namedSteps.ts";
 import { joinAccount } from "./account/joinAccount.ts";
@@ -41,6 +40,7 @@ import { joinCrewButton, joinCrewOnChart } from "./crew/joinCrew.ts";
 import { joinCrewNews } from "./crew/joinCrewNews.ts";
 import { joinHistorySync } from "./crew/joinHistorySync.ts";
 import { joinMessages } from "./crew/joinMessages.ts";
+import { joinCredits, joinMapCredits } from "./device/joinCredits.ts";
 import { joinNotices } from "./device/joinNotices.ts";
 import { joinLook, joinSettingPages } from "./device/joinSettingPages.ts";
 import { joinTitle } from "./device/joinTitle.ts";
@@ -91,6 +91,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "phone", run: joinPhone },
   { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
+  { name: "page of credits", run: joinCredits },
   { name: "aboard", run: joinAboard },
   {
     name: "links to crews",
@@ -146,7 +147,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "saved areas", run: joinSavedAreas },
   { name: "menu of the chart", run: joinChartMenu },
   { name: "report button", run: joinReportButton },
-  { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },
+  { name: "credits", run: joinMapCredits },
   { name: "friend links", run: joinFriendLinks },
   { name: "links", run: joinLinks },
   { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },

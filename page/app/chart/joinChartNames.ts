@@ -1,8 +1,8 @@
 // Joins the words on the chart, names of places and labels of marks, and what stands ashore.
 import { lang } from "../../../src/i18n/index.ts";
+import { shallowWaterM } from "../../../src/settings/shallowWater.ts";
 import { LandmarkLayers } from "../../chart/ashore/landmarkLayers.ts";
 import { StructureLayers } from "../../chart/ashore/structureLayers.ts";
-import { SHALLOW_M } from "../../chart/frame/chartWater.ts";
 import { NameLayers } from "../../chart/lettering/nameLayers.ts";
 import { onNewSigns } from "../../chart/lettering/roomForSigns.ts";
 import type { MarkTileClient } from "../../chart/marks/markTileClient.ts";
@@ -16,7 +16,7 @@ export function joinChartNames(
   moved: () => void,
 ): NameLayers {
   let edition = 0;
-  const charts = () => ({ edition, regions: null, shallowM: settings.prefs.shallowDepth ?? SHALLOW_M });
+  const charts = () => ({ edition, regions: null, shallowM: shallowWaterM(settings.params, settings.prefs) });
   const names = chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts()));
   chart.add(new StructureLayers(() => chart.landShade));
   chart.add(new LandmarkLayers(chart.depth));

@@ -141,6 +141,6 @@ export function joinSettingPages({
   menu.add({
     ...{ name: "display", icon: "sun", titleKey: "menu.display", follows },
     summary: () => displaySummary(settings, theme),
-    template: () => displayPage(settings, theme, sliders),
+    template: () => displayPage(settings, theme, sliders, watch.core.where === "phone"),
   });
 }

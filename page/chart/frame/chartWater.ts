@@ -4,19 +4,19 @@ import { t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
 import { type BoatParams, keelDraftM, PARAM_META } from "../../../src/settings/boatParams.ts";
 import type { ContourPrefs, PagePrefs } from "../../../src/settings/pagePrefs.ts";
+import { shallowWaterM } from "../../../src/settings/shallowWater.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { ChartWater } from "../map/chartStyle.ts";
 import type { ShownBoat } from "./shownBoat.ts";
 
-export const SHALLOW_M = 5;
 const CONTOURS_M = 5;
 
 export function chartWaterOf(params: BoatParams, prefs: PagePrefs, tide: TideState, at: number | null): ChartWater {
   const levels = tideLevels(tide);
   return {
     shiftM: waterElev(levels.now, levels, params.waterLevel),
-    shallowM: prefs.shallowDepth ?? SHALLOW_M,
+    shallowM: shallowWaterM(params, prefs),
     draftM: keelDraftM(params),
     contours: { intervalM: prefs.contourInterval ?? CONTOURS_M, maxM: prefs.contourMaxDepth ?? 0 },
     lines: contoursOf(prefs.traditionalContours),

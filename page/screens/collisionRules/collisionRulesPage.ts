@@ -153,7 +153,6 @@ export class CollisionRulesPage {
         ? andList(ship.shapes.map((shape) => t(`rules.shape.${shape}`)))
         : t("rules.seen.noShapes");
     return html`<div class="qm-rules-ships">${names}</div>
-      <h3>${t(`rules.ship.${ship.id}`)}</h3>
       <p>${t(`rules.ship.${ship.id}Text`)}</p>
       <div class="qm-rules-views">
         ${SEEN.map(

@@ -2,6 +2,7 @@
 import { html, type TemplateResult } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { ContourPrefs, PagePrefs } from "../../../src/settings/pagePrefs.ts";
+import { shallowWaterM } from "../../../src/settings/shallowWater.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
 import { checkRow, choiceRow, type SettingSliders, settingGroup } from "./settingRows.ts";
@@ -13,23 +14,31 @@ const IMAGERY = ["none", "land", "all"] as const;
 const SHADE = { min: 0, max: 100, step: 5 } as const;
 const INTERVAL_M = { min: 1, max: 20, step: 1 } as const;
 const STANDARD_INTERVAL_M = 5;
+/** 0: all of them. */
+const DEEPEST_M = { min: 0, max: 200, step: 5 } as const;
+const SHALLOW_M = { min: 1, max: 20, step: 0.5 } as const;
 
 /** Each look has depth lines of its own: both are read and written here as one. */
-function linesOf({ chartLook, traditionalContours, layers, contourInterval }: PagePrefs) {
+function linesOf({ chartLook, traditionalContours, layers, contourInterval, contourMaxDepth }: PagePrefs) {
   if (chartLook === "traditional") return traditionalContours;
-  return { on: layers.contours !== false, interval: contourInterval ?? STANDARD_INTERVAL_M };
+  return {
+    on: layers.contours !== false,
+    interval: contourInterval ?? STANDARD_INTERVAL_M,
+    deepest: contourMaxDepth ?? 0,
+  };
 }
 
-function setLines(settings: PageSettings, change: Partial<Pick<ContourPrefs, "on" | "interval">>): void {
+function setLines(settings: PageSettings, change: Partial<ContourPrefs>): void {
   const { prefs } = settings;
-  const { on, interval } = { ...linesOf(prefs), ...change };
-  const { chartLook, traditionalContours, standardCharted, layers } = prefs;
+  const lines = { ...linesOf(prefs), ...change };
+  const { chartLook, layers } = prefs;
   if (chartLook === "traditional") {
-    settings.setPrefs({ traditionalContours: { ...traditionalContours, on, interval } });
+    settings.setPrefs({ traditionalContours: lines });
   } else {
-    // The second record holds where official charts are in view.
-    const charted = { ...standardCharted, on, interval };
-    settings.setPrefs({ layers: { ...layers, contours: on }, contourInterval: interval, standardCharted: charted });
+    const { on, interval, deepest } = lines;
+    // The last record holds where official charts are in view.
+    const standard = { contourInterval: interval, contourMaxDepth: deepest, standardCharted: lines };
+    settings.setPrefs({ layers: { ...layers, contours: on }, ...standard });
   }
 }
 
@@ -54,6 +63,18 @@ export function chartPage(settings: PageSettings, sliders: SettingSliders): Temp
     words: (metres) => fmtLen(metres, 0),
     set: (metres) => setLines(settings, { interval: metres }),
   });
+  const deepest = sliders.row({
+    ...{ key: "deepest", label: t("settings.deepest"), range: DEEPEST_M, value: lines.deepest },
+    words: (metres) => (metres === 0 ? t("settings.deepestAll") : fmtLen(metres, 0)),
+    set: (metres) => setLines(settings, { deepest: metres }),
+  });
+  const { params, prefs } = settings;
+  const shallow = sliders.row({
+    ...{ key: "shallowDepth", label: t("settings.shallowDepth"), help: t("settings.shallowDepthHelp") },
+    ...{ range: SHALLOW_M, value: prefs.shallowDepth ?? null, assumed: shallowWaterM(params, prefs) },
+    words: (metres) => fmtLen(metres),
+    set: (metres) => settings.setPrefs({ shallowDepth: metres }),
+  });
   return html`
     ${choiceRow(t("settings.chartLook"), looks, chartLook, (look) => settings.setPrefs({ chartLook: look }))}
     <div ?hidden=${chartLook !== "traditional"}>
@@ -67,9 +88,10 @@ export function chartPage(settings: PageSettings, sliders: SettingSliders): Temp
     ])}
     ${checkRow(t("settings.rulesButton"), rulesButton, (on) => settings.setPrefs({ rulesButton: on }))}
     ${checkRow(t("settings.asCharted"), asCharted, (on) => settings.setPrefs({ asCharted: on }))}
+    ${shallow}
     ${settingGroup(t("settings.depthLines"), [
       checkRow(t("settings.depthLinesShow"), lines.on, (on) => setLines(settings, { on })),
-      html`<div ?hidden=${!lines.on}>${interval}</div>`,
+      html`<div ?hidden=${!lines.on}>${interval} ${deepest}</div>`,
     ])}
   `;
 }

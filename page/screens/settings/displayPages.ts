@@ -1,5 +1,5 @@
 // Units, language and how the page looks.
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
@@ -9,7 +9,7 @@ import { AVG_WINDOWS, DISTANCE_UNITS, LABEL, LENGTH_UNITS, SPEED_UNITS, type Uni
 import { languageName } from "../../elements/languageName.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
-import { choiceRow, type SettingSliders } from "./settingRows.ts";
+import { checkRow, choiceRow, type SettingSliders } from "./settingRows.ts";
 
 export interface PageLanguage {
   /** Nothing while the page follows the device. */
@@ -65,8 +65,14 @@ export function unitsSummary({ prefs }: PageSettings): string {
 
 const MODES = ["day", "night", "auto"] as const;
 
-export function displayPage(settings: PageSettings, theme: ThemeMode, sliders: SettingSliders): TemplateResult {
-  const { uiSize } = settings.prefs;
+/** `hasOwnBar`: the device has a bar of buttons beside the page. */
+export function displayPage(
+  settings: PageSettings,
+  theme: ThemeMode,
+  sliders: SettingSliders,
+  hasOwnBar: boolean,
+): TemplateResult {
+  const { hideNavigationBar, uiSize } = settings.prefs;
   const modes = MODES.map((value) => ({ value, words: t(`chrome.theme.${value}`) }));
   return html`
     ${choiceRow(t("settings.theme"), modes, theme.mode, (mode) => theme.setMode(mode))}
@@ -75,6 +81,7 @@ export function displayPage(settings: PageSettings, theme: ThemeMode, sliders: S
       words: (size) => `${size} %`,
       set: (size) => settings.setPrefs({ uiSize: size }),
     })}
+    ${hasOwnBar ? checkRow(t("settings.hideNavigationBar"), hideNavigationBar, (on) => settings.setPrefs({ hideNavigationBar: on })) : nothing}
   `;
 }
 

@@ -67,6 +67,7 @@ export const daMenu: Translation<"da", typeof menu> = {
   "menu.chart": "Kort",
   "menu.units": "Måleenheder, sprog",
   "menu.display": "Visning",
+  "menu.credits": "Om og kilder",
   "menu.nmea.off": "Fra",
   "menu.nmea.starting": "Starter",
   "menu.nmea.connecting": "Forbinder",

@@ -68,6 +68,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.chart": "Karte",
   "menu.units": "Einheiten, Sprache",
   "menu.display": "Anzeige",
+  "menu.credits": "Über & Quellen",
   "menu.nmea.off": "Aus",
   "menu.nmea.starting": "Startet",
   "menu.nmea.connecting": "Verbindet",

@@ -68,6 +68,7 @@ export const elMenu: Translation<"el", typeof menu> = {
   "menu.chart": "Χάρτης",
   "menu.units": "Μονάδες, γλώσσα",
   "menu.display": "Οθόνη",
+  "menu.credits": "Σχετικά και πηγές",
   "menu.nmea.off": "Κλειστό",
   "menu.nmea.starting": "Ξεκινά",
   "menu.nmea.connecting": "Συνδέεται",

@@ -70,6 +70,7 @@ export const menu = {
   "menu.chart": "Chart",
   "menu.units": "Units, language",
   "menu.display": "Display",
+  "menu.credits": "About & credits",
   // the connection to the boat's instruments in one line: its state, and the state with why
   "menu.nmea.off": "Off",
   "menu.nmea.starting": "Starting",

@@ -122,10 +122,15 @@ export const settings = {
   "settings.layer.wind": "The wind, drifting over the chart",
   "settings.layer.radar": "Storms and where they go",
   "settings.layer.aisOff": "While vessels are not shown, nobody warns you of them.",
+  "settings.shallowDepth": "Shallow water",
+  "settings.shallowDepthHelp": "What is shallower is shaded on the chart.",
   "settings.depthLines": "Depth lines",
   "settings.depthLinesShow": "Show depth lines",
   "settings.depthLineEvery": "One line every",
+  "settings.deepest": "Down to which depth",
+  "settings.deepestAll": "all depths",
   "settings.uiSize": "Size of words and buttons",
+  "settings.hideNavigationBar": "Hide the phone’s button bar when a page fills the screen",
 
   // the connection to the boat's instruments
   "settings.nmea.mode": "Connect to",

@@ -67,6 +67,7 @@ export const esMenu: Translation<"es", typeof menu> = {
   "menu.chart": "Carta",
   "menu.units": "Unidades, idioma",
   "menu.display": "Pantalla",
+  "menu.credits": "Acerca de y créditos",
   "menu.nmea.off": "Desactivado",
   "menu.nmea.starting": "Iniciando",
   "menu.nmea.connecting": "Conectando",

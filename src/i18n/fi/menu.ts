@@ -67,6 +67,7 @@ export const fiMenu: Translation<"fi", typeof menu> = {
   "menu.chart": "Kartta",
   "menu.units": "Yksiköt, kieli",
   "menu.display": "Näyttö",
+  "menu.credits": "Tietoja ja lähteet",
   "menu.nmea.off": "Pois",
   "menu.nmea.starting": "Käynnistyy",
   "menu.nmea.connecting": "Yhdistetään",

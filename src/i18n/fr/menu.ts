@@ -68,6 +68,7 @@ export const frMenu: Translation<"fr", typeof menu> = {
   "menu.chart": "Carte",
   "menu.units": "Unités, langue",
   "menu.display": "Affichage",
+  "menu.credits": "À propos et crédits",
   "menu.nmea.off": "Désactivé",
   "menu.nmea.starting": "Démarrage",
   "menu.nmea.connecting": "Connexion",

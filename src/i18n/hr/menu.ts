@@ -67,6 +67,7 @@ export const hrMenu: Translation<"hr", typeof menu> = {
   "menu.chart": "Karta",
   "menu.units": "Jedinice, jezik",
   "menu.display": "Zaslon",
+  "menu.credits": "O aplikaciji i izvori",
   "menu.nmea.off": "Isključeno",
   "menu.nmea.starting": "Pokretanje",
   "menu.nmea.connecting": "Povezivanje",

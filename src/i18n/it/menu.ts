@@ -68,6 +68,7 @@ export const itMenu: Translation<"it", typeof menu> = {
   "menu.chart": "Carta",
   "menu.units": "Unità, lingua",
   "menu.display": "Schermo",
+  "menu.credits": "Informazioni e crediti",
   "menu.nmea.off": "Spento",
   "menu.nmea.starting": "Avvio",
   "menu.nmea.connecting": "Connessione",

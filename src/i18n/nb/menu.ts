@@ -67,6 +67,7 @@ export const nbMenu: Translation<"nb", typeof menu> = {
   "menu.chart": "Kart",
   "menu.units": "Måleenheter, språk",
   "menu.display": "Visning",
+  "menu.credits": "Om og kilder",
   "menu.nmea.off": "Av",
   "menu.nmea.starting": "Starter",
   "menu.nmea.connecting": "Kobler til",

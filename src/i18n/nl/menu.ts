@@ -68,6 +68,7 @@ export const nlMenu: Translation<"nl", typeof menu> = {
   "menu.chart": "Kaart",
   "menu.units": "Eenheden, taal",
   "menu.display": "Weergave",
+  "menu.credits": "Over & bronnen",
   "menu.nmea.off": "Uit",
   "menu.nmea.starting": "Start op",
   "menu.nmea.connecting": "Verbinden",

@@ -67,6 +67,7 @@ export const plMenu: Translation<"pl", typeof menu> = {
   "menu.chart": "Mapa",
   "menu.units": "Jednostki miar, język",
   "menu.display": "Ekran",
+  "menu.credits": "O aplikacji i źródła",
   "menu.nmea.off": "Wył.",
   "menu.nmea.starting": "Uruchamianie",
   "menu.nmea.connecting": "Łączenie",

@@ -67,6 +67,7 @@ export const ptMenu: Translation<"pt", typeof menu> = {
   "menu.chart": "Carta",
   "menu.units": "Unidades, idioma",
   "menu.display": "Ecrã",
+  "menu.credits": "Sobre e créditos",
   "menu.nmea.off": "Desativado",
   "menu.nmea.starting": "A iniciar",
   "menu.nmea.connecting": "A ligar",

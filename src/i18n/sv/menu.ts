@@ -67,6 +67,7 @@ export const svMenu: Translation<"sv", typeof menu> = {
   "menu.chart": "Sjökort",
   "menu.units": "Måttenheter, språk",
   "menu.display": "Visning",
+  "menu.credits": "Om och källor",
   "menu.nmea.off": "Av",
   "menu.nmea.starting": "Startar",
   "menu.nmea.connecting": "Ansluter",

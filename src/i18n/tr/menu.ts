@@ -67,6 +67,7 @@ export const trMenu: Translation<"tr", typeof menu> = {
   "menu.chart": "Harita",
   "menu.units": "Birimler, dil",
   "menu.display": "Ekran",
+  "menu.credits": "Hakkında ve kaynaklar",
   "menu.nmea.off": "Kapalı",
   "menu.nmea.starting": "Başlatılıyor",
   "menu.nmea.connecting": "Bağlanıyor",
