@@ -51,6 +51,14 @@ export const deviceTag = (pub: string): string => hex(keyHash(fromB64url(pub)).s
  * has the private key too. Null when `pub` is no public key.
  */
 export function sharedTag(priv: Uint8Array, pub: Uint8Array, data: Uint8Array): Uint8Array | null {
-  const secret = ecdh(priv, pub);
-  return secret && hmac(hkdf(secret, LABELS.sharedTag, 32), data).subarray(0, TAG_BYTES);
+  const key = tagKey(priv, pub);
+  return key && tagBy(key, data);
 }
+
+/** What both sides make their tags with. It takes milliseconds: whoever makes many keeps it. */
+export function tagKey(priv: Uint8Array, pub: Uint8Array): Uint8Array | null {
+  const secret = ecdh(priv, pub);
+  return secret && hkdf(secret, LABELS.sharedTag, 32);
+}
+
+export const tagBy = (key: Uint8Array, data: Uint8Array): Uint8Array => hmac(key, data).subarray(0, TAG_BYTES);

@@ -121,8 +121,8 @@ describe("keys", () => {
       expect(taken(other, frame)).toBeNull();
     }
     const alike = tableOf(`${OWN_TABLE.id}00000000`, OWN_TABLE.types);
-    expect(ben.channel.opens(c, frame.channel, frame.sealed, alike)).toBeNull();
-    expect(ben.channel.opens(c, frame.channel, frame.sealed, OWN_TABLE)).toBe(true);
+    expect(ben.channel.opens(frame.channel, frame.sealed, alike)).toBeNull();
+    expect(ben.channel.opens(frame.channel, frame.sealed, OWN_TABLE)).toBe(true);
     ben.channel.tables.keep(c, alike);
     expect(taken(ben, frame)).toMatchObject({ forMe: true });
   });

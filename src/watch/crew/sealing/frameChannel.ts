@@ -1,5 +1,5 @@
 // Seals and opens the crew's frames under every key that is still open.
-import type { CrewStepContext, StepClock } from "../../context.ts";
+import type { CrewStepContext } from "../../context.ts";
 import { encodeFrame } from "../wire/crewFrame.ts";
 import type { HeardItem } from "../wire/crewItem.ts";
 import { type Allowance, newAllowance } from "../wire/perCodec.ts";
@@ -40,7 +40,7 @@ export class FrameChannel {
   private readonly ledger: FrameLedger;
   private readonly window: ReplayWindow;
   private keys: readonly EpochKeys[] = [];
-  private allowance: (Allowance & { readonly m: number }) | null = null;
+  private allowance: Allowance = newAllowance();
   /** When the highest numbers are stored; null while they are. */
   private saveM: number | null = null;
 
@@ -63,6 +63,11 @@ export class FrameChannel {
       if (!opened.has(known.channel)) opened.set(known.channel, known);
     }
     this.keys = [...opened.values()];
+  }
+
+  /** All that one step reads has one allowance: no alarm is judged before the step is done. */
+  stepBegins(): void {
+    this.allowance = newAllowance();
   }
 
   owns(channel: string): boolean {
@@ -88,7 +93,7 @@ export class FrameChannel {
     const schemaId = schemaIdOf(sealed);
     const tables = this.tables.get(schemaId);
     if (tables.length === 0) return { schemaId };
-    const frame = openFrame(keys, sealed, tables, this.allowanceAt(c.m));
+    const frame = openFrame(keys, sealed, tables, this.allowance);
     if (!frame || frame === "unreadable" || frame.head.sender === this.ledger.selfId) return null;
 
     const { head } = frame;
@@ -104,17 +109,11 @@ export class FrameChannel {
   }
 
   /** Whether the frame can be read by that table. Null: it was written by another one. */
-  opens(c: StepClock, channel: string, sealed: Uint8Array, table: SchemaTable): boolean | null {
+  opens(channel: string, sealed: Uint8Array, table: SchemaTable): boolean | null {
     const keys = this.keysOf(channel);
     if (!keys || !isWireSealed(sealed) || schemaIdOf(sealed) !== table.id) return null;
-    const frame = openFrame(keys, sealed, [table], this.allowanceAt(c.m));
+    const frame = openFrame(keys, sealed, [table], this.allowance);
     return frame && frame !== "unreadable";
-  }
-
-  /** One for the whole step: no alarm is judged before all its frames are read. */
-  private allowanceAt(m: number): Allowance {
-    if (this.allowance?.m !== m) this.allowance = { m, ...newAllowance() };
-    return this.allowance;
   }
 
   /** Stores what was taken, if it is time. */

@@ -1,6 +1,7 @@
+import { zlibSync } from "fflate";
 import { describe, expect, it } from "vitest";
 import { SeededRandom } from "../../../../test/made/seededRandom.ts";
-import { hex, unhex } from "../../../bytes.ts";
+import { hex, unhex, utf8 } from "../../../bytes.ts";
 import { decodeFrame, encodeFrame } from "./crewFrame.ts";
 import type { FrameHead, ItemBodies, ItemKind } from "./crewItem.ts";
 import { encodeBits } from "./perCodec.ts";
@@ -97,6 +98,12 @@ describe("bytes from outside", () => {
     for (const changed of [{ sender: 5 }, { dev: new Uint8Array(3) }, { seq: new Uint8Array(2) }, { to: 0 }]) {
       expect(read(changed)).toBeNull();
     }
+  });
+
+  it("hold no more packed text than may be read at once", () => {
+    const body = zlibSync(utf8(`{"a":"${"x".repeat(60_000)}"}`));
+    const doc = encodeBits(OWN_TABLE.types, "Item", ["doc", { body }]);
+    expect(decodeFrame(encodeFrame(head, Array(255).fill(doc)), OWN_TABLE)?.items).toHaveLength(17);
   });
 
   it("are read by any table that another device can make up", () => {

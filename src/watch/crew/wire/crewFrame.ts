@@ -2,7 +2,7 @@
 import { hex, unhex } from "../../../bytes.ts";
 import { isRecord, listOf } from "../../../json.ts";
 import { type FrameHead, WIRE_MAX_ITEMS } from "./crewItem.ts";
-import { type Allowance, decode, encodeBits } from "./perCodec.ts";
+import { type Allowance, decode, encodeBits, newAllowance } from "./perCodec.ts";
 import { OWN_TABLE, type SchemaTable } from "./schemaTable.ts";
 import { itemFromWire } from "./wireItems.ts";
 import { type WireBits, WireRange } from "./wireType.ts";
@@ -22,7 +22,11 @@ export interface DecodedFrame {
 }
 
 /** Null for bytes that are no frame of that table, which may be another device's. */
-export function decodeFrame(bytes: Uint8Array, { types }: SchemaTable, allowance?: Allowance): DecodedFrame | null {
+export function decodeFrame(
+  bytes: Uint8Array,
+  { types }: SchemaTable,
+  allowance = newAllowance(),
+): DecodedFrame | null {
   const frame = decodedFrame(bytes, types, allowance);
   if (!isRecord(frame)) return null;
   const { seq, hlc, to } = frame;
@@ -32,11 +36,11 @@ export function decodeFrame(bytes: Uint8Array, { types }: SchemaTable, allowance
   if (!sender || !dev || !Number.isSafeInteger(seq) || !Number.isSafeInteger(hlc)) return null;
   if (to !== undefined && !addressee) return null;
   const head = { sender, dev, seq: Number(seq), hlc: Number(hlc), ...(addressee && { to: addressee }) };
-  const items = listOf(frame.items).map((item) => itemFromWire(item, head.hlc, types));
+  const items = listOf(frame.items).map((item) => itemFromWire(item, head.hlc, types, allowance));
   return { head, items: items.filter((item) => item !== null) };
 }
 
-function decodedFrame(bytes: Uint8Array, types: SchemaTable["types"], allowance?: Allowance): unknown {
+function decodedFrame(bytes: Uint8Array, types: SchemaTable["types"], allowance: Allowance): unknown {
   try {
     return decode(types, "Frame", bytes, allowance);
   } catch (error) {

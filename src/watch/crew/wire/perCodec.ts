@@ -27,7 +27,7 @@ export function encodeBits(types: WireTypes, name: string, value: unknown): Wire
   return writer.finish();
 }
 
-/** How many values may still be read. */
+/** How many values may still be read. An octet of a text that was packed counts as one. */
 export interface Allowance {
   valuesLeft: number;
 }

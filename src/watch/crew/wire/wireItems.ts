@@ -9,7 +9,7 @@ import { FWD_LAG_MAX, type ItemBodies, type ItemKind } from "./crewItem.ts";
 import { E7, MILLI, relativeTime, scaled, uncertaintyBound, unscaled } from "./fixedPoint.ts";
 import { histFromWire, histToWire } from "./historyItem.ts";
 import { instFromWire, instToWire } from "./instrumentItem.ts";
-import { encodeBits } from "./perCodec.ts";
+import { type Allowance, encodeBits, newAllowance } from "./perCodec.ts";
 import { OWN_TABLE } from "./schemaTable.ts";
 import { type WireBits, WireRange, type WireTypes } from "./wireType.ts";
 
@@ -26,7 +26,7 @@ interface CompactForm<Kind extends ItemKind> {
   /** Nothing, or `WireRange`, for a body that goes as JSON instead. */
   to(body: ItemBodies[Kind], stamp: number, types: WireTypes): unknown;
   /** Nothing for what is none. The value may have been written by a table that this build never saw. */
-  from(value: JsonRecord, stamp: number, types: WireTypes): JsonRecord | undefined;
+  from(value: JsonRecord, stamp: number, types: WireTypes, allowance: Allowance): JsonRecord | undefined;
 }
 
 type CompactKind =
@@ -39,7 +39,13 @@ export const ITEMS: { readonly [Kind in CompactKind]: CompactForm<Kind> } = {
       const text = utf8(JSON.stringify(body));
       return text.length > TEXT_MAX ? undefined : { body: zlibSync(text) };
     },
-    from: ({ body }) => jsonRecord(inflate(octets(body), TEXT_MAX)),
+    from: ({ body }, _stamp, _types, allowance) => {
+      // Some octets may hold a thousand times as many, and a frame has room for hundreds of such texts.
+      if (allowance.valuesLeft <= 0) throw new WireRange("too many values");
+      const text = inflate(octets(body), TEXT_MAX);
+      allowance.valuesLeft -= text.length;
+      return jsonRecord(text);
+    },
   },
   pos: {
     alternative: "pos",
@@ -194,6 +200,7 @@ export function itemFromWire(
   item: unknown,
   stamp: number,
   types: WireTypes,
+  allowance = newAllowance(),
 ): { readonly kind: string; readonly body: unknown } | null {
   const [alternative, value] = listOf(item);
   try {
@@ -202,7 +209,7 @@ export function itemFromWire(
       return body ? { kind: fromUtf8(octets(value.kind)), body } : null;
     }
     const form = BY_ALTERNATIVE.get(String(alternative));
-    const body = form?.from(value as JsonRecord, stamp, types);
+    const body = form?.from(value as JsonRecord, stamp, types, allowance);
     return form && body ? { kind: form.kind, body } : null;
   } catch {
     return null;

@@ -23,6 +23,7 @@ function receiving() {
     replica: { doc: { members } } as never,
     channel: {
       owns: (name: string) => name === "crew",
+      stepBegins: () => {},
       take: (_: unknown, __: unknown, sealed: Uint8Array) => frames.get(sealed) ?? null,
     } as never,
     vault: { selfId: "0d0d0d0d0d0d" } as never,

@@ -29,6 +29,7 @@ export function received(
 ): boolean {
   if (!link.channel.owns(channel)) return link.pairing.receive(c, channel, message);
   if (link.leaving || !(message instanceof Uint8Array)) return false;
+  link.channel.stepBegins();
   const taken = open(link, c, { channel, sealed: message, by: { path, bridged: false, address }, lagMs: 0 });
   // A table that came in this frame may open others.
   for (let held = link.releasedFrames.shift(); held; held = link.releasedFrames.shift()) {
@@ -83,7 +84,9 @@ function openStale(
   { head, items, forMe }: TakenFrame,
   channel: string,
 ): boolean {
-  const isLed = forMe && items.some((item) => link.leadFrame(c, item));
+  // What leads here comes alone.
+  const [item] = forMe && items.length === 1 ? items : [];
+  const isLed = item !== undefined && link.leadFrame(c, item);
   if (!isLed) link.greet(c, head.sender, channel, 0);
   return isLed;
 }

@@ -80,7 +80,7 @@ export function takeTablePart(link: TableLink, c: CrewStepContext, { sender: fro
   }
   const unreadable = new Set<HeldFrame>();
   const isRead = held.some((frame) => {
-    const opens = link.channel.opens(c, frame.channel, frame.sealed, table);
+    const opens = link.channel.opens(frame.channel, frame.sealed, table);
     if (opens === false) unreadable.add(frame);
     return opens;
   });

@@ -9,7 +9,7 @@ import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
 import { missedChannels } from "./earlierChannels.ts";
-import { isProven, provenDoc } from "./provenDoc.ts";
+import { isProven, type ProofFields, provenDoc } from "./provenDoc.ts";
 
 const DIGEST_EVERY_MS = 60_000;
 /** In every second tick of the grid. */
@@ -26,7 +26,7 @@ const QUIET_MS = 60_000;
 const REFUSALS_KEPT = 64;
 const MEMBERS_KEPT = 64;
 
-export interface ExchangeFields {
+export interface ExchangeFields extends ProofFields {
   /** Null in no crew. */
   nextDigestM: number | null;
   /** Who gets the digest when it is heard next. */
@@ -43,6 +43,7 @@ export interface ExchangeFields {
 export const newExchangeFields = (startM: number | null): ExchangeFields => ({
   nextDigestM: startM === null ? null : startM + DIGEST_EVERY_MS,
   toGreet: new Set(),
+  tagKeys: new Map(),
   heardOn: new Map(),
   nudges: new Map(),
   refusals: new Seen(REFUSALS_KEPT),

@@ -2,13 +2,21 @@
 import { b64url, parseB64url, utf8 } from "../../../../bytes.ts";
 import { stableStringify } from "../../../../canonicalText.ts";
 import { recordOf } from "../../../../json.ts";
+import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import type { DocPayload } from "../../document/crewRecord.ts";
 import { memberOf } from "../../document/crewRoles.ts";
-import { sharedTag } from "../../sealing/deviceKeys.ts";
+import { tagBy, tagKey } from "../../sealing/deviceKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
-type ProvingLink = Pick<Link, "replica" | "leaving" | "vault">;
+export interface ProofFields {
+  /** What the tags are made with, by the other's device key. */
+  readonly tagKeys: Map<string, Uint8Array | null>;
+}
+
+type ProvingLink = Pick<Link, "replica" | "leaving" | "vault"> & ProofFields;
+
+const KEYS_KEPT = 64;
 
 /** `doc`: a part of the crew's document. The member is not to answer: it would do so under its earlier key. */
 export function provenDoc(link: ProvingLink, member: string, doc: CrewDoc): DocPayload {
@@ -25,8 +33,17 @@ export function isProven(link: ProvingLink, sender: string, body: unknown): bool
 }
 
 /** The same on both sides. Null: no device key is known of the other. */
-function proofOf({ replica, vault }: ProvingLink, other: string, doc: unknown): string | null {
-  const key = replica ? parseB64url(memberOf(replica.doc, other)?.key?.v) : undefined;
-  const tag = key && sharedTag(vault.devicePriv, key, utf8(`doc|${stableStringify(doc)}`));
-  return tag ? b64url(tag) : null;
+function proofOf(link: ProvingLink, other: string, doc: unknown): string | null {
+  const deviceKey = link.replica && memberOf(link.replica.doc, other)?.key?.v;
+  const key = deviceKey ? keyWith(link, deviceKey) : null;
+  return key && b64url(tagBy(key, utf8(`doc|${stableStringify(doc)}`)));
+}
+
+function keyWith({ tagKeys, vault }: ProvingLink, deviceKey: string): Uint8Array | null {
+  const known = tagKeys.get(deviceKey);
+  if (known !== undefined) return known;
+  const pub = parseB64url(deviceKey);
+  const key = pub ? tagKey(vault.devicePriv, pub) : null;
+  keepRecent(tagKeys, deviceKey, key, KEYS_KEPT);
+  return key;
 }
