@@ -85,7 +85,16 @@ test(
       await poll(() => heard(page)).toBe(1);
     }
     await command(ben, "alarm.test", { sound: "siren" });
-    await ben.getByText("The call’s audio is held until it stops.").waitFor();
+    const why = ben.getByText("The call’s audio is held until it stops.");
+    await why.waitFor();
+    // The notices of an alarm leave a phone held sideways no more room than this.
+    await ben.setViewportSize({ width: 740, height: 230 });
+    const isInSight = () =>
+      why.evaluate((line) => {
+        const bottomOf = (element: Element | null) => element?.getBoundingClientRect().bottom ?? 0;
+        return bottomOf(line) < bottomOf(line.closest(".qm-card"));
+      });
+    await poll(isInSight).toBe(true);
     await button(ada, "Hang up").click();
     for (const page of [ada, ben]) {
       await page.getByRole("dialog", { name: "Call" }).waitFor({ state: "detached" });
