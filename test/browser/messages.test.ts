@@ -1,8 +1,10 @@
 // Two people aboard write to each other in the running application.
+import { randomUUID } from "node:crypto";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
+import { bodyWithFiles } from "../../src/watch/chat/chatBody.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { command, crewOf, hearCore } from "./coreOfPage.ts";
@@ -129,6 +131,30 @@ test(
         .evaluate((image) => "naturalWidth" in image && image.naturalWidth);
     await poll(isShown).toBeGreaterThan(100);
     await ben.unroute(requests);
+
+    // Of a long conversation only the photos in sight are fetched, each once.
+    const { backend, account } = application;
+    const uploader = backend.db.get<{ id: string }>("SELECT id FROM accounts WHERE email = :email", account)?.id ?? "";
+    const bytes = await ada.screenshot({ type: "jpeg" });
+    for (let i = 0; i < 10; i += 1) {
+      const photos = Array.from({ length: 4 }, () => ({ uploader, id: randomUUID(), ext: "jpg", size: bytes.length }));
+      for (const { id } of photos) {
+        backend.perform(({ files }) =>
+          files.put("chat", `${uploader}/${id}.jpg`, { type: "image/jpeg", bytes }, uploader),
+        );
+      }
+      await command(ada, "chat.send", { thread: `c:${VESSEL}`, body: bodyWithFiles(`Album ${i}`, photos) });
+    }
+    const fetched: string[] = [];
+    ben.on("request", (request) => void (request.url().includes("/sign/chat/") && fetched.push(request.url())));
+    await press(ben, /^Back to Messages/);
+    await press(ben, /Album 9/);
+    await poll(() => ben.locator(".qm-chat-file img[src]").count()).toBeGreaterThan(0);
+    await ben.waitForTimeout(1000);
+    expect(fetched.length).toBeLessThan(16);
+    expect(new Set(fetched).size).toBe(fetched.length);
+    await press(ben, /^Back to Messages/);
+    await press(ben, /Happy birthday/);
 
     // Lines go while a photo finds no way, and it goes by itself, also when its page has ended.
     await ada.route(requests, (route) => route.abort());

@@ -91,7 +91,9 @@ export class PageChatStore {
   }
 
   /** As `send`. Answers once the device keeps the message until the core has told of it. */
-  async sendKept(command: SendCommand): Promise<boolean> {
+  async sendKept(command: SendCommand & { readonly id: string }): Promise<boolean> {
+    // It has gone, and its page ended before it could note that.
+    if (await (await this.parts.open()).get("messages", command.id)) return true;
     const kept = this.give(command);
     await kept;
     return kept !== null;

@@ -39,8 +39,8 @@ export class ChatComposer {
   /** Photos of a kind that this device cannot show: their names stand for them. */
   private readonly unshown = new WeakSet<File>();
   private hasDraft = false;
-  /** What was sent stays a draft until the device keeps it. */
-  private isKeeping = false;
+  /** Messages with files that the device does not keep yet: until then they stay the draft. */
+  private keeping = 0;
   private isOpen = true;
 
   constructor(thread: string, parts: ComposerParts) {
@@ -64,7 +64,7 @@ export class ChatComposer {
   /** The device may end the page at any moment. */
   keepDraft(): void {
     const account = this.parts.account();
-    if (!this.hasDraft || this.isKeeping || account === null) return;
+    if (!this.hasDraft || this.keeping > 0 || account === null) return;
     const { picks } = this;
     const text = this.field?.value ?? "";
     const isEmpty = text.trim() === "" && picks.length === 0;
@@ -118,8 +118,9 @@ export class ChatComposer {
     });
   }
 
+  /** Not before it has its draft, which comes first. */
   hasRoomFor({ names }: FileMessage): boolean {
-    return this.picks.length + names.length <= CHAT_MEDIA_MAX_FILES;
+    return this.hasDraft && this.picks.length + names.length <= CHAT_MEDIA_MAX_FILES;
   }
 
   private restore(text: string, files: readonly File[], why: string): void {
@@ -233,7 +234,7 @@ export class ChatComposer {
     const raw = field?.value ?? "";
     const text = raw.trim();
     const hasFiles = picks.length > 0;
-    if (this.isKeeping || (text === "" && !hasFiles)) return;
+    if (text === "" && !hasFiles) return;
     const why = hasFiles
       ? parts.account() === null && t("messages.signInForFiles")
       : !bodyFits(text) && t("messages.refused.length");
@@ -243,12 +244,12 @@ export class ChatComposer {
     }
     status.clear();
     if (hasFiles) this.keepDraft();
-    this.isKeeping = true;
+    this.keeping += 1;
     this.picks = [];
     if (field) field.value = "";
     this.grow();
     const isTaken = hasFiles ? await parts.sendFiles(text, picks) : parts.send(text);
-    this.isKeeping = false;
+    this.keeping -= 1;
     if (!this.isOpen && !isTaken) return;
     if (isTaken) this.keepDraft();
     else this.restore(raw, picks, hasFiles ? t("messages.noStorage") : t("messages.notSent"));

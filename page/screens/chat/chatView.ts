@@ -89,7 +89,7 @@ export class ChatView {
     });
     this.lines.root.className = "qm-chat-lines";
     this.root.append(this.lines.root, this.composer.root);
-    void this.composer.restoreDraft();
+    void this.composer.restoreDraft().then(() => this.takeRefusedFiles());
     const { signal } = this.ending;
     document.addEventListener("visibilitychange", () => this.sightChanged(), { signal });
     scroller.addEventListener("scroll", () => this.scrolled(), { signal, passive: true });

@@ -38,7 +38,9 @@ export interface FileMessageParts extends UploadQueueHost {
 }
 
 /** Hands the message to the core. False: none takes it now. */
-export type GiveMessage = (command: Extract<ChatCommand, { type: "chat.send" }>) => Promise<boolean>;
+export type GiveMessage = (
+  command: Extract<ChatCommand, { type: "chat.send" }> & { readonly id: string },
+) => Promise<boolean>;
 
 export class FileMessages {
   private readonly parts: FileMessageParts;
