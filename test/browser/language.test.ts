@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { drawNoChart, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
@@ -93,6 +93,7 @@ test(
     const { application, browser } = served;
     const context = await browser.newContext({ locale: "de-DE", serviceWorkers: "block" });
     context.setDefaultTimeout(2 * SLOW_MS);
+    await drawNoChart(context);
     const page = await context.newPage();
     await page.route(/\/i18n-tr-/, (route) => route.fulfill({ status: 404 }));
     await page.goto(application.signedInAddress);
@@ -113,10 +114,8 @@ test(
     const { application, browser } = served;
     const context = await browser.newContext({ locale: "de-DE" });
     context.setDefaultTimeout(2 * SLOW_MS);
-    // As in a browser that can draw no chart: nothing tells that line anew.
-    await context.addInitScript(() => {
-      HTMLCanvasElement.prototype.getContext = () => null;
-    });
+    // Nothing tells that line anew.
+    await drawNoChart(context);
     const page = await context.newPage();
     await page.goto(application.signedInAddress);
     const line = (words: string) => page.locator(".qm-sline", { hasText: words }).waitFor();

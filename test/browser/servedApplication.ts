@@ -1,5 +1,5 @@
 // The whole application for a test file, and a browser to open it in.
-import type { Browser, Page } from "playwright-core";
+import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
@@ -19,6 +19,15 @@ export async function phonePage(browser: Browser): Promise<Page> {
 
 /** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
 export const UNHURRIED = "--js-flags=--no-turbofan";
+
+/** For tests that look at no chart: without a graphics card drawing it takes most of the machine. */
+export const drawNoChart = (context: BrowserContext): Promise<unknown> =>
+  context.addInitScript(() => {
+    const open = HTMLCanvasElement.prototype.getContext;
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: unknown[]) {
+      return kind.startsWith("webgl") ? null : Reflect.apply(open, this, [kind, ...rest]);
+    } as typeof open;
+  });
 
 export interface Served {
   readonly application: LocalApplication;

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { drawNoChart } from "./servedApplication.ts";
 
 const folder = madeFolder();
 let started: ChildProcess;
@@ -48,9 +49,10 @@ afterAll(async () => {
   }
 });
 
-async function open(address = after("runs at")): Promise<{ context: BrowserContext; page: Page }> {
+async function open(address = after("runs at"), hasChart = false): Promise<{ context: BrowserContext; page: Page }> {
   const context = await browser.newContext({ viewport: { width: 390, height: 780 } });
   context.setDefaultTimeout(SLOW_MS);
+  if (!hasChart) await drawNoChart(context);
   const page = await context.newPage();
   await page.goto(address);
   return { context, page };
@@ -75,7 +77,7 @@ const seesTheBoat = (page: Page) => page.getByText(/46° 49\.\d{3}′ N/).waitFo
 test(
   "the printed account opens the application, which hears the sample boat and stays signed in",
   async () => {
-    const { context, page } = await open();
+    const { context, page } = await open(after("runs at"), true);
     await signIn(page, "a wrong one");
     await page.getByText("Wrong email or password.").waitFor();
     await signIn(page, after("Password"));
@@ -121,7 +123,7 @@ test(
 test(
   "the depth under the boat is said aloud once that is switched on",
   async () => {
-    const { context, page } = await open();
+    const { context, page } = await open(after("runs at"), true);
     await context.grantPermissions(["geolocation"]);
     const said: string[] = [];
     await page.exposeFunction("heardVoice", (text: string) => said.push(text));
