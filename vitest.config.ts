@@ -20,16 +20,19 @@ const WHOLE_PROGRAMS = [
 const RECKONING = ["src/chart/{field,hachure,paint}/*.test.ts", "workers/{autoRoute,chart,markTiles}/**/*.test.ts"];
 const NATIVE = { execArgv: ["--import", "tsx"], experimental: { viteModuleRunner: false } };
 
-/** What a test file changes for all that run in its process. */
+/**
+ * What a test file changes for all that run in its process, or may leave running there: only what needs no host has no
+ * timers, workers and channels of its own.
+ */
 const CHANGES_ALL =
-  /vi\.(mock|doMock|hoisted|stub|spyOn|useFake|setSystem|setConfig)|globalThis|pageGlobals|fake-indexeddb|process\.env|setLang/;
+  /from "(\.\.\/)+(storage|workers|page|node|desktop|standin)\/|vi\.(mock|doMock|hoisted|stub|spyOn|useFake|setSystem|setConfig)|globalThis|pageGlobals|fake-indexeddb|process\.env|setLang/;
 
 /** They have a process of their own, which takes longer to start than most test files run. */
 const alone = FOLDERS.flatMap((folder) =>
   readdirSync(fileURLToPath(new URL(folder, import.meta.url)), { recursive: true, encoding: "utf8" })
     .filter((name) => name.endsWith(".test.ts"))
     .map((name) => `${folder}/${name.replaceAll("\\", "/")}`),
-).filter((path) => CHANGES_ALL.test(readFileSync(new URL(path, import.meta.url), "utf8")));
+).filter((path) => !path.startsWith("src/") || CHANGES_ALL.test(readFileSync(new URL(path, import.meta.url), "utf8")));
 
 export default defineConfig({
   test: {
