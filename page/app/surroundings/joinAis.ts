@@ -1,9 +1,7 @@
 // Joins the other vessels: heard aboard, by the crew and by others over the internet, each once on the chart.
 
-import { parseAisStaticRecord } from "../../../src/data/ais/aisStatic.ts";
 import { deadReckonAis } from "../../../src/data/ais/closingVessel.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { isRecord, listOf, parseJson, recordOf } from "../../../src/json.ts";
 import { openKvStore } from "../../../storage/database.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { backendClient, rpc } from "../../backend/backendClient.ts";
@@ -19,6 +17,7 @@ import { AIS_SHARING_KEY, AisIngest } from "../../model/ais/aisIngest.ts";
 import { AisMarkerPlacer } from "../../model/ais/aisMarkerPlacer.ts";
 import type { AisPicture } from "../../model/ais/aisPicture.ts";
 import { type AisRelayOptions, AisRelayPoller } from "../../model/ais/aisRelayPoller.ts";
+import { aisStaticsExchange } from "../../model/ais/aisStaticsExchange.ts";
 import { AisStaticsStore } from "../../model/ais/aisStaticsStore.ts";
 import { closestText, passText } from "../../model/ais/passWords.ts";
 import { VesselPhotos } from "../../model/ais/vesselPhotos.ts";
@@ -235,27 +234,11 @@ function followPicture(relay: AisRelayPoller, aisPicture: AisPicture): void {
 
 function staticsOfVessels(): AisStaticsStore {
   const store = openKvStore("quillomarn-vessels", globalThis.indexedDB);
-  const url = `${serviceUrl("ais")}/statics`;
-  const headers = () => ({ authorization: `Bearer ${token() ?? ""}`, "content-type": "application/json" });
-  const signal = () => AbortSignal.timeout(SEND_MS);
   return new AisStaticsStore({
     account: () => account() !== null,
     load: () => store.get(STATICS_KEY),
     save: (kept) => store.put(STATICS_KEY, kept),
-    read: async (mmsis) => {
-      const answer = await nativeFetch(`${url}?mmsis=${mmsis.join(",")}`, { headers: headers(), signal: signal() });
-      const body = answer.ok ? parseJson(await answer.text()) : null;
-      if (!isRecord(body)) return null;
-      return listOf(body.records).flatMap((record) => {
-        const { at: time, ...said } = recordOf(record);
-        return parseAisStaticRecord({ ...said, time }) ?? [];
-      });
-    },
-    send: async (records) => {
-      const rows = records.map(({ time: at, ...said }) => ({ ...said, at }));
-      const body = JSON.stringify({ records: rows });
-      return (await nativeFetch(url, { method: "POST", headers: headers(), body, signal: signal() })).ok;
-    },
+    ...aisStaticsExchange({ url: `${serviceUrl("ais")}/statics`, token, fetch: nativeFetch }),
   });
 }
 

@@ -12,8 +12,8 @@ import type { DropAudioStore, DropSession } from "./dropAudioStore.ts";
 
 const SEGMENT_MS = 60_000;
 const KEPT_MS = 24 * 3600_000;
-/** An hour: nobody anchors for longer. */
-const SEGMENTS_MAX = 60;
+/** Nobody anchors for longer. */
+const SOUND_MS = 3600_000;
 
 interface Written {
   readonly of: RingSound | null;
@@ -189,10 +189,11 @@ export class AnchoringRecording {
       const before = Math.ceil(((current.startedAt - t0) * RING_RATE) / 1000);
       const from = Math.max(start, start + before, this.written.sample);
       const pcm = sound.pcm(from, start + n - from);
-      if (!pcm || this.isSoundLost || this.written.segments >= SEGMENTS_MAX) continue;
+      const at = t0 + ((from - start) * 1000) / RING_RATE;
+      // By time: a device that stutters gives a piece after each gap.
+      if (!pcm || this.isSoundLost || at - current.startedAt >= SOUND_MS) continue;
       const i = this.written.segments;
       this.written = { of: sound, sample: from + pcm.length, segments: i + 1 };
-      const at = t0 + ((from - start) * 1000) / RING_RATE;
       const segment = {
         ...{ sessionId: current.id, i, t0: at, t1: at + (pcm.length * 1000) / RING_RATE },
         blob: new Blob([pcm]),

@@ -169,6 +169,23 @@ test("what is kept of an anchoring outlives the page, and goes a day after the r
   expect([store.kept.size, store.sound.length]).toEqual([0, 0]);
 });
 
+test("a device that stutters keeps the sound of the whole anchoring", async () => {
+  vi.useFakeTimers({ now: START });
+  const store = new MadeDropStore();
+  const ring = new DropAudioRing(200);
+  const recording = new AnchoringRecording({ store, sound: () => ring });
+  recording.start();
+  for (let piece = 0; piece < 80; piece += 1) {
+    ring.beginRun();
+    ring.write(new Int16Array(8 * RING_RATE), Date.now());
+    await vi.advanceTimersByTimeAsync(9000);
+  }
+  recording.end();
+  await vi.advanceTimersByTimeAsync(0);
+  const seconds = store.sound.reduce((sum, { t0, t1 }) => sum + t1 - t0, 0) / 1000;
+  expect(seconds).toBeCloseTo(80 * 8);
+});
+
 test("sound that is switched off and on again during an anchoring is kept from then on", async () => {
   vi.useFakeTimers({ now: START });
   const store = new MadeDropStore();

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { gzipSync } from "node:zlib";
 import { expect, it } from "vitest";
+import { aisStaticsExchange } from "../../../../page/model/ais/aisStaticsExchange.ts";
 import { type MadePerson, madeBackend } from "../../../../test/made/madeBackend.ts";
 
 async function ask(origin: string, who: MadePerson, method: string, path: string, more: RequestInit = {}) {
@@ -40,6 +41,15 @@ it("gives the vessels of an area, and only says so when nothing changed", async 
   expect((await ask(backend.origin, ann, "POST", "ais/ingest", { body })).body).toEqual({ taken: 1 });
   expect((await ask(backend.origin, ann, "POST", "ais/ingest", { body: "no gzip" })).status).toBe(400);
   expect((await ask(backend.origin, ben, "GET", area)).body.p).toHaveLength(6);
+});
+
+it("tells a page the names of ships that another one's receiver heard", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const of = ({ token }: MadePerson) =>
+    aisStaticsExchange({ url: `${backend.origin}/services/ais/statics`, token: () => token, fetch });
+  const heard = { mmsi: 299000888, time: Date.now(), name: "LONE STAR", callsign: "ZZLS", type: 70, dim: null };
+  expect(await of(ann).send([heard])).toBe(true);
+  expect(await of(ben).read([heard.mmsi, 299000889])).toEqual([heard]);
 });
 
 it("takes a log range by range, and acknowledges only the device's own bytes", async () => {

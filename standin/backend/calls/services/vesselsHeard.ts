@@ -116,7 +116,7 @@ export const vesselsHeard: Feature = {
       },
     },
     "GET ais/statics": {
-      answer: ({ query }, asked) => ({ json: { records: identities(asked, mmsisOf(query.get("mmsi"))) } }),
+      answer: ({ query }, asked) => ({ json: { records: identities(asked, mmsisOf(query.get("mmsis"))) } }),
     },
     "POST ais/statics": {
       answer({ body }, { db }): ServiceAnswer {
