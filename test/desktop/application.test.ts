@@ -15,6 +15,9 @@ beforeAll(async () => {
 afterAll(() => application?.close());
 
 test("a boat that leaves her circle sounds the siren", async () => {
+  // The system lets nobody keep it from sleeping or restarting.
+  application.madeProgram("systemd-inhibit", "0");
+  application.endsWith("systemd-inhibit", 1);
   await application.dropAnchor();
   expect(application.callsOf("paplay")).toEqual([]);
   application.boat.sail(Date.now(), 5, 90);
@@ -26,11 +29,15 @@ test("a boat that leaves her circle sounds the siren", async () => {
 
 test("a service that is killed comes back with the watch, and the page with it", async () => {
   const [service] = childrenOf(application.main?.pid);
+  application.heard.all.length = 0;
   process.kill(Number(service), "SIGKILL");
   await vi.waitFor(() => expect(application.output).toMatch(/service exited \(null\); restarting/), {
     timeout: 30_000,
   });
-  application.heard.all.length = 0;
+  // What is said at Set is said to this page, too.
+  await application.heard.next(
+    (message) => message.k === "event" && /sleeps.*restarts/.test(JSON.stringify(message.data.found)),
+  );
   await application.shows(isArmed);
 });
 
