@@ -18,7 +18,10 @@ export interface PhoneWatch {
 export interface PhoneCalls {
   /** Answered by events of the name `CORE_EVENT`. A ping is answered only while the core's engine runs. */
   readonly "core.send": PageToCore;
-  /** Fails with an `ArmRefusal` as its error's code. */
+  /**
+   * Fails with an `ArmRefusal` as its error's code. A page may end before it asks: the phone holds by itself, too, what
+   * the core's section `armed` names.
+   */
   readonly "watch.arm": PhoneWatch;
   readonly "watch.disarm": Readonly<Record<string, never>>;
 }
