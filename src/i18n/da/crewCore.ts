@@ -14,6 +14,8 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.thatDevice": "Den enhed",
   "crewCore.anotherDevice": "en anden enhed",
   "crewCore.anchorRaised": "Anker lettet",
+  "crewCore.watchEnded.raised": "{name}: anker lettet. Alarm fra på denne enhed.",
+  "crewCore.watchEnded.replaced": "{name}: nyt anker kastet. Alarm fra på denne enhed.",
   "crewCore.refuse.trackMoved": "Bådens spor er ændret i mellemtiden: dets start blev ikke flyttet.",
   "crewCore.refuse.trackNoCrew": "Denne enhed er ikke i nogen besætning nu: start et spor fra siden Spor.",
   "crewCore.refuse.trackOn": "Det spor kan ikke fortsætte her: bådens spor er allerede slået til.",

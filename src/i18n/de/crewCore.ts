@@ -14,6 +14,8 @@ export const deCrew: Translation<"de", typeof crewCore> = {
   "crewCore.thatDevice": "Das Gerät",
   "crewCore.anotherDevice": "ein anderes Gerät",
   "crewCore.anchorRaised": "Anker gelichtet",
+  "crewCore.watchEnded.raised": "{name}: Anker gelichtet. Alarm auf diesem Gerät aus.",
+  "crewCore.watchEnded.replaced": "{name}: neuer Anker gefallen. Alarm auf diesem Gerät aus.",
   "crewCore.refuse.trackMoved": "Der Track des Bootes hat sich inzwischen geändert: Sein Start wurde nicht verschoben.",
   "crewCore.refuse.trackNoCrew": "Dieses Gerät ist jetzt in keiner Crew: Starte einen Track auf der Seite Tracks.",
   "crewCore.refuse.trackOn": "Dieser Track kann hier nicht weiterlaufen: Der Track des Bootes ist schon an.",

@@ -14,6 +14,8 @@ export const elCrew: Translation<"el", typeof crewCore> = {
   "crewCore.thatDevice": "Εκείνη η συσκευή",
   "crewCore.anotherDevice": "άλλη συσκευή",
   "crewCore.anchorRaised": "Η άγκυρα σηκώθηκε",
+  "crewCore.watchEnded.raised": "{name}: η άγκυρα σηκώθηκε. Ο συναγερμός σε αυτή τη συσκευή είναι ανενεργός.",
+  "crewCore.watchEnded.replaced": "{name}: έπεσε νέα άγκυρα. Ο συναγερμός σε αυτή τη συσκευή είναι ανενεργός.",
   "crewCore.refuse.trackMoved": "Το ίχνος του σκάφους άλλαξε στο μεταξύ: η αρχή του δεν μετακινήθηκε.",
   "crewCore.refuse.trackNoCrew": "Αυτή η συσκευή δεν είναι τώρα σε κανένα πλήρωμα: ξεκινήστε ίχνος από τη σελίδα Ίχνη.",
   "crewCore.refuse.trackOn": "Εκείνο το ίχνος δεν μπορεί να συνεχιστεί εδώ: το ίχνος του σκάφους είναι ήδη ενεργό.",

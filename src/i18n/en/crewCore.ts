@@ -15,6 +15,9 @@ export const crewCore = {
   "crewCore.anotherDevice": "another device",
   // the title of the notification on a device whose anchor alarm ended because another one raised the anchor
   "crewCore.anchorRaised": "Anchor raised",
+  // who raised the anchor, or dropped another one, whereby the anchor alarm of this device ended
+  "crewCore.watchEnded.raised": "{name}: anchor raised. Alarm off on this device.",
+  "crewCore.watchEnded.replaced": "{name}: another anchor dropped. Alarm off on this device.",
   // why the crew link did not carry out a crew command: moving a track's start, starting or going on with a track, removing a device, disbanding, making another device captain, giving the crew settings, editing the crew's vessel, watching a camera, starting a call
   "crewCore.refuse.trackMoved": "The boat’s track changed meanwhile: its start was not moved.",
   "crewCore.refuse.trackNoCrew": "This device is in no crew now: start a track from the Tracks page.",

@@ -14,6 +14,8 @@ export const esCrew: Translation<"es", typeof crewCore> = {
   "crewCore.thatDevice": "Ese dispositivo",
   "crewCore.anotherDevice": "otro dispositivo",
   "crewCore.anchorRaised": "Ancla levada",
+  "crewCore.watchEnded.raised": "{name}: ancla levada. Alarma desactivada en este dispositivo.",
+  "crewCore.watchEnded.replaced": "{name}: nueva ancla soltada. Alarma desactivada en este dispositivo.",
   "crewCore.refuse.trackMoved": "El Track del barco cambió entretanto: su inicio no se ha movido.",
   "crewCore.refuse.trackNoCrew":
     "Este dispositivo ya no está en ninguna tripulación: inicia un Track desde la página de Tracks.",

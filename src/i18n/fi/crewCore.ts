@@ -14,6 +14,8 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.thatDevice": "Tuo laite",
   "crewCore.anotherDevice": "toinen laite",
   "crewCore.anchorRaised": "Ankkuri nostettu",
+  "crewCore.watchEnded.raised": "{name}: ankkuri nostettu. Hälytys pois tällä laitteella.",
+  "crewCore.watchEnded.replaced": "{name}: uusi ankkuri laskettu. Hälytys pois tällä laitteella.",
   "crewCore.refuse.trackMoved": "Veneen reitti muuttui sillä välin: sen alkua ei siirretty.",
   "crewCore.refuse.trackNoCrew": "Tämä laite ei ole nyt missään miehistössä: aloita reitti Reitit-sivulta.",
   "crewCore.refuse.trackOn": "Tuota reittiä ei voi jatkaa täällä: veneen reitti on jo päällä.",

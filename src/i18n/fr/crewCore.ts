@@ -14,6 +14,8 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
   "crewCore.thatDevice": "Cet appareil-là",
   "crewCore.anotherDevice": "un autre appareil",
   "crewCore.anchorRaised": "Ancre relevée",
+  "crewCore.watchEnded.raised": "{name} : ancre relevée. Alarme désactivée sur cet appareil.",
+  "crewCore.watchEnded.replaced": "{name} : nouvelle ancre mouillée. Alarme désactivée sur cet appareil.",
   "crewCore.refuse.trackMoved": "La trace du bateau a changé entre-temps : son début n’a pas été déplacé.",
   "crewCore.refuse.trackNoCrew":
     "Cet appareil n’est plus dans aucun équipage : lancez une trace depuis la page des traces.",

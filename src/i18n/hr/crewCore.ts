@@ -14,6 +14,8 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.thatDevice": "Taj uređaj",
   "crewCore.anotherDevice": "drugi uređaj",
   "crewCore.anchorRaised": "Sidro podignuto",
+  "crewCore.watchEnded.raised": "{name}: sidro podignuto. Alarm je na ovom uređaju isključen.",
+  "crewCore.watchEnded.replaced": "{name}: novo sidro bačeno. Alarm je na ovom uređaju isključen.",
   "crewCore.refuse.trackMoved": "Trag broda u međuvremenu se promijenio: njegov početak nije premješten.",
   "crewCore.refuse.trackNoCrew": "Ovaj uređaj sada nije ni u jednoj posadi: pokrenite trag na stranici Tragovi.",
   "crewCore.refuse.trackOn": "Taj se trag ovdje ne može nastaviti: trag broda već je uključen.",

@@ -14,6 +14,8 @@ export const itCrew: Translation<"it", typeof crewCore> = {
   "crewCore.thatDevice": "Quel dispositivo",
   "crewCore.anotherDevice": "un altro dispositivo",
   "crewCore.anchorRaised": "Ancora salpata",
+  "crewCore.watchEnded.raised": "{name}: ancora salpata. Allarme disattivato su questo dispositivo.",
+  "crewCore.watchEnded.replaced": "{name}: nuova ancora calata. Allarme disattivato su questo dispositivo.",
   "crewCore.refuse.trackMoved": "La traccia della barca è cambiata nel frattempo: il suo inizio non è stato spostato.",
   "crewCore.refuse.trackNoCrew":
     "Questo dispositivo ora non è in nessun equipaggio: avvia una traccia dalla pagina delle tracce.",

@@ -14,6 +14,8 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
   "crewCore.thatDevice": "Den enheten",
   "crewCore.anotherDevice": "en annen enhet",
   "crewCore.anchorRaised": "Anker lettet",
+  "crewCore.watchEnded.raised": "{name}: anker lettet. Alarm av på denne enheten.",
+  "crewCore.watchEnded.replaced": "{name}: nytt anker kastet. Alarm av på denne enheten.",
   "crewCore.refuse.trackMoved": "Båtens spor har endret seg i mellomtiden: starten ble ikke flyttet.",
   "crewCore.refuse.trackNoCrew": "Denne enheten er ikke i noe mannskap nå: start et spor fra Spor-siden.",
   "crewCore.refuse.trackOn": "Det sporet kan ikke fortsette her: båtens spor er allerede på.",

@@ -14,6 +14,8 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.thatDevice": "Dat apparaat",
   "crewCore.anotherDevice": "een ander apparaat",
   "crewCore.anchorRaised": "Anker gelicht",
+  "crewCore.watchEnded.raised": "{name}: anker gelicht. Alarm uit op dit apparaat.",
+  "crewCore.watchEnded.replaced": "{name}: nieuw anker gevallen. Alarm uit op dit apparaat.",
   "crewCore.refuse.trackMoved": "De track van de boot is intussen veranderd: het begin is niet verplaatst.",
   "crewCore.refuse.trackNoCrew": "Dit apparaat zit nu niet in een bemanning: start een track vanaf de pagina Tracks.",
   "crewCore.refuse.trackOn": "Die track kan hier niet verdergaan: de track van de boot staat al aan.",

@@ -14,6 +14,8 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.thatDevice": "Tamto urządzenie",
   "crewCore.anotherDevice": "inne urządzenie",
   "crewCore.anchorRaised": "Kotwica podniesiona",
+  "crewCore.watchEnded.raised": "{name}: kotwica podniesiona. Alarm na tym urządzeniu wyłączony.",
+  "crewCore.watchEnded.replaced": "{name}: rzucona nowa kotwica. Alarm na tym urządzeniu wyłączony.",
   "crewCore.refuse.trackMoved": "Ślad jachtu tymczasem się zmienił: jego początek nie został przesunięty.",
   "crewCore.refuse.trackNoCrew": "To urządzenie nie jest teraz w żadnej załodze: rozpocznij ślad na stronie Ślady.",
   "crewCore.refuse.trackOn": "Tamten ślad nie może tu być kontynuowany: ślad jachtu jest już włączony.",

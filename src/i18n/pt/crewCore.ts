@@ -14,6 +14,8 @@ export const ptCrew: Translation<"pt", typeof crewCore> = {
   "crewCore.thatDevice": "Esse dispositivo",
   "crewCore.anotherDevice": "outro dispositivo",
   "crewCore.anchorRaised": "Âncora içada",
+  "crewCore.watchEnded.raised": "{name}: âncora içada. Alarme desativado neste dispositivo.",
+  "crewCore.watchEnded.replaced": "{name}: nova âncora largada. Alarme desativado neste dispositivo.",
   "crewCore.refuse.trackMoved": "O Trajeto do barco mudou entretanto: o seu início não foi movido.",
   "crewCore.refuse.trackNoCrew":
     "Este dispositivo já não está em nenhuma tripulação: inicie um Trajeto na página Trajetos.",

@@ -14,6 +14,8 @@ export const svCrew: Translation<"sv", typeof crewCore> = {
   "crewCore.thatDevice": "Den enheten",
   "crewCore.anotherDevice": "en annan enhet",
   "crewCore.anchorRaised": "Ankaret lättat",
+  "crewCore.watchEnded.raised": "{name}: ankaret lättat. Larm av på den här enheten.",
+  "crewCore.watchEnded.replaced": "{name}: nytt ankare fällt. Larm av på den här enheten.",
   "crewCore.refuse.trackMoved": "Båtens spår har ändrats under tiden: dess början flyttades inte.",
   "crewCore.refuse.trackNoCrew": "Den här enheten är inte i någon besättning nu: starta ett spår från sidan Spår.",
   "crewCore.refuse.trackOn": "Det spåret kan inte fortsätta här: båtens spår är redan på.",

@@ -14,6 +14,8 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.thatDevice": "O cihaz",
   "crewCore.anotherDevice": "başka bir cihaz",
   "crewCore.anchorRaised": "Demir alındı",
+  "crewCore.watchEnded.raised": "{name}: demir alındı. Bu cihazda alarm kapalı.",
+  "crewCore.watchEnded.replaced": "{name}: yeni demir atıldı. Bu cihazda alarm kapalı.",
   "crewCore.refuse.trackMoved": "Teknenin izi bu arada değişti: başlangıcı taşınmadı.",
   "crewCore.refuse.trackNoCrew": "Bu cihaz şu an hiçbir mürettebatta değil: İzler sayfasından bir iz başlatın.",
   "crewCore.refuse.trackOn": "O iz burada devam edemez: teknenin izi zaten açık.",

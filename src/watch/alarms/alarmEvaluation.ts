@@ -104,6 +104,8 @@ export class AlarmEvaluation {
     // A watch that stopped has a chime of its own.
     const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.chimeDoubts : []);
     state.loss.take(c.m, this.dataLost());
+    // Whoever watches the anchor again has seen it.
+    if (anchorOn(state)) state.watchEnd = null;
 
     const facts = this.facts(c.m, drag, stall, quiet, owed);
     const decision = arbitrate(facts);
@@ -304,7 +306,7 @@ export class AlarmEvaluation {
 
   private facts(m: number, drag: DragFacts, stall: Stall, quiet: QuietLines, source: SourceWarning | null): AlarmFacts {
     const { state, depth } = this;
-    const { watch, weather, loss, lag } = state;
+    const { watch, weather, loss, lag, watchEnd } = state;
     const { title, body, level } = drag;
     const lagLine = lag.level === "loud" ? lag.line() : null;
     const isLagDue = lag.owed && (anchorOn(state) || watch.grounding || watch.sounder);
@@ -316,6 +318,7 @@ export class AlarmEvaluation {
       weather: weather.sounding && !weather.ended ? { text: weather.text } : null,
       stall: stall.facts,
       source,
+      watchEnd: watchEnd && { due: watchEnd.owed, title: watchEnd.title, line: watchEnd.line },
       dataLoss: loss.key === null ? null : { due: loss.owed, line: dataLossLine(loss.key) },
       coreLag: lagLine === null ? null : { due: isLagDue, line: lagLine },
       silent: { anchor: quiet.source !== null, sounder: quiet.sounder !== null },
@@ -333,6 +336,9 @@ export class AlarmEvaluation {
       state.stall.heard(m);
       // Or a restart would chime again.
       state.dirty = true;
+    } else if (heard === "watchEnd") {
+      if (state.watchEnd) state.watchEnd = { ...state.watchEnd, owed: false };
+      log("watch-end", { line: state.watchEnd?.line });
     } else if (heard === "dataLoss") {
       state.loss.heard();
       log("grounding-data-loss", { loss: state.loss.key });
@@ -352,7 +358,7 @@ export class AlarmEvaluation {
     owed: SourceWarning | null,
     { stall, quiet, isDoubtful }: { stall: StallKind; quiet: QuietLines; isDoubtful: boolean },
   ): PresentedAlarm | null {
-    const { standing, loss, lag } = this.state;
+    const { standing, loss, lag, watchEnd } = this.state;
     if (heard && alarm) {
       const source = owed?.kind === "sounder-stall" ? "sounder" : "position";
       standing.heard(heard === "source" ? source : heard, alarm);
@@ -361,6 +367,7 @@ export class AlarmEvaluation {
       stall: stall !== "NONE",
       position: quiet.source !== null || isDoubtful,
       sounder: quiet.sounder !== null,
+      watchEnd: watchEnd !== null,
       dataLoss: loss.key !== null,
       coreLag: lag.line() !== null,
     });
@@ -371,12 +378,14 @@ export class AlarmEvaluation {
     const { standing, loss, lag, doubtsHeard } = this.state;
     this.lang = lang();
     const doubt = source === null ? chimeDoubts.find(({ kind }) => kind === doubtsHeard.at(-1)) : undefined;
-    standing.reword((cause, { kind, body }) => {
+    standing.reword((cause, { kind, title: before, body }) => {
       const stopped = kind === "anchor-stall" ? "anchor" : watch === "both" ? "both" : "grounding";
       const anew: Readonly<Record<WarningCause, readonly [title: string, line: string | null]>> = {
         stall: [words(`core.${stopped}StoppedTitle`), statusLine],
         position: doubt ? [words(`core.${doubt.kind}Title`), doubt.line] : [words("core.sourceSilentTitle"), source],
         sounder: [words("core.sounderSilentTitle"), sounder],
+        // It was told in the words of that moment.
+        watchEnd: [before, null],
         dataLoss: [words("core.dataLossTitle"), loss.key && dataLossLine(loss.key)],
         coreLag: [words("core.coreLagTitle"), lag.line()],
       };

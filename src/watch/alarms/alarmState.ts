@@ -56,6 +56,8 @@ export interface AlarmState {
   /** The anchor watch's own, which may hide behind the grounding watch's. */
   loggedAnchorStall: StallKind;
 
+  /** An anchor watch that people here relied on has ended. `owed`: its chime was not heard yet. */
+  watchEnd: { readonly title: string; readonly line: string; readonly owed: boolean } | null;
   readonly standing: StandingWarnings;
   readonly voice: VoiceLockout;
   readonly loss: DataLoss;
@@ -87,6 +89,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   stallSinceWall: 0,
   loggedStall: "NONE",
   loggedAnchorStall: "NONE",
+  watchEnd: null,
   standing: new StandingWarnings(),
   voice: new VoiceLockout(),
   loss: new DataLoss(),

@@ -216,6 +216,11 @@ export class Alarms {
     } else state.source.off();
   }
 
+  /** An anchor watch that people here relied on has ended; null: one goes on again. */
+  watchEnded(words: { readonly title: string; readonly line: string } | null): void {
+    this.state.watchEnd = words && { ...words, owed: true };
+  }
+
   /** What a dead core would leave unwatched: a watch that is set, and one whose alarm is on. */
   get deadmanState(): { readonly watching: boolean; readonly armed: boolean } {
     const { anchor, grounding, sounder } = this.state.watch;
@@ -255,7 +260,9 @@ export class Alarms {
       state.stall.silence(Number.NEGATIVE_INFINITY);
     }
     if (state.lag.since !== null && raiseEnds(at, state.lag.since)) state.lag.hold();
-    state.standing.clear();
+    // The crew's Raise may be what ended the watch here: whoever slept has not read it yet.
+    if (reason === "raise") state.watchEnd = null;
+    state.standing.clear("watchEnd");
     state.dirty = true;
     state.logs.push({ kind: "alarm-ended", reason, at, ended: ended.join(",") });
   }
@@ -266,7 +273,7 @@ export class Alarms {
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
     state.stall.silence(c.m);
     state.lag.hold();
-    state.standing.answer();
+    if (state.standing.answer() === "watchEnd") state.watchEnd = null;
   }
 
   private audible({ m }: StepClock, on: unknown): void {

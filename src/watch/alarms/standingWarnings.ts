@@ -33,12 +33,15 @@ export class StandingWarnings {
   }
 
   /** Somebody pressed Silence: that answers the warning that was shown, and none that stood behind an alarm. */
-  answer(): void {
-    if (this.shown) this.warnings.delete(this.shown);
+  answer(): WarningCause | null {
+    const { shown } = this;
+    if (shown) this.warnings.delete(shown);
     this.shown = null;
+    return shown;
   }
 
-  clear(): void {
-    this.warnings.clear();
+  /** `but`: it goes with its cause alone. */
+  clear(but: WarningCause): void {
+    for (const cause of this.warnings.keys()) if (cause !== but) this.warnings.delete(cause);
   }
 }

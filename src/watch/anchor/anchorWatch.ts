@@ -18,7 +18,7 @@ import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
 import { type AnchorSource, SOURCE_QUIET_MS, sourceKey } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import { Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.ts";
-import { BoatAnchor, type CrewsAnchor } from "./boatAnchor.ts";
+import { BoatAnchor, type CrewsAnchor, type WatchEnd } from "./boatAnchor.ts";
 import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
@@ -131,6 +131,11 @@ export class AnchorWatch {
 
   receiveAnchor(c: StepClock, anchor: CrewsAnchor): void {
     this.boat.receive(c, anchor);
+  }
+
+  /** Once: how the crew ended the watch here. */
+  takeEnd(): WatchEnd | null {
+    return this.boat.takeEnd();
   }
 
   crewIs(c: StepClock, crewId: string | null): void {

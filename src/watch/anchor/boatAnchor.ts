@@ -33,6 +33,15 @@ export interface EndedWatch extends Readonly<CirclePlacing> {
   readonly anchor: SharedAnchor | null;
 }
 
+/** The crew ended this device's watch. */
+export interface WatchEnd {
+  readonly why: "raised" | "replaced" | "left-crew";
+  /** Who did it; empty for a crew that this device is no longer in. */
+  readonly by: string;
+  /** The alarm was on. */
+  readonly wasOn: boolean;
+}
+
 export class BoatAnchor {
   /** A change made here waits to be written to the crew. */
   pending: boolean;
@@ -47,6 +56,10 @@ export class BoatAnchor {
   spans: readonly WatchSpan[];
   raises: readonly RaiseRecord[];
 
+  /** Not told yet. */
+  private ended: WatchEnd | null = null;
+  /** When the anchor that is held was last changed here, wall ms. */
+  private editedAt = Number.NEGATIVE_INFINITY;
   private readonly state: AnchorState;
   private readonly positions: SourcePositions;
   /** By the anchor's identity, oldest first. They stay until the page has put them into the track's log. */
@@ -84,6 +97,7 @@ export class BoatAnchor {
   /** A change of the anchor that is held, made on this device. Null: it is raised. */
   edit(c: StepClock, anchor: SharedAnchor | null): void {
     this.pending = true;
+    this.editedAt = c.t;
     this.change(c, anchor, { isNewSet: false });
   }
 
@@ -112,7 +126,7 @@ export class BoatAnchor {
     const { isNewSet, alarmOn = false, crew, goesOn = false } = how;
     const { state } = this;
     const before = state.shared;
-    if (crew && before && isNewSet && state.drag.armed && !goesOn) this.end(c, before, "crew-raise", byWhom(crew));
+    if (crew && before && isNewSet && state.drag.armed && !goesOn) this.endByCrew(c, before, crew);
     if (next) this.raised = false;
     if (isNewSet) this.taken = { t: c.t, m: c.m };
     const at = crew?.changedAt ?? c.t;
@@ -126,8 +140,30 @@ export class BoatAnchor {
     // A Raise by a clock that runs behind, or out of reach, may count from before this watch began.
     const isBefore = at < (this.spans.at(-1)?.from ?? at);
     this.spans = closeWatch(this.spans, isBefore ? c.t : Math.min(c.t, at)) ?? this.spans;
-    if (crew) this.end(c, before, "crew-raise", byWhom(crew));
+    if (crew) this.endByCrew(c, before, crew, true);
     else this.end(c, before, "watch-stopped");
+  }
+
+  private endByCrew(
+    c: StepClock,
+    anchor: SharedAnchor | null,
+    { by, changedAt }: Pick<CrewsAnchor, "by" | "changedAt">,
+    isRaised = false,
+  ): void {
+    const name = by || t("core.anotherCrewDevice");
+    const wasOn = this.state.drag.state.alarmOn;
+    // Who changed the anchor after it was raised had not heard of that.
+    if (wasOn || (isRaised && this.editedAt > changedAt)) {
+      this.ended = { why: isRaised ? "raised" : "replaced", by: name, wasOn };
+    }
+    this.end(c, anchor, "crew-raise", name);
+  }
+
+  /** Once: how the crew ended the watch. */
+  takeEnd(): WatchEnd | null {
+    const { ended } = this;
+    this.ended = null;
+    return ended;
   }
 
   private noteChange(before: SharedAnchor | null, next: SharedAnchor | null, at: number): void {
@@ -211,6 +247,7 @@ export class BoatAnchor {
     const anchor = state.shared;
     if (isLeft) {
       state.shared = null;
+      if (anchor && state.drag.state.alarmOn) this.ended = { why: "left-crew", by: "", wasOn: true };
       if (anchor) this.end(c, anchor, "left-crew");
     }
     if (state.drag.state.source.kind !== "device") return;
@@ -283,5 +320,3 @@ export class BoatAnchor {
     return true;
   }
 }
-
-const byWhom = ({ by }: Pick<CrewsAnchor, "by">): string => by || t("core.anotherCrewDevice");

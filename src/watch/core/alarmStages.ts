@@ -1,4 +1,7 @@
 // The stages that decide what sounds, once every judge has been fed, and what the host must hold for the watches.
+import { t } from "../../i18n/index.ts";
+import type { CrewWatchWords } from "../alarms/crewWatch.ts";
+import type { WatchEnd } from "../anchor/boatAnchor.ts";
 import { cpuHold, fullTrackingReason, resting, serviceHolds, wifiHold } from "../power/powerHolds.ts";
 import { holdRingsUnderAlarm } from "../present/alarmSound.ts";
 import type { CoreState } from "./coreState.ts";
@@ -9,6 +12,22 @@ import type { StepFrame } from "./stepFrame.ts";
 const TICK_MS = 5000;
 
 export const alarmStages = {
+  /** Whoever sleeps by an anchor alarm must hear that it ended, also where no page is open. */
+  watchEnd: clocked([], ({ anchor, crewWatch, alarms }, _, __, c) => {
+    const tell = (key: string, { title, line }: CrewWatchWords, isLoud = true) => {
+      c.request({ kind: "notify", key, title, body: line, thread: "" });
+      // A notification alone is quiet on a phone at night.
+      if (isLoud) alarms.watchEnded({ title, line });
+    };
+    const end = anchor.takeEnd();
+    if (end) tell("anchor-watch", endWords(end), end.wasOn);
+    const others = crewWatch.takeNews();
+    if (others === "over") {
+      c.request({ kind: "notify-clear", key: "crew-watch" });
+      alarms.watchEnded(null);
+    } else if (others) tell("crew-watch", others);
+  }),
+
   trackLine: clocked([], ({ track, alarms }, step) => {
     const { doc, vessel } = step.crew;
     const boatName = doc && (vessel?.name ?? "");
@@ -71,6 +90,14 @@ export const alarmStages = {
     holdRingsUnderAlarm(requests, sound);
   }),
 } satisfies Record<string, Stage>;
+
+function endWords({ why, by: name }: WatchEnd): CrewWatchWords {
+  if (why === "raised") return { title: t("crewCore.anchorRaised"), line: t("crewCore.watchEnded.raised", { name }) };
+  if (why === "replaced")
+    return { title: t("core.anchoredAlarmOff"), line: t("crewCore.watchEnded.replaced", { name }) };
+  const device = t("core.source.self");
+  return { title: t("core.anchorStoppedTitle"), line: t("crewCore.refuse.gone", { device }) };
+}
 
 /** Since when the device rests; told in the log when it changes. */
 function rest(isResting: boolean, { logs }: StepFrame, core: CoreState, m: number): boolean {

@@ -1,5 +1,4 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
-import { t } from "../../i18n/index.ts";
 import type { CrewStepContext, StepClock } from "../context.ts";
 import { demandOf } from "../crew/instruments/crewDemand.ts";
 import { CREW_KV } from "../crew/storeKeys.ts";
@@ -35,14 +34,14 @@ export const crewStages = {
       const { link, record } = core.crew;
       const { hostPower, screenOn, demand } = core;
       const appOpen = hostPower.front !== false;
-      const { judgedSource } = parts.anchor;
       const crewId = record.now.doc?.crewId;
       link.step(c, inputs, { appOpen, demand: { ...demand, live: screenOn }, power: hostPower });
       const agreed = agreeOnAnchor(record, parts, c);
       if (input.kind === "command" && input.cmd?.type === "crew.join") core.joinAskedM = c.m;
       const isJoined = agreed !== null && record.now.doc?.crewId !== crewId;
       const isOwnDoing = input.kind === "command" || (isJoined && c.m - core.joinAskedM < JOIN_SEEN_MS);
-      if (judgedSource && !parts.anchor.judgedSource && !isOwnDoing) tellEnd(c, agreed);
+      // Nobody is told of what they did themselves.
+      if (isOwnDoing) parts.anchor.takeEnd();
       step.crewView = link.view(c);
       parts.alarms.anchorAlarm(c, parts.anchor.alarmOn);
       step.crewWake = link.viewedDue;
@@ -184,14 +183,6 @@ function agreeOnAnchor(
     anchor.receiveAnchor(c, agreed);
   }
   return agreed;
-}
-
-/** Whoever sleeps by this device's alarm must hear that others ended it, also where no page is open. */
-function tellEnd(c: CrewStepContext, agreed: AgreedAnchor | null): void {
-  const { title, body } = agreed
-    ? { title: agreed.anchor ? t("core.anchoredAlarmOff") : t("crewCore.anchorRaised"), body: agreed.by }
-    : { title: t("core.anchorStoppedTitle"), body: t("crewCore.refuse.gone", { device: t("core.source.self") }) };
-  c.request({ kind: "notify", key: "anchor-watch", title, body, thread: "" });
 }
 
 const at = ({ t, m }: StepClock): StepClock => ({ t, m });

@@ -15,8 +15,8 @@ import type { BoatChannels, BoatFacts, PublishControl, ServerFacts } from "./cre
 export interface KeptPart {
   /** How soon what changed must be stored. Asked in every step, and thereby cleared: a change is told once. */
   takePersist(): Persist;
-  /** What the part goes on from after a restart. `c`: the last clock that the core saw. */
-  snapshot(c: StepClock): object;
+  /** What the part goes on from after a restart; nothing where it begins anew. `c`: the last clock that the core saw. */
+  snapshot(c: StepClock): object | undefined;
 }
 
 /** A part that has something to do at a time of its own, on the monotonic clock. */

@@ -63,7 +63,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost) {
     followNotices: new FollowNotices() as MayLack<FollowNoticesPart>,
     postsNearby: new PostsNearby() as MayLack<PostsNearbyPart>,
     lowBattery: new LowBattery(),
-    crewWatch: new CrewWatch(),
+    crewWatch: new CrewWatch(saved.crewWatch),
     boatPublisher: new BoatPublisher() as MayLack<BoatPublisherPart>,
     logUpload: new BackgroundLogUpload() as MayLack<LogUploadPart>,
     instruments: new InstrumentSource<CrewView>(clock, saved.instruments),
@@ -98,6 +98,7 @@ export const KEPT_PARTS = [
   "weather",
   "track",
   "collision",
+  "crewWatch",
 ] as const satisfies readonly NamesOf<KeptPart>[];
 
 /** The parts that ask to be woken. */

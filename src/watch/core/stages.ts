@@ -85,6 +85,7 @@ export const STAGES: readonly Stage[] = [
   judge.crewWatch,
 
   // What sounds, and what is shown.
+  alarm.watchEnd,
   alarm.trackLine,
   alarm.evaluate,
   anchor.dragView,

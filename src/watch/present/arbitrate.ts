@@ -39,6 +39,8 @@ export interface AlarmFacts {
     readonly line: string;
     readonly spoken: SpokenKey;
   } | null;
+  /** The anchor watch of this device, or of another on which people here rely, was ended. */
+  readonly watchEnd: (OwedWarning & { readonly title: string }) | null;
   readonly dataLoss: OwedWarning | null;
   readonly coreLag: OwedWarning | null;
   /** Which quiet lines show. */
@@ -54,6 +56,7 @@ export const NO_ALARM_FACTS: Omit<AlarmFacts, "m"> = {
   weather: null,
   stall: null,
   source: null,
+  watchEnd: null,
   dataLoss: null,
   coreLag: null,
   silent: null,
@@ -61,7 +64,7 @@ export const NO_ALARM_FACTS: Omit<AlarmFacts, "m"> = {
 };
 
 /** Who owed the warning that was chosen. */
-export type HeardWarning = "stall" | "source" | "dataLoss" | "coreLag";
+export type HeardWarning = "stall" | "source" | "watchEnd" | "dataLoss" | "coreLag";
 
 export interface AlarmDecision {
   readonly alarm: PresentedAlarm | null;
@@ -91,7 +94,18 @@ export function arbitrate(facts: AlarmFacts): AlarmDecision {
 }
 
 /** The first that holds. */
-function choose({ m, grounding, sounder, drag, weather, coreLag, stall, dataLoss, source }: AlarmFacts): Choice | null {
+function choose({
+  m,
+  grounding,
+  sounder,
+  drag,
+  weather,
+  coreLag,
+  stall,
+  watchEnd,
+  dataLoss,
+  source,
+}: AlarmFacts): Choice | null {
   if (grounding && (!sounder || firstLeads(grounding, sounder, m))) return depthChoice("grounding", grounding, m);
   if (sounder) return depthChoice("sounder", sounder, m);
   if (drag) return { kind: "drag", title: drag.title, body: drag.body, spoken: "drag" };
@@ -109,6 +123,10 @@ function choose({ m, grounding, sounder, drag, weather, coreLag, stall, dataLoss
       spoken: `${watch}Stopped`,
       heard: "stall",
     };
+  }
+  if (watchEnd?.due) {
+    const { title, line: body } = watchEnd;
+    return { kind: "anchor-stall", title, body, spoken: "anchorStopped", heard: "watchEnd" };
   }
   if (dataLoss?.due) {
     const { line: body } = dataLoss;
@@ -130,7 +148,7 @@ const depthChoice = (judge: DepthJudge, touch: DepthTouch, m: number): Choice =>
 
 /** What is said of every condition that lasts, presented or not. */
 export function spokenOn(facts: AlarmFacts): SpokenKey[] {
-  const { drag, grounding, sounder, weather, coreLag, stall, silent, dataLoss, doubts } = facts;
+  const { drag, grounding, sounder, weather, coreLag, stall, silent, watchEnd, dataLoss, doubts } = facts;
   const on: SpokenKey[] = [...doubts];
   if (drag) on.push("drag");
   if (grounding || sounder) on.push("shallow");
@@ -139,6 +157,7 @@ export function spokenOn(facts: AlarmFacts): SpokenKey[] {
   if (stall && stall.kind !== "NONE") on.push(`${stall.watch}Stopped`);
   if (silent?.anchor) on.push("noPosition");
   if (silent?.sounder) on.push("noDepth");
+  if (watchEnd) on.push("anchorStopped");
   if (dataLoss) on.push("dataLoss");
   return on;
 }
