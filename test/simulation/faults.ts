@@ -51,6 +51,19 @@ export class SimulatedFaults {
     }, calmMs);
   }
 
+  /** Lets the machine sleep now and then, for some seconds to minutes, whatever else goes wrong. */
+  nap(): void {
+    const { clock, random } = this;
+    if (!this.isAsleep) this.sleep(random.whole(2000, 180_000));
+    clock.set(() => this.nap(), this.asleepUntilM - clock.m + random.whole(5000, 120_000));
+  }
+
+  private sleep(sleepMs: number): void {
+    this.asleepUntilM = this.clock.m + sleepMs;
+    this.uncountedMs += this.random.pick([sleepMs, 0]);
+    this.note();
+  }
+
   /** Whether that fault happens now. */
   strikes(fault: Fault): boolean {
     if (!this.burst || !this.random.chance(this.rates.get(fault) ?? 0)) return false;
@@ -85,11 +98,7 @@ export class SimulatedFaults {
       const jumpMs = random.pick([900, 5_000, 60_000, 3_600_000, 86_400_000]);
       this.clock.wallAheadMs += random.pick([1, -1]) * jumpMs;
     }
-    if (!this.isAsleep && this.strikes("sleep")) {
-      const sleepMs = random.pick([900, 5_000, 20_000]);
-      this.asleepUntilM = this.clock.m + sleepMs;
-      this.uncountedMs += random.pick([sleepMs, 0]);
-    }
+    if (!this.isAsleep && this.strikes("sleep")) this.sleep(random.pick([900, 5_000, 20_000]));
     if (this.strikes("storeTrouble")) {
       store.refusing = random.chance(0.5);
       store.stuck = random.chance(0.5);

@@ -34,6 +34,8 @@ const TOLD_STEPS = 25;
 const RECOVERED_MS = 80_000;
 /** Longer than any watch may keep quiet about it. */
 const GPS_LOST_MS = 400_000;
+/** A siren that is slept through has sounded its time again by then. */
+const NAPS_MS = 300_000;
 /** A core that wakes itself without end lets no made-up time pass. */
 const STEPS_MAX = 200_000;
 
@@ -90,7 +92,10 @@ class Simulation {
     this.faults.schedule(calmMs, burstMs);
     const faultyMs = calmMs + burstMs;
     const losesGps = random.chance(0.2);
-    this.durationMs = faultyMs + (losesGps ? RECOVERED_MS + GPS_LOST_MS : random.whole(60_000, 150_000));
+    const naps = !losesGps && random.chance(0.2);
+    if (naps) this.clock.set(() => this.faults.nap(), random.whole(20_000, 200_000));
+    const calmAfterMs = losesGps ? RECOVERED_MS + GPS_LOST_MS : random.whole(60_000, 150_000);
+    this.durationMs = faultyMs + calmAfterMs + (naps ? NAPS_MS : 0);
     const anywhere = { lat: random.between(-70, 70), lon: random.between(-179, 179) };
     const boat = new MadeBoat(plan.from ?? anywhere, random.pick([0, 10, 30, 60]));
     const reception = new Reception(this.clock, boat);

@@ -1,5 +1,5 @@
 // A night at anchor, watched by the boat's GPS or this device's own: the boat may drag, and someone presses buttons.
-import { distanceM } from "../../../src/geo.ts";
+import { distanceM, localDestination } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
@@ -16,6 +16,10 @@ const BACK_MS = 20_000;
 const TOLD_MS = 6_000;
 /** The siren lasts for two minutes, less what a step may come early. */
 const SIREN_MS = 119_000;
+/** A step that comes so late finds a device that slept. */
+const SLEPT_MS = 10_000;
+/** A Silence lasts until she has been inside for a minute, which some positions may have missed. */
+const RETURNED_MS = 40_000;
 
 /** What the watch's notification says once positions have failed for so long, some seconds of delay included. */
 const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: RegExp }>> = {
@@ -47,9 +51,12 @@ export const anchorWatch: Scenario = {
       clock.set(locate, 1000);
     };
     if (source.kind === "self") locate();
+    const isAtEdge = random.chance(0.2);
     const drop = () => {
-      const { lat, lon } = boat.at(clock.m);
+      const here = boat.at(clock.m);
       const radius = random.pick([15, 35, 80, 140]);
+      const offM = isAtEdge ? radius + random.between(-3, 3) : 0;
+      const { lat, lon } = localDestination(here.lat, here.lon, offM, random.between(0, 360));
       const command = { type: "anchor.drop", lat, lon, radius, source };
       if (!world.command(command)) clock.set(drop, 1000);
     };
@@ -58,6 +65,12 @@ export const anchorWatch: Scenario = {
       if (world.command({ type }) && type === "anchor.raise") clock.set(drop, random.whole(0, 20_000));
       clock.set(press, random.whole(5000, 300_000));
     };
+    /** Who is woken at the circle's edge. */
+    const silence = () => {
+      if (watch.sounds) world.command({ type: "anchor.silence" });
+      clock.set(silence, 8000);
+    };
+    if (isAtEdge) silence();
     const switchAlarm = (on: boolean) => {
       if (!world.command({ type: "anchor.alarm", on })) clock.set(() => switchAlarm(on), 1000);
       else if (!on) clock.set(() => switchAlarm(true), random.whole(5000, 60_000));
@@ -69,6 +82,7 @@ export const anchorWatch: Scenario = {
       invariants: [
         watch.toldOfADrag(),
         watch.toldForLong(),
+        watch.toldAwake(),
         watch.neverToldForNothing(),
         watch.outlivesRestarts(),
         watch.staysSilenced(),
@@ -98,6 +112,8 @@ class WatchedBoat {
   /** Since when she has lain clearly outside, and when she was last near the edge or beyond it. */
   private outsideSinceM: number | null = null;
   private lastOutsideM = Number.NEGATIVE_INFINITY;
+  /** When she was last at the edge or beyond it. */
+  private lastAtEdgeM = Number.NEGATIVE_INFINITY;
   /** The watch that the page was told of, and that nobody has changed since. */
   private acknowledged: string | null = null;
   private readonly world: World;
@@ -111,11 +127,16 @@ class WatchedBoat {
     look();
   }
 
+  get sounds(): boolean {
+    return this.drag?.dragging ?? false;
+  }
+
   private look(): void {
     const { clock, boat } = this.world;
     const circle = this.drag?.circle;
     const beyondM = circle && this.drag ? distanceM(circle, boat.at(clock.m)) - this.drag.radius : -EDGE_M;
     if (beyondM > -EDGE_M) this.lastOutsideM = clock.m;
+    if (beyondM > -1) this.lastAtEdgeM = clock.m;
     this.outsideSinceM = beyondM > EDGE_M ? (this.outsideSinceM ?? clock.m) : null;
   }
 
@@ -161,6 +182,29 @@ class WatchedBoat {
       },
       restarted: () => {
         sinceM = null;
+      },
+    };
+  }
+
+  /** Whatever goes wrong meanwhile. */
+  toldAwake(): Invariant {
+    let heardMs = 0;
+    let lastM = 0;
+    let sounded = false;
+    return {
+      name: "a siren that stands down was heard for two minutes by somebody beside a device that was awake",
+      afterStep: ({ state, input }) => {
+        const { dragging = false, silenced = null } = state.drag ?? {};
+        const m = state.lastMonotonicMs;
+        const passedMs = m - lastM;
+        lastM = m;
+        heardMs = sounded && passedMs >= 0 && passedMs <= SLEPT_MS ? heardMs + passedMs : 0;
+        const hasStoodDown = sounded && !dragging && silenced?.stoodDown === true;
+        sounded = dragging;
+        // One that began again right before a restart may go on from its record.
+        if (hasStoodDown && input.kind !== "command" && heardMs < SIREN_MS - SLEPT_MS) {
+          throw new Error(`it stood down after ${heardMs} ms`);
+        }
       },
     };
   }
@@ -221,7 +265,7 @@ class WatchedBoat {
           return;
         }
         const distance = distanceM(drag.circle, boat.at(clock.m));
-        const hasReturned = distance < drag.radius + EDGE_M;
+        const hasReturned = clock.m - this.lastAtEdgeM > RETURNED_MS;
         const hasGoneOn = distance > held.distance + drag.radius / 2 - EDGE_M;
         if (hasReturned || hasGoneOn) held = null;
         else if (drag.dragging) throw new Error(`held at ${held.distance} m, and the siren sounds at ${distance} m`);
