@@ -13,24 +13,54 @@ const DEPTHS = new Set(
     /\s+/,
   ),
 );
-const SAFE = new Set(
-  `safe safely sicher sichere sicherer sicheres sûr sûre seguro segura sicuro sicura veilig veilige sikker sikkert tryg
-  trygg trygt tryggt säker säkert turvallinen turvallista bezpieczny bezpieczna bezpieczne bezpiecznie siguran sigurna
-  sigurno ασφαλής ασφαλές ασφαλή güvenli emniyetli`.split(/\s+/),
-);
+/** By language: what says that a place is safe, and what turns that into a warning. */
+const SAFE: readonly (readonly [safe: string, not: string])[] = [
+  ["safe safely", "not no never"],
+  ["sicher sichere sicherer sicheres", "nicht nie niemals kein keine keinen keiner"],
+  ["sûr sûre", "n ne pas jamais aucun aucune"],
+  ["seguro segura", "no não nunca tampoco"],
+  ["sicuro sicura", "non mai"],
+  ["veilig veilige", "niet nooit geen"],
+  ["sikker sikkert tryg trygg trygt tryggt säker säkert", "ikke inte aldrig aldri ingen inget"],
+  ["turvallinen turvallista", "ei eivät eikä"],
+  ["bezpieczny bezpieczna bezpieczne bezpiecznie", "nie nigdy"],
+  ["siguran sigurna sigurno", "nije nisu nikad nikada"],
+  ["ασφαλής ασφαλές ασφαλή", "δεν όχι μη μην ποτέ"],
+  ["güvenli emniyetli", "değil"],
+];
+const NOTS = new Map(SAFE.flatMap(([safe, not]) => safe.split(" ").map((word) => [word, not.split(" ")] as const)));
+/** How many words may stand between "not" and what it denies: "not a very safe place". */
+const DENIED = 2;
 /** How many words may stand between a length and the word that makes it a depth. */
 const BESIDE = 3;
 
-/** In any of the application's languages. "300 m to the shop" and "good holding in sand" are fine. */
-export function breaksTextRule(text: string): boolean {
-  const words =
-    text
-      .normalize("NFC")
-      .toLowerCase()
-      .match(/\d+(?:[.,]\d+)?|\p{L}+/gu) ?? [];
+const wordsOf = (text: string): readonly string[] => text.match(/\d+(?:[.,]\d+)?|\p{L}+/gu) ?? [];
+
+function saysSafe(clause: string): boolean {
+  const words = wordsOf(clause);
   return words.some((word, at) => {
-    if (SAFE.has(word)) return true;
+    // Turkish says "not" behind the word.
+    const beside = [...words.slice(Math.max(0, at - 1 - DENIED), at), words[at + 1] === "değil" ? "değil" : ""];
+    return NOTS.get(word)?.every((not) => !beside.includes(not)) ?? false;
+  });
+}
+
+function saysDepth(text: string): boolean {
+  const words = wordsOf(text);
+  return words.some((word, at) => {
     if (!/^\d/.test(word) || !LENGTHS.has(words[at + 1] ?? "")) return false;
     return words.slice(Math.max(0, at - 1 - BESIDE), at + 3 + BESIDE).some((near) => DEPTHS.has(near));
   });
+}
+
+/**
+ * In any of the application's languages. "300 m to the shop", "good holding in sand" and "not safe in a westerly" are
+ * fine. Names are not asked: "Porto Seguro" is one.
+ */
+export function breaksTextRule(text: string): boolean {
+  const said = text
+    .normalize("NFC")
+    .toLowerCase()
+    .replace(/n['’]t\b/g, " not");
+  return saysDepth(said) || said.split(/[.,:;!?()\n]/).some(saysSafe);
 }

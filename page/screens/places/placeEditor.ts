@@ -68,14 +68,12 @@ export class PlaceEditor {
 
   /** Why it can't be sent as it is; null while nothing is wrong. */
   get problem(): string | null {
-    const isBad = breaksTextRule(this.nameField.value) || breaksTextRule(this.wordsField.value);
-    return isBad ? t("places.textRule") : this.refused;
+    return breaksTextRule(this.wordsField.value) ? t("places.textRule") : this.refused;
   }
 
   get ready(): boolean {
     const { kind, nameField, wordsField } = this;
-    const isClean = !breaksTextRule(nameField.value) && !breaksTextRule(wordsField.value);
-    return kind !== null && nameField.value.trim() !== "" && isClean;
+    return kind !== null && nameField.value.trim() !== "" && !breaksTextRule(wordsField.value);
   }
 
   /** Null without a kind or a pin. */

@@ -5,7 +5,6 @@ import { t } from "../../../src/i18n/index.ts";
 import { LatestRead } from "../../../src/latestRead.ts";
 import { kindLabel, placeKindOf } from "../../../src/places/placeKinds.ts";
 import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
-import { breaksTextRule } from "../../../src/places/textRule.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
@@ -121,7 +120,6 @@ export class PlaceListPage {
     const p_name = typed.trim();
     if (p_name === name) return;
     if (p_name === "") return this.status.fail(t("placeEdits.nameTheList"));
-    if (breaksTextRule(p_name)) return this.status.fail(t("places.textRule"));
     if (await this.change(() => changeList(id, { p_name }))) await this.read();
   }
 

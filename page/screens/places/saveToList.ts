@@ -3,7 +3,6 @@ import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
-import { breaksTextRule } from "../../../src/places/textRule.ts";
 import { openDialog } from "../../elements/dialogs.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import type { PlaceList, PlaceLists } from "../../model/places/placeLists.ts";
@@ -32,7 +31,6 @@ export function openSaveToList(lists: PlaceLists, { id, name }: ShownPlace): voi
   const make = () => {
     const list = field.value.trim();
     if (list === "") return status.fail(t("placeEdits.nameTheList"));
-    if (breaksTextRule(list)) return status.fail(t("places.textRule"));
     return save(list, async () => lists.addPlace(await lists.create(list), id));
   };
   const choice = (list: PlaceList) => {

@@ -3,7 +3,6 @@ import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { breaksTextRule } from "../../../src/places/textRule.ts";
 import { positionTexts } from "../../../src/positionText.ts";
 import { dayText, type MapPost, POST_KIND_WORDS } from "../../../src/social/mapPost.ts";
 import { type PostKind, SOCIAL_LIMITS } from "../../../src/social/sharingRules.ts";
@@ -155,16 +154,12 @@ class PostForm {
     const { draft, choice, picker } = this;
     const isDated = choice.kind !== "event" || choice.day >= dayText(Date.now());
     const isShort = draft.words.length <= SOCIAL_LIMITS.wordsLength;
-    return draft.title.trim() !== "" && isDated && isShort && this.isClean && !picker.busy && picker.count <= 1;
+    return draft.title.trim() !== "" && isDated && isShort && !picker.busy && picker.count <= 1;
   }
 
   close(): void {
     this.picker.close();
     this.view.close();
-  }
-
-  private get isClean(): boolean {
-    return !breaksTextRule(this.draft.title) && !breaksTextRule(this.draft.words);
   }
 
   private refresh(): void {
@@ -241,7 +236,7 @@ class PostForm {
         ${kind === "warning" ? t("posts.warningPlaceLine") : nothing}
       </p>
       <p class="qm-status" role="status" data-error>
-        ${this.isClean ? (this.photoProblem ?? "") : t("places.textRule")}
+        ${this.photoProblem ?? ""}
       </p>
     `;
   }

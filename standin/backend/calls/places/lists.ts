@@ -5,11 +5,11 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { areFriends, mayChangeList, PLACES_SEEN, roleInList, seesPlace, signedIn } from "../../rights.ts";
-import { placeWords } from "./placeFields.ts";
+import { trimmedWords } from "./placeFields.ts";
 
 const LISTS_MAX = 200;
 const PLACES_MAX = 1000;
-const listName = placeWords(PLACE_LIMITS.listNameLength, 1);
+const listName = trimmedWords(PLACE_LIMITS.listNameLength, 1);
 const note = record({ place: uuid, note: optional(text(500, 0)) });
 
 interface ListRow {

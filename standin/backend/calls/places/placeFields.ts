@@ -28,17 +28,22 @@ export interface PlaceRow extends PlaceFields {
   readonly rev: number;
 }
 
+export const trimmedWords =
+  (max: number, min = 0): Reader<string> =>
+  (given, name) =>
+    text(max, min)(typeof given === "string" ? given.trim() : given, name);
+
 /** Words that other sailors will read about a place. */
 export const placeWords =
-  (max: number, min = 0): Reader<string> =>
+  (max: number): Reader<string> =>
   (given, name) => {
-    const words = text(max, min)(typeof given === "string" ? given.trim() : given, name);
+    const words = trimmedWords(max)(given, name);
     if (breaksTextRule(words)) throw refused("text_rule");
     return words;
   };
 
 export const placeKind = oneOf(...PLACE_KINDS);
-export const placeName = placeWords(PLACE_LIMITS.nameLength, 1);
+export const placeName = trimmedWords(PLACE_LIMITS.nameLength, 1);
 export const placeDescription = placeWords(PLACE_LIMITS.wordsLength);
 
 const readFields = record({

@@ -59,14 +59,14 @@ it("takes the author's words at once, and a new name when the desk agrees; older
     const { body } = await ann.rpc("place_edit", { p_id, p_rev, p_fields });
     return body.hint ?? body;
   };
-  expect(await edit(1, { name: "Seal Cove", description: "Sand and weed" })).toBe(3);
+  expect(await edit(1, { name: "Safe Cove", description: "Sand and weed" })).toBe(3);
   expect([await edit(1, { description: "Mud" }), await edit(3, { description: "Sand and weed" })]).toEqual([
     "stale",
     "unchanged",
   ]);
   expect(await published(ann)).toMatchObject([{ name: "Otter Cove", description: "Sand and weed" }]);
   expect(backend.command("approve 2")).toBe("Approved: Otter Cove.");
-  expect(await published(ann)).toMatchObject([{ name: "Seal Cove", description: "Sand and weed" }]);
+  expect(await published(ann)).toMatchObject([{ name: "Safe Cove", description: "Sand and weed" }]);
   // The second time because the first answer was lost.
   for (let i = 0; i < 2; i += 1) {
     expect((await ann.rpc("place_put_back", { p_place: p_id, p_rev: 1 })).body).toBe(4);
@@ -74,7 +74,7 @@ it("takes the author's words at once, and a new name when the desk agrees; older
   expect(await published(ann)).toMatchObject([{ name: "Otter Cove", description: "Sand" }]);
   expect((await ann.rpc("place_history", { p_id })).body).toMatchObject([
     { rev: 4, reverted_to: 1, by: "Ann", mine: true, status: "live" },
-    { rev: 3, fields: { name: "Seal Cove" } },
+    { rev: 3, fields: { name: "Safe Cove" } },
     { rev: 2, fields: { description: "Sand and weed" } },
     { rev: 1, fields: { name: "Otter Cove" } },
   ]);
@@ -233,7 +233,8 @@ it("shares a list with friends, who may see or change it", async () => {
   const { backend, ann, ben } = await madeBackend();
   const p_place = await added(ann);
   const p_list = randomUUID();
-  for (const _ of [1, 2]) expect((await ann.rpc("list_create", { p_id: p_list, p_name: "Summer" })).status).toBe(200);
+  for (const _ of [1, 2])
+    expect((await ann.rpc("list_create", { p_id: p_list, p_name: "Safe in a gale" })).status).toBe(200);
   const add = async (who: MadePerson) => (await who.rpc("list_item_add", { p_list, p_place })).body?.hint;
   expect([await add(ann), await add(ben)]).toEqual([undefined, "gone"]);
   const share = { p_list, p_user: ben.id, p_role: "view" };
@@ -253,7 +254,7 @@ it("shares a list with friends, who may see or change it", async () => {
   });
   expect([await add(ben), (await ben.rpc("my_lists")).body]).toMatchObject([
     "not_yours",
-    [{ name: "Summer", owner_name: "Ann" }],
+    [{ name: "Safe in a gale", owner_name: "Ann" }],
   ]);
   await ann.rpc("list_change", { p_id: p_list, p_notes: [{ place: p_place, note: "In May" }] });
   expect((await ann.rpc("list_read", { p_id: p_list })).body.items).toMatchObject([

@@ -9,7 +9,7 @@ import { refused } from "../../refusal.ts";
 import { faceOf, isOwnPhoto, POSTS_REMEMBERED, POSTS_SEEN, seesPost, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 import { likesOf } from "../likes.ts";
-import { placeWords } from "../places/placeFields.ts";
+import { trimmedWords } from "../places/placeFields.ts";
 import { postEnd } from "./postLife.ts";
 
 const SHOWN_MAX = 100;
@@ -107,8 +107,8 @@ export const posts: Feature = {
         {
           ...{ p_id: uuid, p_kind: oneOf(...POST_KINDS), p_lon: longitude, p_lat: latitude },
           ...{
-            p_title: placeWords(SOCIAL_LIMITS.titleLength, 1),
-            p_body: optional(placeWords(SOCIAL_LIMITS.wordsLength)),
+            p_title: trimmedWords(SOCIAL_LIMITS.titleLength, 1),
+            p_body: optional(trimmedWords(SOCIAL_LIMITS.wordsLength)),
           },
           ...{ p_event_on: optional(day), p_event_at: optional(time), p_photo_id: optional(uuid) },
         },

@@ -169,8 +169,9 @@ it("keeps a post up for a week after its last comment, and tells the core who wa
   const { ann, ben } = await threePeople(clock);
   const p_id = randomUUID();
   const post = { p_id, p_kind: "warning", p_lon: -30, p_lat: 46.8, p_title: "Nets", p_body: "x".repeat(300) };
-  expect((await ann.rpc("map_post_add", { ...post, p_title: "It is 3 m deep" })).body.hint).toBe("text_rule");
   for (const _ of [1, 2]) expect((await ann.rpc("map_post_add", post)).status).toBe(200);
+  const shoal = { ...post, p_id: randomUUID(), p_lon: 20, p_title: "Shoal, only 1 m deep at low water" };
+  expect((await ann.rpc("map_post_add", shoal)).status).toBe(200);
   const near = async (who: MadePerson) => (await who.rpc("map_posts", { p_w: -31, p_s: 46, p_e: -29, p_n: 47 })).body;
   expect(await near(ben)).toMatchObject([{ id: p_id, mine: false, seen: false, told: false, live: true, comments: 0 }]);
   expect((await near(ben))[0].body).toHaveLength(120);
