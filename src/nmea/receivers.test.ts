@@ -129,6 +129,7 @@ test("a link that stalls for three seconds changes nothing", () => {
     return i % 2 === 0
       ? [
           { by: "GN", from, to },
+          { by: "GN", says: "gga" as const, from, to },
           { by: "GP", from, to },
         ]
       : [];

@@ -110,8 +110,11 @@ function isFirst(held: Receivers, heard: Receiver, spot: AnchoredSpot | null): b
   return heard.heardMs - heard.steadySinceMs >= FAR_MS && isNewAddress(held, heard, spot);
 }
 
-const isSilent = (followed: Receiver, { heardMs, beforeMs }: Receiver, afterMs = SILENT_MS): boolean =>
-  heardMs - followed.heardMs > afterMs && beforeMs - followed.heardMs > ALONE_MS;
+/** What waited while the device slept comes in one burst, of which two sentences are no more than one. */
+function isSilent(followed: Receiver, { heardMs, beforeMs, steadySinceMs }: Receiver, afterMs = SILENT_MS): boolean {
+  const hasSpoken = beforeMs - followed.heardMs > ALONE_MS && heardMs - Math.min(beforeMs, steadySinceMs) > ALONE_MS;
+  return hasSpoken && heardMs - followed.heardMs > afterMs;
+}
 
 const isWithin = (place: LatLon | null, at: LatLon, { radiusM }: AnchoredSpot): boolean =>
   place !== null && distanceM(place, at) <= radiusM;
