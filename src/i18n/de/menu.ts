@@ -48,7 +48,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.vessel.transfer": "Übertragen",
   "menu.vessel.transferTitle": "{name} auf ein anderes Konto übertragen?",
   "menu.vessel.transferLead":
-    "Crew, Live-Links und Flottillen des Boots enden, und es wird niemandem gezeigt, bis der neue Eigner es so wählt. Nachrichten, Messwerte und Tracks bis jetzt bleiben bei dir. Zurückgeben kann es nur der neue Eigner.",
+    "Crew, Links, Flottillen und Teilen enden. Nachrichten, Messwerte und Tracks bis jetzt bleiben bei dir. Zurückgeben kann es nur der neue Eigner.",
   "menu.vessel.transferred": "{name} hat einen neuen Eigner.",
   "menu.vessel.notBoarded": "Dieses Gerät kam nicht an Bord. Versuche es erneut.",
   "menu.vessel.watchOn":

@@ -48,7 +48,7 @@ export const esMenu: Translation<"es", typeof menu> = {
   "menu.vessel.transfer": "Traspasar",
   "menu.vessel.transferTitle": "¿Traspasar {name} a otra cuenta?",
   "menu.vessel.transferLead":
-    "Su tripulación, sus enlaces en directo y sus flotillas terminan, y no se muestra a nadie hasta que lo decida su nuevo propietario. Los mensajes, las lecturas y los tracks hasta ahora se quedan contigo. Solo su nuevo propietario puede devolvértelo.",
+    "Terminan la tripulación, los enlaces, las flotillas y lo compartido. Los mensajes, lecturas y tracks hasta ahora se quedan contigo. Solo su nuevo propietario puede devolvértelo.",
   "menu.vessel.transferred": "{name} tiene un nuevo propietario.",
   "menu.vessel.notBoarded": "Este dispositivo no embarcó. Inténtalo de nuevo.",
   "menu.vessel.watchOn": "Hay una vigilancia activa para el barco en uso. Termínala antes de embarcar en otro.",
