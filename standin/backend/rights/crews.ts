@@ -88,7 +88,7 @@ export function takeSeat({ p_vessel, p_device, p_proof, p_captain }: SeatClaim, 
 export function beginStay(vessel: string, account: string, { db }: Asked): void {
   const values = { vessel, account };
   db.run(
-    `UPDATE crew_stays SET until_at = NULL WHERE vessel = :vessel AND account = :account
+    `UPDATE crew_stays SET until_at = NULL WHERE vessel = :vessel AND account = :account AND NOT is_kept
       AND until_at = (SELECT era_at FROM boats WHERE vessel = :vessel)`,
     values,
   );
