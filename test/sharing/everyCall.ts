@@ -9,6 +9,7 @@ import { readRows } from "../../standin/backend/store/tables.ts";
 export interface Ids {
   readonly people: readonly string[];
   readonly boats: readonly string[];
+  readonly places: readonly string[];
   readonly posts: readonly string[];
   readonly entries: readonly string[];
   readonly lists: readonly string[];
@@ -39,6 +40,7 @@ const NAMED: Readonly<Record<string, (ids: Ids, call: string) => readonly unknow
   p_aboard: ({ boats }) => boats,
   p_topic: ({ boats }) => boats.map((boat) => `boat-${boat}`),
   p_list: ({ lists }) => lists,
+  p_place: ({ places }) => places,
   p_link: ({ links }) => links,
   p_trip: ({ trips }) => trips,
   p_handle: ({ handles }, call) => (call === "set_handle" ? ["somebody"] : handles),
@@ -53,7 +55,8 @@ const NAMED: Readonly<Record<string, (ids: Ids, call: string) => readonly unknow
 };
 
 const BY_CALL: readonly (readonly [RegExp, (ids: Ids) => readonly unknown[]])[] = [
-  [/^(?:list_create|map_post_add|log_entry_add|flotilla_create|chat_send|photo_begin|place_add)$/, none],
+  [/^(?:list_create|map_post_add|log_entry_add|flotilla_create|chat_send|photo_begin|place_add|review_put)$/, none],
+  [/^place_/, ({ places }) => places],
   [/^list_/, ({ lists }) => lists],
   [/^map_post/, ({ posts }) => posts],
   [/^log_entry/, ({ entries }) => entries],
@@ -75,7 +78,7 @@ const PLAIN: Readonly<Record<string, unknown>> = {
   },
   ...{ p_before: LATER, p_after: "2020-01-01T00:00:00Z", p_sent_at: LATER, p_chart: BOX, p_near: BOX, p_run: "" },
   ...{ p_w: BOX[0], p_s: BOX[1], p_e: BOX[2], p_lon: -30, p_lat: 46.8, p_nm: 100, p_request: { mode: "overview" } },
-  ...{ p_photo: randomUUID(), p_place: randomUUID(), p_photos: [], p_ids: [], p_mmsis: [1], p_msgs: [], p_spans: [] },
+  ...{ p_photo: randomUUID(), p_photos: [], p_ids: [], p_mmsis: [1], p_msgs: [], p_spans: [] },
   ...{ p_samples: [], p_rows: [], p_title: "Title", p_body: "Words", p_about: "", p_note: "", p_words: "x", p_rev: 1 },
   ...{
     p_proof: "f".repeat(64),
@@ -105,10 +108,12 @@ const SPECIAL: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
   place_add: { p_kind: "harbour" },
   like: { p_kind: "log" },
   report_content: { p_kind: "log" },
+  place_reviews: { p_before: null },
+  place_flag: { p_reason: "closed" },
   my_contributions: { p_kind: "places" },
 };
-/** These look at files, which a rollback does not bring back, or at nobody's ids. */
-const LEFT_OUT = /^(?:places_index|delete_my_account|place_|review_|suggestion_|push_|track_put)/;
+/** The index is written to a file, which no rollback brings back. The others take an id of the own device alone. */
+const LEFT_OUT = /^(?:places_index|delete_my_account|push_.*|track_put)$/;
 
 /** As often as it takes to name each thing once. */
 function argumentsOf(call: string, takes: readonly string[], ids: Ids): readonly Readonly<Record<string, unknown>>[] {

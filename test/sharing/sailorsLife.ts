@@ -69,10 +69,9 @@ class Life {
   private readonly proofs = new Map<string, number>();
   private readonly ids: Record<keyof Ids, string[]> = {
     ...{ people: [], boats: [], posts: [], entries: [], lists: [], trips: [], flotillas: [], links: [], tokens: [] },
-    handles: [],
+    ...{ handles: [], places: [] },
   };
   private readonly listOf = new Map<string, string>();
-  private readonly place = randomUUID();
   private facts = 0;
 
   constructor(backend: BackendServer, world: World, random: SeededRandom) {
@@ -93,17 +92,30 @@ class Life {
       this.rename(name);
       this.launch(name);
     }
-    // By somebody who takes no part: places go with blocks as well.
+    // The first one by somebody who takes no part: places go with blocks as well.
     this.idOf.set("eve", await backend.accounts.ensure("eve@boats.example", "correct horse", "eve"));
-    this.ask("eve", "place_add", { p_id: this.place, p_kind: "harbour", p_name: "Quay", p_lon: -30, p_lat: 46.8 });
-    backend.command("approve 1");
+    for (const [i, author] of ["eve", ...NAMES].entries()) {
+      const p_id = this.remember("places", randomUUID());
+      this.ask(author, "place_add", {
+        p_id,
+        p_kind: "harbour",
+        p_name: `Quay of ${author}`,
+        p_lon: -30 + i / 10,
+        p_lat: 46.8,
+      });
+      backend.command(`approve ${i + 1}`);
+      for (const by of NAMES) {
+        if (by !== author)
+          this.ask(by, "review_put", { p_id: randomUUID(), p_place: p_id, p_rating: 4, p_body: "Calm" });
+      }
+    }
     const flotilla = this.ask("ann", "flotilla_create", { p_id: randomUUID(), p_name: "Summer" });
     ids.flotillas.push(String(flotilla));
     this.boat("ann's").flotillaAt = world.now;
     for (const owner of NAMES) {
       const id = randomUUID();
       this.ask(owner, "list_create", { p_id: id, p_name: "Summer" });
-      this.ask(owner, "list_item_add", { p_list: id, p_place: this.place });
+      this.ask(owner, "list_item_add", { p_list: id, p_place: this.quay });
       ids.lists.push(id);
       this.listOf.set(owner, id);
       world.lists.set(owner, new Set());
@@ -279,7 +291,7 @@ class Life {
 
   listId = (owner: string): string => this.listOf.get(owner) ?? "";
   get quay(): string {
-    return this.place;
+    return this.ids.places[0] ?? "";
   }
   get fleet(): string {
     return this.ids.flotillas[0] ?? "";
