@@ -2,14 +2,13 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 import { ObservationClock } from "../../src/time/observationClock.ts";
 import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
 import { BoatBeats } from "../../src/watch/crew/boatLive/boatBeats.ts";
-import { newerOptionalCell } from "../../src/watch/crew/document/cell.ts";
-import type { CrewAnchors } from "../../src/watch/crew/document/crewAnchors.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { CrewEnds } from "../../src/watch/crew/joining/crewEnds.ts";
 import { CallDelivery } from "../../src/watch/crew/link/calls/callDelivery.ts";
 import { FrameLateness } from "../../src/watch/crew/link/frames/frameLateness.ts";
 import { Seen } from "../../src/watch/crew/seen.ts";
+import { lastWriteWins } from "../made/lastWriteWins.ts";
 import type { CrewPlan, Happening } from "./crewPlan.ts";
 import { crewWorld } from "./crewWorld.ts";
 
@@ -134,14 +133,6 @@ it.each(Object.entries(NIGHTS))(
   },
   120_000,
 );
-
-/** Of two anchors the one that loses is forgotten, and so is who knew it. */
-function lastWriteWins(a: CrewAnchors, b: CrewAnchors): CrewAnchors {
-  const anchor = newerOptionalCell(a.anchor, b.anchor);
-  if (!anchor) return {};
-  const { v } = anchor;
-  return { anchor, anchors: v ? { [v.setAt]: { ...anchor, v } } : {} };
-}
 
 describe("a rule taken out is found out:", () => {
   it.each<[string, Night, () => void, RegExp, seed?: number]>([

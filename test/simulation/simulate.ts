@@ -2,6 +2,8 @@
 // With `--phone` the seeds are of nights of a phone whose script engines die.
 // With `--sailors` the seeds are of people who share what they have, and stop sharing it.
 // With `--crew` the seeds are of whole crews; one that fails is replayed with as few things done as still break it.
+// `simulate --anchor 5` tries every order of five things that a crew does with its anchor, on devices whose clocks are
+// `--ahead 0,0` ms ahead; `--way` replays one.
 import { type ChildProcess, fork } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir } from "node:os";
@@ -11,6 +13,7 @@ import { parseArgs } from "node:util";
 import { crewWorld, shortest } from "../crew/crewWorld.ts";
 import { phoneNight } from "../phone/phoneNight.ts";
 import { sailorsLife } from "../sharing/sailorsLife.ts";
+import { replayAnchorOrder, searchAnchorOrders } from "./anchorOrders/anchorOrders.ts";
 import { PLAN } from "./plan.ts";
 import { type SimulationResult, simulate } from "./simulation.ts";
 
@@ -60,6 +63,16 @@ function simulateOne(seed: number): SimulationResult | Promise<SimulationResult>
   if (values.sailors) return sailorsLife(seed, LIFE_STEPS);
   if (values.phone) return simulatePhone(seed);
   return values.crew ? simulateCrew(seed) : simulate(seed, PLAN);
+}
+
+/** Tells the shortest way to a fault, event by event. */
+function tryAnchorOrders(offsMs: readonly number[], events: number, given?: string): void {
+  const found = given === undefined ? searchAnchorOrders({ offsMs, events, told: console.log }) : null;
+  const way = given?.split(".").map(Number) ?? found?.way;
+  if (way) console.log(replayAnchorOrder(offsMs, way).join("\n"));
+  if (!found) return;
+  console.error(`Again: npm run simulate -- --anchor --ahead=${offsMs.join(",")} --way ${found.way.join(".")}`);
+  process.exitCode = 1;
 }
 
 /** A child gets one seed after the other and answers with what came of each. */
@@ -132,12 +145,17 @@ const { values, positionals } = parseArgs({
     child: { type: "boolean" },
     crew: { type: "boolean" },
     phone: { type: "boolean" },
+    anchor: { type: "boolean" },
+    ahead: { type: "string", default: "0,0" },
+    way: { type: "string" },
     sailors: { type: "boolean" },
   },
 });
 const OF_WHOM = (["crew", "phone", "sailors"] as const).flatMap((whom) => (values[whom] ? [`--${whom}`] : []));
 if (values.child) {
   serve();
+} else if (values.anchor) {
+  tryAnchorOrders(values.ahead.split(",").map(Number), Number(positionals[0] ?? 5), values.way);
 } else if (values.seed !== undefined) {
   const seed = Number(values.seed);
   const result = values.crew ? simulateCrew(seed, shortest) : await simulateOne(seed);
