@@ -4,17 +4,22 @@ import { longestPlan } from "../../test/made/longestPlan.ts";
 import { activePath } from "./activePath.ts";
 import { replaceStops } from "./planEdits.ts";
 import { routeProgress } from "./routeProgress.ts";
+import { legEnd, type SailedLeg, sailedLeg } from "./sailedLeg.ts";
 
 const NOW = 1_767_225_600_000;
 
 const plan = longestPlan();
 let step = 0;
+let leg: SailedLeg | null = null;
 
 describe("a plan with nine thousand points", () => {
   bench("a new position", () => {
     step += 1;
-    const at = { lat: 46.3 + (step % 100) / 1e4, lon: -29.2 };
-    routeProgress(plan, at, NOW, new Date(NOW), { ve: 2, vn: 1 }, 2.5);
+    const position = { lat: 46.3 + (step % 100) / 1e4, lon: -29.2 };
+    const active = activePath(plan);
+    leg = sailedLeg(active, position, leg);
+    const underway = { position, now: NOW, ground: { ve: 2, vn: 1 }, planningSpeedMps: 2.5 };
+    routeProgress(plan, leg ? legEnd(active, leg) : 0, underway);
   });
   bench("a waypoint is dragged on", () => {
     step += 1;

@@ -19,13 +19,17 @@ const plan: Plan = {
   updatedAt: 0,
   graph: linearGraph(stops),
 };
-const DATE = new Date("2026-08-01T00:00:00Z");
+const NOW = Date.parse("2026-08-01T00:00:00Z");
 const at = (
   lat: number,
   lon: number,
   ground: { ve: number; vn: number } | null = null,
   planning: number | null = null,
-) => routeProgress(plan, { lat, lon }, 1_000_000, DATE, ground, planning);
+) => {
+  const position = { lat, lon };
+  const leg = nearestLeg(plan, position)?.index ?? 0;
+  return routeProgress(plan, leg, { position, now: NOW, ground, planningSpeedMps: planning });
+};
 
 it("halfway up the first leg: the next waypoint, its distance, the side, and what is left", () => {
   const readout = at(46.05, -29.998);
@@ -35,14 +39,6 @@ it("halfway up the first leg: the next waypoint, its distance, the side, and wha
   // She is east of a way that leads north: to starboard of it.
   expect(readout?.xteM).toBeGreaterThan(100);
   expect(at(46.05, -30.002)?.xteM).toBeLessThan(-100);
-});
-
-it.each([
-  ["within the arrival radius of the waypoint", 46.0995, -30, 2],
-  ["past it", 46.101, -30.003, 2],
-  ["past the last one", 46.1, -29.89, 2],
-])("%s", (_, lat, lon, index) => {
-  expect(nearestLeg(plan, { lat, lon })?.index).toBe(index);
 });
 
 it("past the last waypoint its distance grows again", () => {
@@ -57,8 +53,7 @@ it.each([
   const readout = at(46.05, -30, ground, 5 * KNOT_MPS);
   expect(readout?.speedKind).toBe(speedKind);
   expect(readout?.etaMs !== null).toBe(arrives);
-  if (arrives)
-    expect((readout?.etaMs ?? 0) - 1_000_000).toBeCloseTo(((readout?.distM ?? 0) / (5 * KNOT_MPS)) * 1000, 0);
+  if (arrives) expect((readout?.etaMs ?? 0) - NOW).toBeCloseTo(((readout?.distM ?? 0) / (5 * KNOT_MPS)) * 1000, 0);
 });
 
 it("across 180° a leg is as long as it is", () => {
@@ -69,7 +64,9 @@ it("across 180° a leg is as long as it is", () => {
       { ...stops[1], lat: 46, lon: -179.95 },
     ]),
   };
-  const readout = routeProgress(over, { lat: 46, lon: 180 }, 0, DATE, null, null);
+  const readout = routeProgress(over, 1, {
+    ...{ position: { lat: 46, lon: 180 }, now: NOW, ground: null, planningSpeedMps: null },
+  });
   expect(readout?.distM).toBeCloseTo(distanceM({ lat: 46, lon: 180 }, { lat: 46, lon: -179.95 }), -1);
   expect(readout?.bearingT).toBeCloseTo(90, 0);
 });

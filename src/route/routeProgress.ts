@@ -114,19 +114,22 @@ function projectOnPath(path: readonly LatLon[], position: LatLon): PieceProjecti
   return projectOnPiece(path, nearest, position);
 }
 
+/** The leg into an active point. */
+export function projectOnLeg(active: ActivePath, index: number, position: LatLon): LegProjection | undefined {
+  const path = legPath(active, index);
+  const on = projectOnPath(path, position);
+  return on && { ...on, index, path };
+}
+
+/** Of several that are as near, the first. */
 export function nearestLeg(source: Plan | ActivePath, position: LatLon): LegProjection | undefined {
   const active = "graph" in source ? activePath(source) : source;
   let best: LegProjection | undefined;
   for (let index = 1; index < active.points.length; index++) {
-    const path = legPath(active, index);
-    const on = projectOnPath(path, position);
-    if (on && (!best || on.distanceM < best.distanceM)) best = { ...on, index, path };
+    const on = projectOnLeg(active, index, position);
+    if (on && (!best || on.distanceM < best.distanceM)) best = on;
   }
-  if (!best || best.vertex < best.path.length - 1 || best.index >= active.points.length - 1) return best;
-  const end = active.points[best.index] as RouteStop;
-  if (best.t < 1 && distanceM(position, end) > ARRIVAL_RADIUS_M) return best;
-  const path = legPath(active, best.index + 1);
-  return path.length < 2 ? best : { ...projectOnPiece(path, 1, position), index: best.index + 1, path };
+  return best;
 }
 
 /** A piece whose end is as good as reached is steered past: the next vertex gives a steadier course. */
@@ -143,23 +146,28 @@ type Times = Pick<RouteReadout, "speedMps" | "speedKind" | "etaMs" | "endEtaMs">
 
 const NO_TIMES: Times = { speedMps: null, speedKind: null, etaMs: null, endEtaMs: null };
 
-/** Nothing for a plan without waypoints. `planningSpeed` in metres a second. */
+export interface Underway {
+  readonly position: LatLon;
+  /** Wall ms. */
+  readonly now: number;
+  readonly ground: GroundVelocity | null;
+  readonly planningSpeedMps: number | null;
+}
+
+/** On the leg into an active point. Nothing for a plan without waypoints. */
 export function routeProgress(
   plan: Plan,
-  position: LatLon,
-  now: number,
-  date: Date,
-  ground: GroundVelocity | null,
-  planningSpeed: number | null,
+  leg: number,
+  { position, now, ground, planningSpeedMps }: Underway,
 ): RouteReadout | undefined {
   const active = activePath(plan);
-  const on = nearestLeg(active, position);
+  const on = projectOnLeg(active, leg, position);
   const index = on?.index ?? 0;
   const point = active.points[index];
   if (!point) return undefined;
   const aim = on ? aimOf(on, position) : point;
   const bearingT = bearing(position.lat, position.lon, aim.lat, aim.lon);
-  const declination = magneticDeclination(position.lat, position.lon, date);
+  const declination = magneticDeclination(position.lat, position.lon, new Date(now));
 
   let distM = distanceM(position, point);
   if (on) {
@@ -182,9 +190,9 @@ export function routeProgress(
       const etaMs = speedMps >= KNOT_MPS ? now + (distM / speedMps) * 1000 : null;
       return { speedMps, speedKind: "made", etaMs, endEtaMs: etaMs === null ? null : etaMs + (after / speed) * 1000 };
     }
-    if (planningSpeed === null || planningSpeed <= 0) return NO_TIMES;
-    const at = (metres: number) => now + (metres / planningSpeed) * 1000;
-    return { speedMps: planningSpeed, speedKind: "planning", etaMs: at(distM), endEtaMs: at(remainingM) };
+    if (planningSpeedMps === null || planningSpeedMps <= 0) return NO_TIMES;
+    const at = (metres: number) => now + (metres / planningSpeedMps) * 1000;
+    return { speedMps: planningSpeedMps, speedKind: "planning", etaMs: at(distM), endEtaMs: at(remainingM) };
   };
   return {
     index,

@@ -80,6 +80,11 @@ export class PlanFollow extends AccountRecords<PlanFollowRecord> {
     return this.item(FOLLOW_ID)?.planId ?? null;
   }
 
+  /** Wall ms. */
+  get since(): number | null {
+    return this.item(FOLLOW_ID)?.since ?? null;
+  }
+
   start(planId: string): void {
     this.setPlan(planId);
   }

@@ -22,8 +22,10 @@ function made() {
   let plan = PLAN;
   const record = {
     planId: null as string | null,
+    since: null as number | null,
     start: (id: string) => {
       record.planId = id;
+      record.since = Date.now();
     },
     stop: () => {
       record.planId = null;
@@ -40,12 +42,12 @@ function made() {
     plan: (id: string) => (id === plan.id ? plan : undefined),
     onChange: (hear: () => void) => stored.add(hear),
   };
-  const following = new RouteFollowing({ plans, record, texts, ground: () => ({ ve: 0, vn: 0 }) });
+  const opened = () => new RouteFollowing({ plans, record, texts, ground: () => ({ ve: 0, vn: 0 }) });
   const edit = (next: Plan) => {
     plan = next;
     stored.tell();
   };
-  return { following, record, edit };
+  return { following: opened(), opened, record, edit };
 }
 
 test("a position 4.2 s old goes stale 0.8 s later, and then gives no course", () => {
@@ -89,4 +91,25 @@ test("a plan that loses its last waypoint is not followed any more", () => {
   following.start("p");
   edit({ ...PLAN, graph: linearGraph([]) });
   expect(record.planId).toBeNull();
+});
+
+test("on the way home she is led home, also by a page that opens there; back to the bay only by the user's hand", () => {
+  const { following, opened, edit } = made();
+  edit({ ...PLAN, graph: linearGraph([stop("a", 0), stop("b", 0.1, "Bay"), stop("c", 0)]) });
+  following.start("p");
+  const ledTo = (page: RouteFollowing, lon: number) => {
+    vi.advanceTimersByTime(1000);
+    page.onFix({ lat: 0, lon, time: Date.now() }, null, Date.now());
+    return page.readout()?.label;
+  };
+  expect([0.001, 0.05, 0.1, 0.06].map((lon) => ledTo(following, lon))).toEqual(["2 · Bay", "2 · Bay", "3", "3"]);
+  const page = opened();
+  expect(ledTo(page, 0.05)).toBe("3");
+  page.steerFor("b");
+  expect(page.readout()?.label).toBe("2 · Bay");
+  expect(ledTo(page, 0.051)).toBe("2 · Bay");
+  page.steerFor("c");
+  page.stop();
+  page.start("p");
+  expect(ledTo(page, 0.002)).toBe("2 · Bay");
 });

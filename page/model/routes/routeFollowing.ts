@@ -5,10 +5,12 @@ import { activePath, legInto } from "../../../src/route/activePath.ts";
 import { shallowLine, stopLabel } from "../../../src/route/legWords.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import { type GroundVelocity, type RouteReadout, routeProgress } from "../../../src/route/routeProgress.ts";
+import { legEnd, legTo, sailedLeg } from "../../../src/route/sailedLeg.ts";
 import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
 import { KNOT_MPS } from "../../../src/units.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
+import { KeptLeg } from "./keptLeg.ts";
 import type { PlanFollow } from "./planFollow.ts";
 import type { PlanStore } from "./planStore.ts";
 
@@ -33,7 +35,7 @@ export interface FollowReadout {
 
 export interface RouteFollowingOptions {
   readonly plans: Pick<PlanStore, "plan" | "onChange">;
-  readonly record: Pick<PlanFollow, "planId" | "start" | "stop" | "onChange">;
+  readonly record: Pick<PlanFollow, "planId" | "since" | "start" | "stop" | "onChange">;
   readonly texts: DeviceTexts;
   /** The boat's motion over ground; null while it is not known. */
   readonly ground: () => GroundVelocity | null;
@@ -55,11 +57,13 @@ export class RouteFollowing {
   private staleTimer: ReturnType<typeof setTimeout> | undefined;
   private computed: Computed | null = null;
   private speedMps: number;
+  private readonly kept: KeptLeg;
   /** For looking at the screens: a plan that is followed with figures of its own. */
   private fixture: { readonly planId: string; readonly readout: FollowReadout } | null = null;
 
   constructor(options: RouteFollowingOptions) {
     this.options = options;
+    this.kept = new KeptLeg(options.texts);
     const kept = Number(options.texts.getItem(SPEED_KEY));
     this.speedMps = isPositiveNumber(kept) ? kept : DEFAULT_SPEED_MPS;
     options.record.onChange(() => this.changes.tell());
@@ -86,6 +90,24 @@ export class RouteFollowing {
   stop(): void {
     if (this.fixture) this.setFixture(null);
     else this.options.record.stop();
+  }
+
+  /** The user says which waypoint comes next, an earlier one too. */
+  steerFor(stopId: string): void {
+    const { plan, fix } = this;
+    const active = plan && activePath(plan);
+    const leg =
+      active &&
+      fix &&
+      legTo(
+        active,
+        active.points.findIndex(({ id }) => id === stopId),
+        fix,
+      );
+    if (!leg) return;
+    this.kept.keep(this.options.record, leg);
+    this.computed = null;
+    this.changes.tell();
   }
 
   setFixture(fixture: RouteFollowing["fixture"]): void {
@@ -139,9 +161,13 @@ export class RouteFollowing {
   }
 
   private compute(plan: Plan, fix: FollowFix, now: number): Omit<FollowReadout, "stale"> | null {
-    const readout = routeProgress(plan, fix, now, new Date(now), this.options.ground(), this.speedMps);
-    if (!readout) return null;
+    const { ground, record } = this.options;
     const active = activePath(plan);
+    const leg = sailedLeg(active, fix, this.kept.of(record, fix));
+    if (leg) this.kept.keep(record, leg);
+    const underway = { position: fix, now, ground: ground(), planningSpeedMps: this.speedMps };
+    const readout = routeProgress(plan, leg ? legEnd(active, leg) : 0, underway);
+    if (!readout) return null;
     return { readout, label: stopLabel(active, readout.point), shallow: shallowLine(legInto(active, readout.index)) };
   }
 }

@@ -9,7 +9,7 @@ import { editStop, type StopFields } from "../../../src/route/planEdits.ts";
 import { chooseWay, stopChoices, withAlternate } from "../../../src/route/planForks.ts";
 import { type Plan, type RouteStop, STOP_NAME_MAX, STOP_NOTE_MAX } from "../../../src/route/planRecord.ts";
 import { fmtRange } from "../../../src/units.ts";
-import { View } from "../../elements/view.ts";
+import { followed, View } from "../../elements/view.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
 import { timeId } from "../../run/timeId.ts";
 import type { SpotFacts } from "./spotFacts.ts";
@@ -52,6 +52,7 @@ export class WaypointCard {
   private readonly options: WaypointCardOptions;
   private readonly view: View;
   readonly root: HTMLElement;
+  private readonly onPosition = (changed: () => void) => this.options.routes.following.onChange(changed);
 
   constructor(options: WaypointCardOptions) {
     this.options = options;
@@ -109,6 +110,7 @@ export class WaypointCard {
         <button type="button" class="qm-button primary" @click=${() => options.routeTo(stop)}>
           ${t("readout.routeTo")}
         </button>
+        ${followed(this.onPosition, () => this.steering(plan, stop))}
         <button type="button" class="qm-button" @click=${() => options.edit(plan.id, stop.id)}>
           ${t("plans.editOnChart")}
         </button>
@@ -116,6 +118,17 @@ export class WaypointCard {
       </div>
       ${this.waysOn(plan, stop)} ${keyed(stop.id, this.fields(stop, change))}
     `;
+  }
+
+  /** Of the followed plan, each waypoint but the first and the one that she is led to. */
+  private steering(plan: Plan, stop: RouteStop): unknown {
+    const { following } = this.options.routes;
+    const next = following.plan === plan ? following.readout()?.readout.index : undefined;
+    const place = activePath(plan).points.indexOf(stop);
+    if (next === undefined || place < 1 || place === next) return nothing;
+    return html`<button type="button" class="qm-button" @click=${() => following.steerFor(stop.id)}>
+      ${t("plans.stop.steerHere")}
+    </button>`;
   }
 
   /** Where several lead on, one of them is followed. */

@@ -142,6 +142,7 @@ export const daPlans: Translation<"da", typeof plans> = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Alternativt waypoint · {plan}",
   "plans.stop.legFrom": "Ben fra {from}",
+  "plans.stop.steerHere": "Styr hertil nu",
   "plans.stop.waysOn": "Veje videre herfra",
   "plans.stop.addAlternate": "Tilføj et alternativ",
   "plans.stop.arriveLabel": "Ankomst",

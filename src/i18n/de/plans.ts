@@ -143,6 +143,7 @@ export const dePlans: Translation<"de", typeof plans> = {
   "plans.stop.numberOf": "Wegpunkt {n} · {plan}",
   "plans.stop.alternateOf": "Alternativer Wegpunkt · {plan}",
   "plans.stop.legFrom": "Strecke von {from}",
+  "plans.stop.steerHere": "Als Nächstes ansteuern",
   "plans.stop.waysOn": "Wege von hier weiter",
   "plans.stop.addAlternate": "Alternative hinzufügen",
   "plans.stop.arriveLabel": "Ankunft",

@@ -147,6 +147,7 @@ export const elPlans: Translation<"el", typeof plans> = {
   "plans.stop.numberOf": "Σημείο πορείας {n} · {plan}",
   "plans.stop.alternateOf": "Εναλλακτικό σημείο πορείας · {plan}",
   "plans.stop.legFrom": "Σκέλος από {from}",
+  "plans.stop.steerHere": "Πλεύση εδώ τώρα",
   "plans.stop.waysOn": "Δρόμοι από εδώ και πέρα",
   "plans.stop.addAlternate": "Προσθήκη εναλλακτικής",
   "plans.stop.arriveLabel": "Άφιξη",

@@ -147,10 +147,11 @@ export const plans = {
   "plans.hud.eta": "ETA",
   "plans.hud.end": "End",
   "plans.hud.next": "Next waypoint {label}: tap for the route",
-  // a waypoint's card: its number on the plan or its being an alternate's, the leg into it, its two date fields and its note field
+  // a waypoint's card: its number on the plan or its being an alternate's, the leg into it, the button that makes it the next one of the followed plan, its two date fields and its note field
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Alternate waypoint · {plan}",
   "plans.stop.legFrom": "Leg from {from}",
+  "plans.stop.steerHere": "Steer here next",
   "plans.stop.waysOn": "Ways on from here",
   "plans.stop.addAlternate": "Add an alternate",
   "plans.stop.arriveLabel": "Arrive",

@@ -149,6 +149,7 @@ export const esPlans: Translation<"es", typeof plans> = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Waypoint alternativo · {plan}",
   "plans.stop.legFrom": "Tramo desde {from}",
+  "plans.stop.steerHere": "Ir aquí ahora",
   "plans.stop.waysOn": "Caminos desde aquí",
   "plans.stop.addAlternate": "Añadir una alternativa",
   "plans.stop.arriveLabel": "Llegada",

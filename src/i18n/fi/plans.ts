@@ -144,6 +144,7 @@ export const fiPlans: Translation<"fi", typeof plans> = {
   "plans.stop.numberOf": "Reittipiste {n} · {plan}",
   "plans.stop.alternateOf": "Vaihtoehtoinen reittipiste · {plan}",
   "plans.stop.legFrom": "Osuus lähtien: {from}",
+  "plans.stop.steerHere": "Ohjaa tänne seuraavaksi",
   "plans.stop.waysOn": "Tästä eteenpäin",
   "plans.stop.addAlternate": "Lisää vaihtoehto",
   "plans.stop.arriveLabel": "Saapuminen",

@@ -149,6 +149,7 @@ export const frPlans: Translation<"fr", typeof plans> = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Waypoint de variante · {plan}",
   "plans.stop.legFrom": "Tronçon depuis {from}",
+  "plans.stop.steerHere": "Aller ici ensuite",
   "plans.stop.waysOn": "Suites possibles d’ici",
   "plans.stop.addAlternate": "Ajouter une variante",
   "plans.stop.arriveLabel": "Arrivée",

@@ -148,6 +148,7 @@ export const hrPlans: Translation<"hr", typeof plans> = {
   "plans.stop.numberOf": "Točka rute {n} · {plan}",
   "plans.stop.alternateOf": "Alternativna točka rute · {plan}",
   "plans.stop.legFrom": "Dionica od {from}",
+  "plans.stop.steerHere": "Plovi sada ovamo",
   "plans.stop.waysOn": "Putovi odavde dalje",
   "plans.stop.addAlternate": "Dodaj alternativu",
   "plans.stop.arriveLabel": "Dolazak",

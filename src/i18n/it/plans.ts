@@ -149,6 +149,7 @@ export const itPlans: Translation<"it", typeof plans> = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Waypoint alternativo · {plan}",
   "plans.stop.legFrom": "Tratto da {from}",
+  "plans.stop.steerHere": "Vai qui ora",
   "plans.stop.waysOn": "Come proseguire da qui",
   "plans.stop.addAlternate": "Aggiungi un’alternativa",
   "plans.stop.arriveLabel": "Arrivo",

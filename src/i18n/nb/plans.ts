@@ -142,6 +142,7 @@ export const nbPlans: Translation<"nb", typeof plans> = {
   "plans.stop.numberOf": "Veipunkt {n} · {plan}",
   "plans.stop.alternateOf": "Alternativt veipunkt · {plan}",
   "plans.stop.legFrom": "Etappe fra {from}",
+  "plans.stop.steerHere": "Styr hit nå",
   "plans.stop.waysOn": "Veier videre herfra",
   "plans.stop.addAlternate": "Legg til et alternativ",
   "plans.stop.arriveLabel": "Ankomst",

@@ -147,6 +147,7 @@ export const nlPlans: Translation<"nl", typeof plans> = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Alternatief waypoint · {plan}",
   "plans.stop.legFrom": "Traject vanaf {from}",
+  "plans.stop.steerHere": "Hierheen varen",
   "plans.stop.waysOn": "Verder vanaf hier",
   "plans.stop.addAlternate": "Alternatief toevoegen",
   "plans.stop.arriveLabel": "Aankomst",

@@ -161,6 +161,7 @@ export const plPlans: Translation<"pl", typeof plans> = {
   "plans.stop.numberOf": "Punkt trasy {n} · {plan}",
   "plans.stop.alternateOf": "Punkt wariantu · {plan}",
   "plans.stop.legFrom": "Odcinek od: {from}",
+  "plans.stop.steerHere": "Płyń teraz tutaj",
   "plans.stop.waysOn": "Dalsze drogi stąd",
   "plans.stop.addAlternate": "Dodaj wariant",
   "plans.stop.arriveLabel": "Przybycie",

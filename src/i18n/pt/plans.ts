@@ -149,6 +149,7 @@ export const ptPlans: Translation<"pt", typeof plans> = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Waypoint alternativo · {plan}",
   "plans.stop.legFrom": "Troço desde {from}",
+  "plans.stop.steerHere": "Ir para aqui agora",
   "plans.stop.waysOn": "Caminhos a partir daqui",
   "plans.stop.addAlternate": "Adicionar uma alternativa",
   "plans.stop.arriveLabel": "Chegada",

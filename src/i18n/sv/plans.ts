@@ -142,6 +142,7 @@ export const svPlans: Translation<"sv", typeof plans> = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Alternativ waypoint · {plan}",
   "plans.stop.legFrom": "Sträcka från {from}",
+  "plans.stop.steerHere": "Styr hit nu",
   "plans.stop.waysOn": "Vägar vidare härifrån",
   "plans.stop.addAlternate": "Lägg till ett alternativ",
   "plans.stop.arriveLabel": "Ankomst",

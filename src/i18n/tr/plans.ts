@@ -143,6 +143,7 @@ export const trPlans: Translation<"tr", typeof plans> = {
   "plans.stop.numberOf": "Yol noktası {n} · {plan}",
   "plans.stop.alternateOf": "Seçenek noktası · {plan}",
   "plans.stop.legFrom": "Bacağın başlangıcı: {from}",
+  "plans.stop.steerHere": "Şimdi buraya git",
   "plans.stop.waysOn": "Buradan sonraki yollar",
   "plans.stop.addAlternate": "Seçenek ekle",
   "plans.stop.arriveLabel": "Varış",
