@@ -50,12 +50,13 @@ export class IdleWatchCore implements WatchCore {
     const { core, parts } = this;
     const { stepCount, lastInputKind, lastMonotonicMs, lastWallMs, vesselRuns } = core;
     const clock = { t: lastWallMs, m: lastMonotonicMs };
+    const kept = KEPT_PARTS.map((name) => [name, parts[name].snapshot(clock)] as const);
     return {
       version: this.version,
       stepCount,
       lastInputKind,
       lastMonotonicMs,
-      ...Object.fromEntries(KEPT_PARTS.map((name) => [name, parts[name].snapshot(clock)])),
+      ...Object.fromEntries(kept.filter(([, record]) => record !== undefined)),
       lang: lang(),
       voice: savedVoice(),
       vesselRuns,
