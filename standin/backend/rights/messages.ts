@@ -35,11 +35,11 @@ export const MESSAGES_OF_SEEN = `(CASE WHEN messages.thread GLOB 'c:*'
   THEN ${wasAboard("substr(messages.thread, 3)", "messages.created_us / 1000")}
   ELSE messages.sender IS :me OR ${notBlocked("messages.sender")} END)`;
 /** Those whose thread is the caller's own. Of posts those with a comment or by the caller. */
-export const MY_MESSAGES = `${MESSAGES_OF_SEEN}
-  AND (messages.thread IN (SELECT 'c:' || vessel FROM crew_stays WHERE account = :me)
+export const MY_MESSAGES = `(messages.thread IN (SELECT 'c:' || vessel FROM crew_stays WHERE account = :me)
     OR messages.thread IN (SELECT 'f:' || flotilla FROM ${MY_FLOTILLAS})
     OR messages.thread GLOB 'd:' || :me || ':*' OR messages.thread GLOB 'd:*:' || :me
     OR messages.thread IN (SELECT 'p:' || id FROM map_posts WHERE author = :me
       UNION SELECT 'p:' || id FROM log_entries WHERE author = :me)
     OR messages.thread IN (SELECT thread FROM messages AS mine WHERE mine.sender = :me AND mine.thread GLOB 'p:*'
-      AND mine.thread NOT IN (SELECT 'p:' || id FROM log_entries WHERE NOT ${ENTRIES_SEEN})))`;
+      AND mine.thread NOT IN (SELECT 'p:' || id FROM log_entries WHERE NOT ${ENTRIES_SEEN})))
+  AND ${MESSAGES_OF_SEEN}`;

@@ -12,6 +12,8 @@ export const device = matching(/^[0-9a-f]{12}$/);
 const proof = matching(/^[0-9a-f]{64}$/);
 const token = matching(/^[\w-]{43}$/);
 const ENDS_PER_DAY = 1000;
+/** Whoever made up one after the other would find all boats that show themselves to boats nearby. */
+const NEW_BOATS_PER_DAY = 20;
 
 export const seats: Feature = {
   schema: [
@@ -68,6 +70,9 @@ export const seats: Feature = {
         if (!mayClaim(args, asked)) return false;
         const { p_vessel, p_name, p_captain } = args;
         const { db, me } = asked;
+        if (!db.get("SELECT 1 FROM boats WHERE vessel = :p_vessel", { p_vessel })) {
+          countOne(asked, "new boat", { perDay: NEW_BOATS_PER_DAY });
+        }
         db.run(
           `INSERT INTO boats (vessel, name, owner) VALUES (:p_vessel, :p_name, :owner)
           ON CONFLICT DO UPDATE SET name = excluded.name, owner = coalesce(owner, excluded.owner)`,
