@@ -2,20 +2,23 @@ import "../../../test/made/pageGlobals.ts";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLang, worded } from "../../../src/i18n/index.ts";
 import { type MadeBackend, madeBackend } from "../../../test/made/madeBackend.ts";
+import { madeKv } from "../../../test/made/madeKv.ts";
 import { MadeCookies } from "../../../test/made/pageGlobals.ts";
 import { BackendClient } from "../../backend/backendClient.ts";
 import { backendFetch } from "../../backend/backendFetch.ts";
 import { CookieSessionStorage } from "../../backend/sessionCookies.ts";
+import { aloneAs } from "../../run/oneTab.ts";
 import { AccountStore } from "./accountStore.ts";
 import { ProfileEdits } from "./profileEdits.ts";
 
 let made: MadeBackend;
 let jar: MadeCookies;
 let isOnline: boolean;
+let kv: ReturnType<typeof madeKv>;
+/** What earlier versions left. */
 const held = new Map<string, string>();
 const texts = {
   getItem: (key: string) => held.get(key) ?? null,
-  setItem: (key: string, text: string) => void held.set(key, text),
   removeItem: (key: string) => void held.delete(key),
 };
 
@@ -24,7 +27,7 @@ beforeEach(async () => {
   made = await madeBackend();
   jar = new MadeCookies();
   isOnline = true;
-  held.clear();
+  kv = madeKv();
 });
 
 function openPage() {
@@ -36,7 +39,8 @@ function openPage() {
       isOnline ? backendFetch(keeper, null, url, options) : Promise.reject(new TypeError("Failed to fetch")),
   );
   const store = new AccountStore(client);
-  return { store, edits: new ProfileEdits({ account: store, client, texts, online: () => isOnline, retryMs: 20 }) };
+  const device = { kv, texts, alone: aloneAs("edits"), online: () => isOnline };
+  return { store, edits: new ProfileEdits({ account: store, client, ...device, retryMs: 20 }) };
 }
 
 const signedIn = async () => {
@@ -61,11 +65,26 @@ test("an edit made without a network shows at once, outlives the page, and goes 
 
   isOnline = true;
   const later = openPage();
-  expect(later.store.snapshot.profile?.display_name).toBe("Ann B");
   await later.edits.push();
+  expect(later.store.snapshot.profile?.display_name).toBe("Ann B");
   expect(profileThere()).toEqual({ display_name: "Ann B", bio: "Slow boats" });
   expect((await made.ann.select("account_contacts", { columns: ["methods"] })).body).toEqual([{ methods: [phone] }]);
-  expect([later.edits.isWaiting, held.size]).toEqual([false, 0]);
+  expect([later.edits.isWaiting, await kv.keys()]).toEqual([false, []]);
+});
+
+test("nothing is called saved that the device has not kept; what an earlier version kept goes too", async () => {
+  const { edits } = await signedIn();
+  isOnline = false;
+  const put = vi.spyOn(kv, "put").mockResolvedValue(false);
+  const { ok, message = "" } = await edits.edit({ profile: { bio: "Slow boats" } });
+  expect([ok, worded(message), edits.waitsFor("profile")]).toEqual([false, "The device could not keep it.", false]);
+  put.mockRestore();
+
+  isOnline = true;
+  const edit = { profile: { display_name: "Ann B" } };
+  held.set("quillomarn:profile-edit", JSON.stringify({ account: made.ann.id, edit }));
+  await openPage().edits.push();
+  expect([profileThere(), held.size]).toEqual([{ display_name: "Ann B", bio: "" }, 0]);
 });
 
 test("a refused name is taken back with its reason; a backend in trouble loses no edit", async () => {
@@ -77,7 +96,7 @@ test("a refused name is taken back with its reason; a backend in trouble loses n
   onTestFinished(() => setLang("en"));
   expect(worded(message)).toBe("In een naam kan geen webadres staan.");
   // Told where it was typed, and nowhere else afterwards.
-  expect([store.snapshot.profile?.display_name, held.size, edits.problem]).toEqual(["Ann", 0, null]);
+  expect([store.snapshot.profile?.display_name, await kv.keys(), edits.problem]).toEqual(["Ann", [], null]);
 
   const contacts = { methods: [phone], emergency: null };
   for (const kind of ["nonsense", "refuse"] as const) {
@@ -99,11 +118,11 @@ test("an edit changed while it is sent goes right after, and another account nev
   isOnline = false;
   await edits.edit({ profile: { display_name: "Ann D" } });
   isOnline = true;
-  const kept = [...held];
+  const kept = await kv.entries();
   await store.signInWithEmail("ben@boats.example", "correct horse");
   await vi.waitFor(() => expect(store.snapshot.profile?.display_name).toBe("Ben"));
   await edits.push();
-  expect([...held]).toEqual(kept);
+  expect([await kv.entries(), kept.length]).toEqual([kept, 1]);
   expect(made.backend.db.all("SELECT display_name FROM profiles ORDER BY display_name")).toEqual([
     { display_name: "Ann C" },
     { display_name: "Ben" },

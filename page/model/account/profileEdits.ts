@@ -4,12 +4,14 @@ import { backoffMs } from "../../../src/backoff.ts";
 import { type Contacts, parseContacts } from "../../../src/contacts.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, parseJson, recordOf } from "../../../src/json.ts";
+import type { KvStore } from "../../../storage/database.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { notTaken } from "../../backend/backendCall.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { runWithDeadline } from "../../backend/pageRequests.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
+import type { Alone } from "../../run/oneTab.ts";
 import type { StandingOutcome } from "../outcome.ts";
 import type { AccountStore } from "./accountStore.ts";
 
@@ -21,15 +23,15 @@ export interface ProfileEdit {
   readonly contacts?: Contacts;
 }
 
-interface Stash {
-  readonly account: string;
-  readonly edit: ProfileEdit;
-}
-
 export interface ProfileEditsOptions {
   readonly account: AccountStore;
   readonly client: Pick<BackendClient, "rpc" | "update">;
-  readonly texts: DeviceTexts;
+  /** Each account's edit under its id. What stands there outlives a battery that dies. */
+  readonly kv: Pick<KvStore, "get" | "put" | "delete">;
+  /** Changes of all tabs go one after the other. */
+  readonly alone: Alone;
+  /** Where earlier versions kept it. */
+  readonly texts: Pick<DeviceTexts, "getItem" | "removeItem">;
   readonly online: () => boolean;
   /** The first wait before the backend is asked again. */
   readonly retryMs?: number;
@@ -54,8 +56,10 @@ export class ProfileEdits {
   private readonly listeners = new Listeners<void>();
   private pushing: Promise<void> = Promise.resolve();
   private bound: string | null = null;
-  /** Where the device has no room for it, the page holds it. */
-  private unkept: string | null = null;
+  /** Of the account that is signed in. */
+  private held: ProfileEdit = {};
+  /** Where the device has no room for it, the page alone holds it. */
+  private isKept = true;
   private fails = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
   /** An edit goes to the account once there is a connection. */
@@ -83,32 +87,32 @@ export class ProfileEdits {
 
   /** That part of an edit goes to the account once there is a connection. */
   waitsFor(part: keyof ProfileEdit): boolean {
-    return this.isWaiting && this.stash?.edit[part] !== undefined;
+    return this.isWaiting && this.isKept && this.held[part] !== undefined;
   }
 
   waitsForField(name: ProfileField): boolean {
-    return this.isWaiting && this.stash?.edit.profile?.[name] !== undefined;
+    return this.isWaiting && this.isKept && this.held.profile?.[name] !== undefined;
   }
 
   /** Answers when it was sent, was refused, or has to wait. */
   async edit({ profile, contacts }: ProfileEdit): Promise<StandingOutcome> {
     const account = this.options.account.snapshot.user?.id;
     if (account === undefined) return { ok: false, message: t("account.error.signInFirst") };
-    const held = this.stash;
-    const before = held?.account === account ? held.edit : {};
-    const edit = {
+    const over = (before: ProfileEdit): ProfileEdit => ({
       ...before,
       ...(profile && { profile: { ...before.profile, ...profile } }),
       ...(contacts && { contacts }),
-    };
-    this.keep({ account, edit });
+    });
+    this.held = over(this.held);
     this.refusal = null;
     this.show();
+    await this.change(account, over);
     await this.push();
     const { refusal } = this;
     // Whoever edits tells it.
     this.tell(this.isWaiting, null);
     if (refusal) return { ok: false, message: () => refusalWords(refusal) };
+    if (this.isWaiting && !this.isKept) return { ok: false, message: () => t("places.outbox.notKept") };
     // What waits is told for as long as it does.
     return { ok: true, ...(!this.isWaiting && { message: t("account.profile.saved") }) };
   }
@@ -121,18 +125,22 @@ export class ProfileEdits {
 
   private async pushNow(): Promise<void> {
     const { account, online } = this.options;
-    const stash = this.stash;
-    if (!stash || stash.account !== account.snapshot.user?.id) return;
+    const user = account.snapshot.user?.id;
+    if (user === undefined) return;
+    // Another tab may have changed it, or sent it.
+    await this.change(user, (kept) => kept);
+    const edit = this.held;
+    if (user !== account.snapshot.user?.id || isEmpty(edit)) return;
     if (!online()) return this.tell(true, this.refusal);
-    const error = await this.send(stash);
-    if (stash.account !== account.snapshot.user?.id) return;
+    const error = await this.send(user, edit);
+    if (user !== account.snapshot.user?.id) return;
     if (error && (PASSING.has(error.status) || error.status >= 500)) {
       this.pushLater();
       return this.tell(true, this.refusal);
     }
     this.fails = 0;
-    const isSame = JSON.stringify(this.stash) === JSON.stringify(stash);
-    if (isSame) this.drop();
+    await this.change(user, (kept) => (JSON.stringify(kept) === JSON.stringify(edit) ? {} : kept));
+    const isSame = isEmpty(this.held);
     this.tell(false, error);
     // What was refused is taken back.
     if (error) await account.refreshProfile();
@@ -148,7 +156,7 @@ export class ProfileEdits {
   }
 
   /** Answers why the account does not have it. */
-  private async send({ account, edit }: Stash): Promise<BackendError | null> {
+  private async send(account: string, edit: ProfileEdit): Promise<BackendError | null> {
     const { client } = this.options;
     const ask = (call: () => Promise<BackendAnswer>) =>
       runWithDeadline(DEADLINE_MS, null, call).then((answer) => answer.error ?? notTaken(answer), BackendError.of);
@@ -164,9 +172,13 @@ export class ProfileEdits {
 
   private accountChanged(): void {
     const account = this.options.account.snapshot.user?.id ?? null;
-    this.show();
-    if (account === this.bound) return;
+    if (account === this.bound) {
+      this.show();
+      return;
+    }
     this.bound = account;
+    this.held = {};
+    this.isKept = true;
     this.tell(false, null);
     if (account !== null) void this.push();
   }
@@ -175,9 +187,8 @@ export class ProfileEdits {
   private show(): void {
     const { account } = this.options;
     const { user, profile, contacts } = account.snapshot;
-    const stash = this.stash;
-    if (!user || stash?.account !== user.id) return;
-    const { edit } = stash;
+    const edit = this.held;
+    if (!user || user.id !== this.bound) return;
     const { display_name = profile?.display_name, bio = profile?.bio } = edit.profile ?? {};
     const isShown = display_name === profile?.display_name && bio === profile?.bio;
     if (edit.profile && !isShown) account.setProfile(edit.profile);
@@ -190,33 +201,44 @@ export class ProfileEdits {
     this.listeners.tell();
   }
 
-  private get stash(): Stash | null {
-    const value = parseJson(this.unkept ?? this.options.texts.getItem(KEY));
-    if (!isRecord(value) || typeof value.account !== "string") return null;
-    const { profile, contacts } = recordOf(value.edit);
-    const name = asText(recordOf(profile).display_name);
-    const bio = asText(recordOf(profile).bio);
-    const fields = { ...(name !== null && { display_name: name }), ...(bio !== null && { bio }) };
-    return {
-      account: value.account,
-      edit: {
-        ...(Object.keys(fields).length > 0 && { profile: fields }),
-        ...(isRecord(contacts) && { contacts: parseContacts(contacts) }),
-      },
-    };
+  /** Nobody changes it between the reading and the writing. Answers once the device keeps what stands then. */
+  private async change(account: string, run: (kept: ProfileEdit) => ProfileEdit): Promise<void> {
+    const { kv, alone } = this.options;
+    await alone(async () => {
+      const before = this.isKept ? await this.read(account) : this.held;
+      const next = run(before);
+      const isKept = next === before ? this.isKept : await (isEmpty(next) ? kv.delete(account) : kv.put(account, next));
+      if (account !== this.bound) return;
+      this.isKept = isKept;
+      this.held = next;
+      this.show();
+    });
   }
 
-  private keep(stash: Stash): void {
-    const { texts } = this.options;
-    const text = JSON.stringify(stash);
-    texts.setItem(KEY, text);
-    this.unkept = texts.getItem(KEY) === text ? null : text;
+  private async read(account: string): Promise<ProfileEdit> {
+    const { kv, texts } = this.options;
+    const { account: of, edit } = recordOf(parseJson(texts.getItem(KEY)));
+    if (of === account && (await kv.put(account, edit))) texts.removeItem(KEY);
+    return kv.get(account).then(parseEdit, () => this.held);
   }
 
-  private drop(): void {
-    this.unkept = null;
-    this.options.texts.removeItem(KEY);
+  private async drop(): Promise<void> {
+    const { bound } = this;
+    if (bound !== null) await this.change(bound, () => ({}));
   }
+}
+
+const isEmpty = ({ profile, contacts }: ProfileEdit): boolean => profile === undefined && contacts === undefined;
+
+function parseEdit(value: unknown): ProfileEdit {
+  const { profile, contacts } = recordOf(value);
+  const name = asText(recordOf(profile).display_name);
+  const bio = asText(recordOf(profile).bio);
+  const fields = { ...(name !== null && { display_name: name }), ...(bio !== null && { bio }) };
+  return {
+    ...(Object.keys(fields).length > 0 && { profile: fields }),
+    ...(isRecord(contacts) && { contacts: parseContacts(contacts) }),
+  };
 }
 
 function refusalWords({ hint, message }: BackendError): string {
