@@ -75,3 +75,12 @@ export function savedAccountId(): string | null {
 }
 
 export const forgetSavedAccount = (): void => deviceTexts.removeItem(KEY);
+
+const DELETION_KEY = "quillomarn:account-deletion";
+
+/** The account whose deletion was asked for, while nobody knows whether it happened. */
+export const askedDeletion = {
+  get: (): string | null => deviceTexts.getItem(DELETION_KEY),
+  keep: (userId: string): void => deviceTexts.setItem(DELETION_KEY, userId),
+  forget: (): void => deviceTexts.removeItem(DELETION_KEY),
+} as const;

@@ -4,6 +4,7 @@ import { BackendServer } from "../../../standin/backend/server.ts";
 import { madeFolder } from "../../../test/made/madeFolder.ts";
 import { MadeCookies } from "../../../test/made/pageGlobals.ts";
 import { BackendClient } from "../../backend/backendClient.ts";
+import { BackendError } from "../../backend/backendError.ts";
 import { backendFetch } from "../../backend/backendFetch.ts";
 import { CookieSessionStorage } from "../../backend/sessionCookies.ts";
 import { AccountStore } from "./accountStore.ts";
@@ -118,4 +119,32 @@ test("deleting needs a sign-in, runs the hooks, and ends the account", async () 
   expect(await store.deleteAccount()).toEqual({ ok: true });
   expect([backend.accounts.all.length, store.snapshot.user]).toEqual([0, null]);
   expect(order).toEqual(["before", "failed", "before", "failed", "before", "failed", "before", "after"]);
+});
+
+test.each(["at once", "later"])(
+  "a deletion whose answer is lost ends the account, also here, when the backend can be asked %s",
+  async (when) => {
+    const { client, store } = await signedIn();
+    const left = vi.fn();
+    store.afterAccountExit(left);
+    vi.spyOn(globalThis, "fetch").mockImplementationOnce(async () => new Response(null, { status: 204 }));
+    backend.faults.set("delete_my_account", { kind: "lose" });
+    const cut = { data: null, error: new BackendError("cut"), status: 0 };
+    if (when === "later") vi.spyOn(client, "select").mockResolvedValueOnce(cut);
+    expect(await store.deleteAccount()).toMatchObject({ ok: when === "at once" });
+    expect(backend.accounts.all).toHaveLength(0);
+    if (when === "later") await client.refreshSession().catch(() => {});
+    expect(store.snapshot).toMatchObject({ user: null, sessionLost: false });
+    expect([store.ownerId, left.mock.calls.length]).toEqual([null, 1]);
+  },
+);
+
+test("a deletion that never arrived leaves the account as it was, and a sign-in that ends later merely ended", async () => {
+  const { client, store } = await signedIn();
+  vi.spyOn(globalThis, "fetch").mockImplementationOnce(async () => new Response(null, { status: 204 }));
+  vi.spyOn(client, "rpc").mockResolvedValueOnce({ data: null, error: new BackendError("cut"), status: 0 });
+  expect(await store.deleteAccount()).toMatchObject({ ok: false });
+  client.dropStoredSession();
+  store.noticeSessionGone();
+  expect(store.snapshot).toMatchObject({ user: null, sessionLost: true, profile: { display_name: "Ann" } });
 });

@@ -11,6 +11,7 @@ import { AccountRead } from "./accountRead.ts";
 import {
   type AccountProfile,
   type AccountState,
+  askedDeletion,
   forgetSavedAccount,
   keepSavedAccount,
   readSavedAccount,
@@ -116,8 +117,11 @@ export class AccountStore extends AccountExit {
   }
 
   async deleteAccount(): Promise<Outcome> {
+    const { user } = this.state;
     await this.runBefore();
     const message = await this.deleteEverywhere();
+    // That it is gone was told by the end of its sign-in.
+    if (message !== null && user && !this.ownerId) return { ok: true };
     if (message === null) return this.signOut({ skipAccountExitHooks: true });
     void this.runFailed();
     return { ok: false, message };
@@ -133,9 +137,21 @@ export class AccountStore extends AccountExit {
       const words = error instanceof Error ? error.message : "";
       return words || t("account.error.logsNotDeleted");
     }
+    const { id } = session.user;
+    askedDeletion.keep(id);
     const answer = await this.client.rpc("delete_my_account");
     const error = answer.error ?? notTaken(answer);
+    if (error?.isTransport && (await this.isGone(id))) return null;
+    if (!error?.isTransport) askedDeletion.forget();
     return error && friendlyError(error);
+  }
+
+  /** False also while nobody can tell: the next refresh of the sign-in does. */
+  private async isGone(userId: string): Promise<boolean> {
+    const { data, error } = await this.client.select("accounts", { columns: ["id"], where: [["id", "eq", userId]] });
+    if (error || !Array.isArray(data)) return false;
+    if (data.length > 0) askedDeletion.forget();
+    return data.length === 0;
   }
 
   /** Shows an edit at once; who made it sends it. */
@@ -184,6 +200,8 @@ export class AccountStore extends AccountExit {
   private hear({ event, session }: SessionNews): void {
     const { user, session: held, signedInHere } = this.state;
     if (session && session.access_token === held?.access_token) return;
+    // Who gets a new sign-in is still there.
+    if (session && event !== "INITIAL_SESSION") askedDeletion.forget();
     if (!session) this.applyNoSession();
     else this.applySession(session, session.user.id === user?.id ? signedInHere : event !== "INITIAL_SESSION");
     this.resolveReady();
@@ -205,12 +223,14 @@ export class AccountStore extends AccountExit {
       if (!this.state.user) this.applySession(stored, false);
       return;
     }
-    if (!this.signingOut && (this.state.user || this.state.sessionLost)) {
+    const isLeaving = this.signingOut || (this.ownerId !== null && askedDeletion.get() === this.ownerId);
+    if (!isLeaving && (this.state.user || this.state.sessionLost)) {
       this.set({ user: null, session: null, sessionLost: true });
       return;
     }
-    if (this.signingOut) {
+    if (isLeaving) {
       forgetSavedAccount();
+      askedDeletion.forget();
       void this.runAfter();
     }
     this.set(SIGNED_OUT);
