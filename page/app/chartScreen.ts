@@ -32,8 +32,10 @@ import { PageSettings } from "../model/pageSettings.ts";
 import { photoStore } from "../model/photos/photoStore.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { ShownTime } from "../model/shownTime.ts";
+import { logWrites } from "../model/social/logWrites.ts";
 import { MapPosts } from "../model/social/mapPosts.ts";
 import type { SocialOpeners } from "../model/social/socialOpeners.ts";
+import { UnsentWrites } from "../model/social/unsentWrites.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
 import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
@@ -73,6 +75,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const cameraWatch = new CameraWatch(given.watch.core);
   const openers: SocialOpeners = {};
   const tracks = accountTracksOf(given.records, settings, watch.core);
+  const posts = new MapPosts({ outbox, photos: photoStore });
   const own = {
     tracks,
     openPlots: plotOpenerOf({ core: watch.core, layout: given.layout, records: given.records, tasks, tracks }),
@@ -85,7 +88,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     setNotes,
     crew,
     crewActions: {},
-    posts: new MapPosts({ outbox, photos: photoStore }),
+    posts,
+    unsent: new UnsentWrites({ outbox, photos: photoStore, log: logWrites, posts }),
     chat: new PageChatStore({ core: given.watch.core, account: accountStore, open: openChatDb() }),
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),

@@ -44,6 +44,7 @@ import type { PagePositions } from "../model/position/pagePositions.ts";
 import type { ShownTime } from "../model/shownTime.ts";
 import type { MapPosts } from "../model/social/mapPosts.ts";
 import type { SocialOpeners } from "../model/social/socialOpeners.ts";
+import type { UnsentWrites } from "../model/social/unsentWrites.ts";
 import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
@@ -111,6 +112,8 @@ export interface PageParts extends GivenParts {
   readonly chat: PageChatStore;
   /** What sailors posted on the chart. */
   readonly posts: MapPosts;
+  /** What this device has not sent yet. */
+  readonly unsent: UnsentWrites;
   /** Who shows a post, a log entry or a boat: a card of one joins here. */
   readonly openers: SocialOpeners;
   /** Who opens the product's own links: a kind joins here. */

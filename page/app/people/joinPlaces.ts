@@ -90,6 +90,10 @@ export function joinPlaces(screen: ChartScreen): void {
   const model = placesOf(screen);
   const { details, places, published, standings, lists } = model;
   keepRead(screen, model);
+  screen.unsent.names.push(
+    (id) => places.find(id)?.name,
+    (id) => lists.current.find((list) => list.id === id)?.name,
+  );
 
   const layer = chart.add(
     new PlaceLayer(

@@ -80,6 +80,12 @@ test("nothing is called saved that the device has not kept; what an earlier vers
   expect([ok, worded(message), edits.waitsFor("profile")]).toEqual([false, "The device could not keep it.", false]);
   put.mockRestore();
 
+  await edits.edit({ profile: { display_name: "Ann C" }, contacts: { methods: [phone], emergency: null } });
+  await edits.giveUp("contacts");
+  expect([edits.waitsFor("contacts"), edits.waitsFor("profile")]).toEqual([false, true]);
+  await edits.giveUp("profile");
+  expect([edits.isWaiting, await kv.keys()]).toEqual([false, []]);
+
   isOnline = true;
   const edit = { profile: { display_name: "Ann B" } };
   held.set("quillomarn:profile-edit", JSON.stringify({ account: made.ann.id, edit }));

@@ -117,6 +117,14 @@ export class ProfileEdits {
     return { ok: true, ...(!this.isWaiting && { message: t("account.profile.saved") }) };
   }
 
+  /** Gives up what waits of it: what the account has shows again. */
+  async giveUp(part: keyof ProfileEdit): Promise<void> {
+    const { account } = this.options;
+    if (this.bound !== null) await this.change(this.bound, ({ [part]: _, ...rest }) => rest);
+    this.tell(this.isWaiting && !isEmpty(this.held), null);
+    await account.refreshProfile();
+  }
+
   /** One at a time: an edit made meanwhile goes right after. */
   push(): Promise<void> {
     this.pushing = this.pushing.then(() => this.pushNow()).catch((error) => console.warn("profile: not sent", error));

@@ -23,6 +23,8 @@ export interface LogWritesParts {
   >;
 }
 
+/** Which entry, and whether it is the change of one that stands already. */
+type LogWriteName = Pick<UnsentLogEntry, "id" | "isChange">;
 type LogItem = OutboxItem<"log_entry_add"> | OutboxItem<"log_entry_edit">;
 
 export class LogWrites {
@@ -77,7 +79,7 @@ export class LogWrites {
   }
 
   /** Sends a refused one again. */
-  async retry({ id, isChange }: UnsentLogEntry): Promise<void> {
+  async retry({ id, isChange }: LogWriteName): Promise<void> {
     const { outbox: writes, photos } = this.parts;
     const waiting = this.waitingPhotos(id, isChange);
     if (waiting) {
@@ -88,7 +90,7 @@ export class LogWrites {
   }
 
   /** Answers whether it was in time. */
-  async drop({ id, isChange }: UnsentLogEntry): Promise<boolean> {
+  async drop({ id, isChange }: LogWriteName): Promise<boolean> {
     const waiting = this.waitingPhotos(id, isChange);
     if (waiting) {
       await this.parts.photos.dropLogEntry(waiting);

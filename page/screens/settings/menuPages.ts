@@ -28,6 +28,8 @@ export interface MenuPage {
   readonly leadsTo?: readonly string[];
   /** In place of `titleKey`, once it is open. */
   readonly title?: () => string;
+  /** Without it the page stands in the list at all times. */
+  readonly isNeeded?: () => boolean;
   /** A button of its own opens it: it stands in no list. */
   readonly hasOwnButton?: boolean;
 }
@@ -107,7 +109,8 @@ export class MenuPages {
   }
 
   private list(pages: readonly MenuPage[], isLed = false): unknown {
-    const rows = pages.map(
+    const needed = pages.filter(({ isNeeded }) => isNeeded?.() ?? true);
+    const rows = needed.map(
       (page) => html`<li>
         <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page, isLed)}>
           ${icon(page.icon)}

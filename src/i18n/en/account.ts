@@ -235,6 +235,24 @@ export const account = {
   "account.vessel.removeLead": "She and her settings leave all your devices.",
   "account.vessel.last": "The alarms need a vessel. Add another one before you remove this one.",
   "account.vessel.crews": "This is your crew's vessel. Leave the crew to remove it.",
+  // the page of what this device has not sent yet: its lead, what it says when all has gone, the button that gives one up with its question, why one can’t be given up now, the way there from the sign-out’s question, and what the writes are called
+  "account.unsent.lead":
+    "What waits is sent once there is a connection. What was refused stays here until you send it again or drop it.",
+  "account.unsent.none": "Everything has been sent.",
+  "account.unsent.drop": "Drop",
+  "account.unsent.dropLead": "It was not sent. It is lost from this device.",
+  "account.unsent.late": "It may have arrived already: it stays until that is known.",
+  "account.unsent.show": "Show them",
+  "account.unsent.place": "New place",
+  "account.unsent.placeChange": "Change of a place",
+  "account.unsent.placeSuggestion": "Suggested change",
+  "account.unsent.placeWithdrawal": "Withdrawal of a place",
+  "account.unsent.list": "New list",
+  "account.unsent.listPlace": "Place for a list",
+  "account.unsent.review": "Your review",
+  "account.unsent.reviewDeletion": "Deletion of your review",
+  "account.unsent.logChange": "Change of a log entry",
+  "account.unsent.trackLink": "End of a track’s link",
   // the placeholder of the e-mail field: a made-up address under the domain reserved for examples
   "account.emailExample": "sailor@example.com",
 } as const;

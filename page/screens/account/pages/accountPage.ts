@@ -26,6 +26,8 @@ export interface AccountPageOptions {
   readonly unsentMessages: () => number;
   /** Writes and photos that would be lost. */
   readonly unsentWrites: () => number;
+  /** Shows which. */
+  readonly openUnsent: () => void;
   /** How the crew's link over the internet stands with the account. */
   readonly relay: () => Pick<CrewView, "problem" | "sessionRefused">;
   readonly followRelay: Follow;
@@ -108,14 +110,16 @@ export class AccountPage {
   }
 
   private async signOut(): Promise<void> {
-    const { account, crewLines, watchAfterSignOut, unsentMessages, unsentWrites, leave } = this.options;
+    const { account, crewLines, watchAfterSignOut, unsentMessages, unsentWrites, openUnsent, leave } = this.options;
+    const writes = unsentWrites();
     const warning = signOutWarning({
       ...{ crewLines: crewLines(), watch: watchAfterSignOut() },
-      ...{ unsentMessages: unsentMessages(), unsentWrites: unsentWrites() },
+      ...{ unsentMessages: unsentMessages(), unsentWrites: writes },
     });
     const question = { title: t("account.signOut"), yes: t("account.signOutAnyway"), no: t("account.cancel") };
     const body = () => html`<p class="qm-sign-out">${warning}</p>`;
-    if (warning !== null && !(await confirmDialog({ ...question, body }))) return;
+    const also = writes > 0 && { also: { label: t("account.unsent.show"), run: openUnsent } };
+    if (warning !== null && !(await confirmDialog({ ...question, body, ...also }))) return;
     const isOut = await runAction(this.status, { failed: t("account.signOutFailed") }, () => account.signOut());
     if (isOut) leave();
   }
