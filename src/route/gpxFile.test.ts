@@ -73,11 +73,24 @@ it("what is written comes back: the way followed, what is known of its legs, and
   expect([again.marks, again.members[0]?.markId]).toEqual([[], "m"]);
 });
 
+it("other programs are led along the way that was found; moved there, a leg is looked for anew", () => {
+  const text = writeRoutesGpx([plan], [], { site });
+  const led = [...text.matchAll(/<rtept lat="([^"]+)" lon="([^"]+)"/g)].map(([, lat, lon]) => [
+    Number(lat),
+    Number(lon),
+  ]);
+  expect(led).toEqual([...(legs[0]?.path ?? []), [0.0000001, -30]]);
+  const moved = read(text.replace('<rtept lat="46.05"', '<rtept lat="46.06"')).plans[0] as Plan;
+  expect(activePath(moved).points.map(({ lat }) => lat)).toEqual([46, 46.06, 46.1, 0.0000001]);
+  expect(moved.graph.legs.map(({ stale }) => stale === true)).toEqual([true, false, true]);
+});
+
 it("a plan with an alternate is written as the way followed, and says so", () => {
   const fork = insertStop(plan, { id: "d", name: "", lat: 46.2, lon: -30 }, "a");
   const text = writeRoutesGpx([fork], [], { site });
   expect(text).toContain("<desc>Active route only; alternates omitted.</desc>");
-  expect(text.match(/<rtept/g)).toHaveLength(3);
+  expect(text).not.toContain('lat="46.2"');
+  expect(activePath(read(text).plans[0] as Plan).points).toHaveLength(3);
 });
 
 const point = (lat: number, inner = "") => `<rtept lat="${lat}" lon="1">${inner}</rtept>`;

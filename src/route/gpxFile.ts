@@ -7,14 +7,19 @@ import { linearGraph } from "./planEdits.ts";
 import {
   cutText,
   emptyGraph,
+  latLonOf,
   PLAN_NAME_MAX,
   type Plan,
+  parsePath,
   parsePlan,
   parseStop,
   ROUTE_POINTS_MAX,
   type RouteLeg,
   type RouteStop,
   STOP_NAME_MAX,
+  sameSpot,
+  staleLeg,
+  type Vertex,
 } from "./planRecord.ts";
 import { escapeXml, parseXml, type XmlNode } from "./xml.ts";
 
@@ -75,7 +80,7 @@ function routeLines(plan: Plan): readonly string[] {
     "  <rte>",
     ...(plan.name === "" ? [] : [`    ${element("name", plan.name)}`]),
     ...(hasAlternates(plan) ? ["    <desc>Active route only; alternates omitted.</desc>"] : []),
-    ...points.map((stop, i) => pointLine(stop, legs[i])),
+    ...points.flatMap((stop, i) => [pointLine(stop, legs[i]), ...wayLines(legs[i])]),
     "  </rte>",
   ];
 }
@@ -88,6 +93,15 @@ function pointLine(stop: RouteStop, leg: RouteLeg | undefined): string {
     inner += `<extensions><qm:route-leg>${way}</qm:route-leg></extensions>`;
   }
   return inner === "" ? `    <rtept ${place(stop)}/>` : `    <rtept ${place(stop)}>${inner}</rtept>`;
+}
+
+/** Other programs lead from point to point: without these, straight over land. */
+function wayLines(leg: RouteLeg | undefined): readonly string[] {
+  const path = (leg?.path ?? []).map(latLonOf);
+  const [start, end] = [path[0], path.at(-1)];
+  if (!start || !end) return [];
+  const along = path.slice(1, -1).filter((at) => !sameSpot(at, start) && !sameSpot(at, end));
+  return along.map((at) => `    <rtept ${place(at)}/>`);
 }
 
 // ---- reading
@@ -103,36 +117,72 @@ function positionOf({ attrs }: XmlNode): LatLon | undefined {
 /** Tracks are somebody else's, and so is what programs add of their own. */
 const isOthers = ({ name }: XmlNode): boolean => name === "trk" || name === "extensions";
 
+/** The point to which a way leads: those before it lie along it. Undefined where somebody changed the file. */
+function endOfWay(points: readonly LatLon[], start: number, path: readonly Vertex[]): number | undefined {
+  const isAt = (vertex: number, point: number) => {
+    const [at, there] = [points[point], path[vertex]];
+    return at !== undefined && there !== undefined && sameSpot(at, latLonOf(there));
+  };
+  const last = path.length - 1;
+  let vertex = 0;
+  if (!isAt(vertex, start)) return undefined;
+  for (let point = start + 1; point < points.length; point++) {
+    if (isAt(last, point)) return point;
+    do vertex += 1;
+    while (vertex < last && !isAt(vertex, point));
+    if (vertex >= last) return undefined;
+  }
+  return undefined;
+}
+
+const wayOf = (node: XmlNode): string | undefined =>
+  node.children
+    .filter(({ name }) => name === "extensions")
+    .flatMap(({ children }) => children)
+    .find(({ name }) => name === "route-leg")
+    ?.text.trim();
+
 /** Nothing where any of it is broken: half a route leads somewhere else. */
 function readRoute(route: XmlNode, newId: () => string): Plan["graph"] | undefined {
   const nodes = route.children.filter(({ name }) => name === "rtept");
   if (nodes.length === 0 || nodes.length > ROUTE_POINTS_MAX) return undefined;
-  const stops: RouteStop[] = [];
+  const points: RouteStop[] = [];
   for (const node of nodes) {
     const name = cutText(childText(node, "name"), STOP_NAME_MAX);
     const at = positionOf(node);
     const stop = at && parseStop({ id: newId(), name, ...at });
     if (!stop) return undefined;
-    stops.push(stop);
+    points.push(stop);
   }
+  const stops: RouteStop[] = [];
   const legs: RouteLeg[] = [];
+  let next = 0;
   for (const [i, node] of nodes.entries()) {
-    const extensions = node.children.filter(({ name }) => name === "extensions").flatMap(({ children }) => children);
-    const text = extensions.find(({ name }) => name === "route-leg")?.text.trim();
+    const from = points[i];
+    if (!from || i < next) continue;
+    stops.push(from);
+    next = i + 1;
+    const text = wayOf(node);
     if (!text) continue;
-    const [from, to] = [stops[i], stops[i + 1]];
     const way = parseJson(text);
-    if (!from || !to || !isRecord(way)) return undefined;
-    const path = Array.isArray(way.path) && way.path.length >= 2 ? [...way.path] : way.path;
-    if (Array.isArray(path) && path.length >= 2) {
-      path[0] = [from.lat, from.lon];
-      path[path.length - 1] = [to.lat, to.lon];
-    }
+    if (next === nodes.length || !isRecord(way)) return undefined;
+    const path = parsePath(way.path);
+    const isWay = path !== undefined && path.length >= 2;
+    const end = isWay ? endOfWay(points, i, path) : next;
+    next = end ?? next;
+    const to = points[next] as RouteStop;
+    if (end === undefined) legs.push(staleLeg(from.id, to.id));
     // Whatever else the file says of the leg is checked with the whole plan.
-    legs.push({ ...way, ...(path === undefined ? {} : { path }), from: from.id, to: to.id } as RouteLeg);
+    else legs.push({ ...way, ...(isWay && { path: between(from, path, to) }), from: from.id, to: to.id } as RouteLeg);
   }
   return linearGraph(stops, legs);
 }
+
+const between = (from: LatLon, path: readonly Vertex[], to: LatLon): readonly Vertex[] => [
+  [from.lat, from.lon],
+  ...path.slice(1, -1),
+  [to.lat, to.lon],
+];
 
 /** `defaultName`: of a route without a name. Throws for what is no XML. */
 export function readGpx(
