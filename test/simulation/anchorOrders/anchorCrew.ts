@@ -142,6 +142,8 @@ export class AnchorCrew {
   m = 1_000_000;
   isDragged = false;
   hearing: Hearing = "all";
+  /** The one device that hears nobody, and is not heard. */
+  apart: number | null = null;
   readonly devices: CrewDevice[] = [];
   late: Frame[] = [];
   drops = 0;
@@ -246,8 +248,9 @@ export class AnchorCrew {
     }
   }
 
-  hear(hearing: Hearing): void {
+  hear(hearing: Hearing, apart: number | null = null): void {
     this.hearing = hearing;
+    this.apart = apart;
     for (const { link } of this.devices) link.sendDigest(null);
     this.carry();
   }
@@ -277,6 +280,7 @@ export class AnchorCrew {
     const told = { from, sentM: this.m, known: [...known], over: [...over] };
     return link.out.splice(0).flatMap((item) =>
       this.devices.flatMap(({ id }, to) => {
+        if (from === this.apart || to === this.apart) return [];
         const isFor = to !== from && (item.only === undefined || item.only === id);
         return isFor ? [{ ...told, to, item }] : [];
       }),
@@ -358,7 +362,7 @@ export class AnchorCrew {
       if (number !== null && device.over.has(number))
         this.fail(`a raised anchor stands again for ${this.nameOf(device)}`);
     }
-    if (this.hearing !== "all" || this.late.length > 0) return;
+    if (this.hearing !== "all" || this.apart !== null || this.late.length > 0) return;
     const held = this.devices.map(({ anchor }) => JSON.stringify(anchor.sharedAnchor));
     if (new Set(held).size > 1) this.fail(`they hold different anchors: ${held.join(" ")}`);
     const standing = Array.from({ length: this.drops }, (_, i) => i + 1).filter(

@@ -18,18 +18,27 @@ test.each([
   120_000,
 );
 
-test("where the last write wins, a Raise ends the alarm on an anchor that nobody there had heard of", async () => {
-  const story = [
-    ...["Ann drops the anchor", "nobody hears anybody", "Ann drops the anchor", "Ben raises it"],
-    "all hear each other",
-  ];
-  const way = story.map((name) => anchorEvents(2).findIndex((event) => event.name === name));
-  expect(replayAnchorOrder([0, 0], way).at(-1)).toMatch(/Ann: anchor 2, alarm on; Ben: anchor 2, alarm off/);
+test.each([
+  [
+    "a Raise ends the alarm on an anchor that was unknown there",
+    ...[2, "Ann drops the anchor", "nobody hears anybody", "Ann drops the anchor", "Ben raises it"],
+    ...["all hear each other", "the alarm of Ann ends, and nobody meant that"],
+  ],
+  [
+    "a raised anchor comes back over a third device",
+    ...[3, "Ann drops the anchor", "Cy alone is out of reach", "Ann raises it", "Cy lets out chain"],
+    ...["Ann alone is out of reach", "a raised anchor stands again for Ben"],
+  ],
+] as const)("where the last write wins, %s", async (_, devices, ...story) => {
+  const fault = story.pop();
+  const offsMs = Array.from({ length: devices }, () => 0);
+  const way = story.map((name) => anchorEvents(devices).findIndex((event) => event.name === name));
+  expect(replayAnchorOrder(offsMs, way)).toHaveLength(way.length);
   vi.resetModules();
   vi.doMock("../../../src/watch/crew/document/crewAnchors.ts", async (original) => ({
     ...(await original<object>()),
     mergeAnchors: lastWriteWins,
   }));
   const spoilt = await import("./anchorOrders.ts");
-  expect(spoilt.replayAnchorOrder([0, 0], way).at(-1)).toBe("the alarm of Ann ends, and nobody meant that");
+  expect(spoilt.replayAnchorOrder(offsMs, way).at(-1)).toBe(fault);
 });

@@ -34,8 +34,13 @@ export const anchorEvents = (devices: number): readonly AnchorEvent[] => [
   { name: "she is back", can: ({ isDragged }) => isDragged, does: (crew) => crew.drag(false) },
   ...(["all", "cut", "presses", "late"] as const).map((hearing) => ({
     name: HEARING[hearing],
-    can: (crew: AnchorCrew) => crew.hearing !== hearing,
+    can: (crew: AnchorCrew) => crew.hearing !== hearing || crew.apart !== null,
     does: (crew: AnchorCrew) => crew.hear(hearing),
+  })),
+  ...(devices > 2 ? NAMES : []).map((name, i) => ({
+    name: `${name} alone is out of reach`,
+    can: ({ apart }: AnchorCrew) => apart !== i,
+    does: (crew: AnchorCrew) => crew.hear("all", i),
   })),
   {
     name: "what was held up arrives, the newest first, and each twice",
@@ -175,7 +180,7 @@ const TIME = /\d{13}/g;
 
 /** Times, stamps and names count by their order alone. */
 function stateKey(crew: AnchorCrew): string {
-  const { devices, isDragged, hearing, late, drops, raised, replaced, m, pressedM } = crew;
+  const { devices, isDragged, hearing, apart, late, drops, raised, replaced, m, pressedM } = crew;
   const state = devices.map((device) => {
     const { anchor, link, known, over, outsideM } = device;
     const { anchors, anchor: cell, members } = link.replica?.doc ?? {};
@@ -188,7 +193,7 @@ function stateKey(crew: AnchorCrew): string {
     ];
   });
   const held = late.map(({ from, to, item, sentM }) => [from, to, item.kind, item.body.update, m - sentM < YOUNG_MS]);
-  const now = [isDragged, hearing, drops, [...raised], [...replaced], m - pressedM < YOUNG_MS];
+  const now = [isDragged, hearing, apart, drops, [...raised], [...replaced], m - pressedM < YOUNG_MS];
   let text = JSON.stringify([state, held, now]);
   text = ranked(text, STAMP, (stamp) =>
     stamp.replace(STAMP, (_, wall, logical, actor) => `${wall} ${logical.padStart(6, "0")} ${actor}`),
