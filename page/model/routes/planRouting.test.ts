@@ -2,7 +2,7 @@ import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
 import { activePath, hasRoutedPath } from "../../../src/route/activePath.ts";
 import type { RouteParams, RoutePoint, RouteResult } from "../../../src/route/autoRouteMessages.ts";
-import { linearGraph } from "../../../src/route/planEdits.ts";
+import { editStop, linearGraph } from "../../../src/route/planEdits.ts";
 import type { Plan, Vertex } from "../../../src/route/planRecord.ts";
 import { PlanRouting, type RoutingBoat } from "./planRouting.ts";
 import { openPlanDb, PlanStore } from "./planStore.ts";
@@ -97,6 +97,21 @@ test("an edit meanwhile ends the search, and a moved waypoint's legs are found b
   routes.editing?.undo();
   expect(routes.open?.graph.stops.find(({ id }) => id === "c")?.lat).toBe(38.3);
   expect(routed()).toEqual([true, true]);
+});
+
+test("a plan that is named meanwhile, and a waypoint with a note and a day, get their ways and keep their words", async () => {
+  const { store, routes, routing, asked, hold, plan, routed } = madeRouting();
+  hold.on = true;
+  routing.autoRoute("p");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  routes.rename(plan(), "Lee side");
+  const noted = editStop(plan(), "b", { name: "Quay", note: "Moor stern to", arrive: "2026-08-02" });
+  store.put(noted as Plan);
+  hold.end();
+  await vi.waitFor(() => expect(routed()).toEqual([true, true]));
+  expect(plan().name).toBe("Lee side");
+  expect(plan().graph.stops[1]).toMatchObject({ name: "Quay", note: "Moor stern to", arrive: "2026-08-02" });
+  expect(asked).toHaveLength(1);
 });
 
 test("charts that change in the middle end a search with a word, and one that began by itself begins anew", async () => {

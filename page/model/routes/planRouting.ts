@@ -60,8 +60,8 @@ export interface RoutingNotice {
 
 interface Run {
   readonly planId: string;
-  /** An edit ends the run. */
-  readonly graph: Plan["graph"];
+  /** An edit of the way ends the run. */
+  graph: Plan["graph"];
   readonly legs: readonly RouteLeg[];
   /** The user asked for it. */
   readonly isAsked: boolean;
@@ -139,7 +139,9 @@ export class PlanRouting {
   look(): void {
     const { run, options } = this;
     const { store, views, open, editing } = options.routes;
-    if (run && store.plan(run.planId)?.graph !== run.graph) this.cancel();
+    const graph = run && store.plan(run.planId)?.graph;
+    if (run && graph && isSameWay(graph, run.graph)) run.graph = graph;
+    else if (run) this.cancel();
     // Only ways that were found once are found anew by themselves.
     if (!run && editing?.plan?.graph.legs.some(({ path }) => path)) options.client.warm();
     const isOpened = open !== undefined && open.id !== this.opened;
@@ -191,10 +193,12 @@ export class PlanRouting {
       });
       if (this.run !== run) return;
       this.run = null;
-      this.notice(plan.id, [...others, ...this.noticesOf(plan, legs, result)]);
+      // It may have got a name meanwhile.
+      const now = this.options.routes.store.plan(plan.id) ?? plan;
+      this.notice(plan.id, [...others, ...this.noticesOf(now, legs, result)]);
       // A straight line that no way stands for must not look like one that was checked.
       const lost = legs.filter((leg, i) => !result.paths[i] && !leg.path).map(({ from, to }) => staleLeg(from, to));
-      this.take(plan, [...foundLegs(legs, result, boat), ...lost.map((leg) => ({ leg }))]);
+      this.take(now, [...foundLegs(legs, result, boat), ...lost.map((leg) => ({ leg }))]);
     } catch (error) {
       // Called off: whoever did that goes on.
       if (this.run !== run) return;
@@ -325,6 +329,13 @@ export class PlanRouting {
 
 /** Not one of the app's own over the shallows. */
 const isUsers = ({ from, to }: RouteLeg): boolean => !from.startsWith(SHALLOW_ID) && !to.startsWith(SHALLOW_ID);
+
+/** Names, notes and days change no way. */
+function isSameWay(a: Plan["graph"], b: Plan["graph"]): boolean {
+  const wayOf = ({ stops, legs }: Plan["graph"]) =>
+    JSON.stringify([stops.map(({ id, lat, lon }) => [id, lat, lon]), legs]);
+  return a === b || wayOf(a) === wayOf(b);
+}
 
 function endsOf({ graph }: Plan, { from, to }: RouteLeg): readonly RoutePoint[] {
   return [from, to].flatMap((id) => {
