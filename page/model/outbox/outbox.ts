@@ -82,9 +82,10 @@ export class Outbox {
   }
 
   /** Asks the device itself: another tab may have just added it, or sent it. */
-  async holds(id: string): Promise<boolean> {
+  async heldIds(): Promise<ReadonlySet<string>> {
     const { account } = this;
-    return account !== null && (await this.store.read(account)).some((write) => write.id === id);
+    const writes = account === null ? [] : await this.store.read(account);
+    return new Set(writes.map(({ id }) => id));
   }
 
   /** Resolves when it was sent (null), was refused, or has to wait, and soon in any case. */

@@ -65,6 +65,22 @@ test("a place written offline stands once with its photos, whatever is lost on t
   expect([last.outbox.items(), last.photos.waitingCount]).toEqual([[], 0]);
 });
 
+test("photos stand in the order in which they were picked, also when their place leaves while they are looked through", async () => {
+  const page = await openPage(madePhotoDevice());
+  const id = await page.outbox.add("place_add", place("Long Cove"));
+  await page.outbox.send();
+  page.setOnline(false);
+  const ids = [];
+  for (let i = 0; i < 3; i += 1) {
+    ids.push(await page.photos.queue({ kind: "place", place: id }, photo(), { after: id }));
+  }
+  await page.photos.send();
+  vi.spyOn(page.outbox, "heldIds").mockResolvedValueOnce(new Set([id]));
+  page.setOnline(true);
+  for (const _ of [1, 2]) await page.photos.send();
+  expect(photosThere(id)).toEqual(ids);
+});
+
 test("a photo taken out again after its place was refused does not go with it", async () => {
   const page = await openPage(madePhotoDevice());
   backend.faults.set("place_add", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "may_exist") });

@@ -40,7 +40,7 @@ const PHOTO_MAX_BYTES = 4 * 1024 * 1024;
 
 export interface PhotoStoreParts extends UploadQueueHost {
   readonly client: Pick<BackendClient, "rpc" | "upload" | "signedUrls">;
-  readonly outbox: Pick<Outbox, "add" | "holds" | "onDrop" | "onChange">;
+  readonly outbox: Pick<Outbox, "add" | "heldIds" | "onDrop" | "onChange">;
   readonly cache: PhotoCache;
   readonly fetch: (url: string, signal: AbortSignal) => Promise<Response>;
 }
@@ -63,8 +63,10 @@ export class PhotoStore {
     });
     this.uploads = new UploadQueue<QueuedPhoto>({
       ...{ ...parts, prefix: QUEUED, parse: parseQueuedPhoto },
-      ready: async (photo) =>
-        photo.after !== null && (await writes.holds(photo.after)) ? null : { ...photo, after: null },
+      readyNow: async () => {
+        const held = await writes.heldIds();
+        return (photo) => (photo.after !== null && held.has(photo.after) ? null : { ...photo, after: null });
+      },
       send: (photo, save, signal) =>
         sendPhoto(photo, {
           ...{ client, outbox: writes, save, signal },

@@ -41,8 +41,11 @@ export interface UploadQueueParts<Item extends QueuedUpload> extends UploadQueue
   /** Its keys begin with this. */
   readonly prefix: string;
   readonly parse: (value: unknown) => Item | null;
-  /** As it goes now; null: it waits for something else. */
-  readonly ready: (item: Item) => Promise<Item | null>;
+  /**
+   * Asked once a round: what several wait for may come while the first of them is judged, and those behind it would pass
+   * it. Gives each as it goes now; null: it waits for something else.
+   */
+  readonly readyNow: () => Promise<(item: Item) => Item | null>;
   /** `save` keeps how far it came. */
   readonly send: (item: Item, save: (step: Item) => Promise<boolean>, signal: AbortSignal) => Promise<UploadOutcome>;
   /** The backend has it; it leaves the queue after this. */
@@ -158,10 +161,11 @@ export class UploadQueue<Item extends QueuedUpload> {
     clearTimeout(this.timer);
     await this.read();
     const queued = [...this.queued.values()].filter(({ state }) => state === "queued");
+    const readyNow = await this.parts.readyNow();
     for (const { id } of queued.sort((a, b) => (a.id < b.id ? -1 : 1))) {
       const waiting = this.queued.get(id);
       if (!this.parts.online() || signal.aborted) return;
-      const ready = waiting && (await this.parts.ready(waiting));
+      const ready = waiting && readyNow(waiting);
       if (!ready) continue;
       const item = { ...ready, waiting: false };
       await this.save(item);

@@ -56,7 +56,7 @@ export class FileMessages {
     const { kv } = parts;
     this.queue = new UploadQueue<FileMessage>({
       ...{ ...parts, prefix: MESSAGE, parse: parseFileMessage },
-      ready: async (message) => message,
+      readyNow: async () => (message) => message,
       send: (message, save, signal) => this.send(message, save, signal),
       dropped: (ids) => kv.delete(...ids.map((id) => FILES + id)),
       changed: () => this.listeners.tell(),
