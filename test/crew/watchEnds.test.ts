@@ -68,6 +68,9 @@ it.each<[what: string, ends: () => void, title: string]>([
   lie(400);
   expect(notices(ann)).toEqual([expect.stringContaining(title)]);
   expect(ann.alarms).toEqual([`anchor-stall: ${title}`]);
+  expect(ann.out.alarm?.title).toBe(title);
+  ann.command("anchor.silence");
+  expect(ann.out.alarm).toBeNull();
 });
 
 it.each<[what: string, does: () => void, notice: string]>([
@@ -84,8 +87,6 @@ it.each<[what: string, does: () => void, notice: string]>([
   lie(30);
   expect([notices(ann), notices(ben)]).toEqual([[notice], []]);
   expect([ann.alarms, ben.alarms]).toEqual([[`anchor-stall: ${notice.split(": ")[0]}`], []]);
-  expect(ann.out.alarm?.title).toBe(notice.split(": ")[0]);
-  ann.command("anchor.silence");
   expect(ann.out.alarm).toBeNull();
 });
 

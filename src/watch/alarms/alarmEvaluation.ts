@@ -337,8 +337,8 @@ export class AlarmEvaluation {
       // Or a restart would chime again.
       state.dirty = true;
     } else if (heard === "watchEnd") {
-      if (state.watchEnd) state.watchEnd = { ...state.watchEnd, owed: false };
       log("watch-end", { line: state.watchEnd?.line });
+      state.watchEnd = state.watchEnd?.stays ? { ...state.watchEnd, owed: false } : null;
     } else if (heard === "dataLoss") {
       state.loss.heard();
       log("grounding-data-loss", { loss: state.loss.key });

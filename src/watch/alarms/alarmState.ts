@@ -37,6 +37,15 @@ export function readWeatherAlarm(stored: unknown): SoundedWeather {
   };
 }
 
+export interface WatchEndWarning {
+  readonly title: string;
+  readonly line: string;
+  /** It stands until it is answered, or another watch goes on. */
+  readonly stays: boolean;
+  /** Its chime was not heard yet. */
+  readonly owed: boolean;
+}
+
 export interface AlarmState {
   watch: ArmedWatch;
   anchorAlarmOn: boolean;
@@ -56,8 +65,8 @@ export interface AlarmState {
   /** The anchor watch's own, which may hide behind the grounding watch's. */
   loggedAnchorStall: StallKind;
 
-  /** An anchor watch that people here relied on has ended. `owed`: its chime was not heard yet. */
-  watchEnd: { readonly title: string; readonly line: string; readonly owed: boolean } | null;
+  /** An anchor watch that people here relied on has ended. */
+  watchEnd: WatchEndWarning | null;
   readonly standing: StandingWarnings;
   readonly voice: VoiceLockout;
   readonly loss: DataLoss;

@@ -12,7 +12,14 @@ import { type DepthSection, depthSection } from "../depth/depthSection.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { CoreLogRow, Persist } from "../request.ts";
 import { AlarmEvaluation, type Evaluation } from "./alarmEvaluation.ts";
-import { type AlarmState, anchorOn, anchorOnOwnGps, newAlarmState, sourceHeard } from "./alarmState.ts";
+import {
+  type AlarmState,
+  anchorOn,
+  anchorOnOwnGps,
+  newAlarmState,
+  sourceHeard,
+  type WatchEndWarning,
+} from "./alarmState.ts";
 import { alarmsSnapshot, restoreAlarms, startAnew } from "./alarmsSnapshot.ts";
 import { type ArmedSection, hostWords, nextWatch, raiseEnds, sameNamedSource, type WatchFacts } from "./armedWatch.ts";
 import { type AlarmSources, alarmSources, feedsAfter, restsOnCrew } from "./crewFeeds.ts";
@@ -217,8 +224,8 @@ export class Alarms {
   }
 
   /** An anchor watch that people here relied on has ended; null: one goes on again. */
-  watchEnded(words: { readonly title: string; readonly line: string } | null): void {
-    this.state.watchEnd = words && { ...words, owed: true };
+  watchEnded(warning: Omit<WatchEndWarning, "owed"> | null): void {
+    this.state.watchEnd = warning && { ...warning, owed: true };
   }
 
   /** What a dead core would leave unwatched: a watch that is set, and one whose alarm is on. */

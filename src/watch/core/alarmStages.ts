@@ -17,7 +17,8 @@ export const alarmStages = {
     const tell = (key: string, { title, line }: CrewWatchWords, isLoud = true) => {
       c.request({ kind: "notify", key, title, body: line, thread: "" });
       // A notification alone is quiet on a phone at night.
-      if (isLoud) alarms.watchEnded({ title, line });
+      // Where the anchor was raised or replaced, nothing is left to be seen to.
+      if (isLoud) alarms.watchEnded({ title, line, stays: key === "crew-watch" });
     };
     const end = anchor.takeEnd();
     if (end) tell("anchor-watch", endWords(end), end.wasOn);
