@@ -83,7 +83,8 @@ test("what is taken back while it is on its way does not go, and a sign-out take
   await page.messages.add(THREAD, "Look", [photo]);
   await until(() => expect(page.upload).toHaveBeenCalled());
   for (const message of page.messages.waiting()) await page.messages.takeBack(message, () => true);
-  backend.faults.set("chat", { kind: "lose" });
+  // The first one may still have a part on its way.
+  backend.faults.set("chat", { kind: "lose", times: 9 });
   await page.messages.add(THREAD, "Look again", [photo]);
   await until(() => expect(state(page)).toBe("waits"));
   expect(give).not.toHaveBeenCalled();
