@@ -279,12 +279,15 @@ class WatchedBoat {
     let watched = "";
     let sinceM = 0;
     let armed = "";
+    /** The anchor was set while the boat's own GPS told nothing. */
+    let isSetBlind = false;
     /** Each reason is one of its own: its words, whatever the figures in them. */
     let warnings: string[] = [];
     return {
       name: "a watch without positions says so, and warns once",
-      afterStep: ({ state, out }) => {
+      afterStep: ({ input, state, out }) => {
         const drag = state.drag;
+        if (input.cmd?.type === "anchor.drop") isSetBlind = reception.kind === "none";
         const isWatching = drag?.anchor && !drag.alarmOff;
         const watch = isWatching ? `${drag.source.kind} ${reception.kind} ${drag.anchor?.time}` : "";
         if (watch !== watched) {
@@ -298,6 +301,8 @@ class WatchedBoat {
           warnings = [];
         }
         if (!isWatching || reception.kind === "good") return;
+        // Another boat's on the network was the one that its user saw then.
+        if (isSetBlind && state.instruments?.position) return;
         if (out.sound && out.alarm?.kind === "anchor-stall") {
           const reason = `${out.alarm.title}: ${out.alarm.body}`.replace(/\d+/g, "…");
           if (warnings.includes(reason)) throw new Error(`the chime has rung again: ${reason}`);

@@ -3,6 +3,8 @@ import { distanceM } from "../../../src/geo.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { busSentences } from "../../made/madeBoat.ts";
 import { startReceiver } from "../madeReceiver.ts";
+import { startNeighbours } from "../neighbours.ts";
+import { STILL, startStillReceiver } from "../stillReceiver.ts";
 import { StutteringLink } from "../stutteringLink.ts";
 import type { Invariant, Scenario, World } from "../world.ts";
 
@@ -12,14 +14,6 @@ const BACK_MS = 45_000;
 const GAP_MS = 1500;
 /** How far the shown position may be off: the boat moves on between two sentences, and a sentence rounds. */
 const OFF_M = 25;
-/** Who speaks of a receiver that stands still. */
-const STILL = "GL";
-
-/** By then the boat's own receiver has spoken. */
-const FIRST_MS = 5000;
-
-/** When the faults of a run are over: from then on nothing but the receivers themselves may confuse the core. */
-const QUIET_M = 125_000;
 
 export const gpsAboard: Scenario = {
   name: "GPS aboard",
@@ -28,10 +22,11 @@ export const gpsAboard: Scenario = {
     const link = new StutteringLink(world);
     const isNetwork = random.chance(0.3);
     const source = isNetwork ? "nmea-udp://10.0.0.5:4000" : "tcp";
+    const other = random.pick(["none", "none", "takes turns", "stands still", "none"]);
     startReceiver(world, link, { talker: "GP", source, seen: () => reception.seen() });
-    const other = random.pick(["none", "none", "takes turns", "stands still"]);
     if (other === "takes turns") startReceiver(world, link, { talker: "GN", source, seen: () => reception.seen() });
-    if (other === "stands still") standStill(world, link, isNetwork ? "nmea-udp://10.0.0.9:4000" : source);
+    if (other === "stands still") startStillReceiver(world, link, isNetwork ? "nmea-udp://10.0.0.9:4000" : source);
+    if (isNetwork && random.chance(0.5)) startNeighbours(world, link);
 
     const second = () => {
       link.hear(busSentences.hdt(boat.at(clock.m)), source);
@@ -44,17 +39,6 @@ export const gpsAboard: Scenario = {
     return { invariants: [positionComesBack(world)] };
   },
 };
-
-/** A second receiver, or another boat's, tells for ever where it was when it began. */
-function standStill(world: World, link: StutteringLink, source: string): void {
-  const { clock, random, boat, reception } = world;
-  // Whoever speaks first is taken for the boat's.
-  const startMs = random.whole(FIRST_MS, QUIET_M + 60_000);
-  clock.set(() => {
-    const here = { ...boat.at(clock.m), speedMps: 0 };
-    startReceiver(world, link, { talker: STILL, source, seen: () => reception.seen() && here });
-  }, startMs);
-}
 
 /** After a restart, a silent source or a jump of the clock the boat's position is there again, and it is the true one. */
 function positionComesBack({ clock, boat, calmMs }: World): Invariant {
