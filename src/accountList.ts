@@ -34,12 +34,13 @@ export class AccountList<Row> {
     return rows;
   }
 
-  /** Whose list it is. For another account it is read afresh; for none it is empty. */
-  setAccount(account: string | null): void {
+  /** Whose list it is. For another account it is read afresh; for none it is empty. `kept` shows until it was read. */
+  setAccount(account: string | null, kept: Rows<Row> = []): void {
     if (account === this.account) return;
     this.account = account;
     this.sending.clear();
     this.list.forget();
+    if (kept.length > 0) this.list.set(kept);
     if (account !== null) void this.read();
   }
 

@@ -77,7 +77,7 @@ export function accountTracksOf(records: PageRecords, settings: PageSettings, co
     isInCrew: () => Boolean(core.watchState?.crew?.crew),
     command: (command) => core.command(command),
   });
-  const links = new TrackLinks(outbox, async (row) => {
+  const links = new TrackLinks(outbox, deviceTexts, async (row) => {
     if (!isOnline()) return false;
     await trips.sendAll();
     // Another device's track is there already, as far as it was sent.

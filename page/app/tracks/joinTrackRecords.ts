@@ -22,6 +22,7 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
     trips.setAccount(signedInAccount());
   };
   accountStore.subscribe(takeAccount);
+  accountStore.afterAccountExit(() => links.forget());
   takeAccount();
   const phoneRows =
     nativeHost &&

@@ -1,11 +1,15 @@
 // The links by which others see single tracks, without an account.
 import { AccountList } from "../../../src/accountList.ts";
-import { asText, isRecord, recordsOf } from "../../../src/json.ts";
+import { asText, isRecord, parseJson, recordsOf } from "../../../src/json.ts";
 import type { ReadState } from "../../../src/latestRead.ts";
 import type { ListedTrack } from "../../../src/track/tripRecord.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { callWithDeadline } from "../../backend/backendCall.ts";
+import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import type { Outbox } from "../outbox/outbox.ts";
+
+/** Without a connection the page still says which tracks others can see. */
+const KEPT_KEY = "quillomarn:track-links";
 
 export interface TrackLink {
   readonly id: string;
@@ -36,14 +40,17 @@ export class TrackLinks {
   private readonly outbox: Pick<Outbox, "items" | "add" | "retry" | "state" | "onChange">;
   /** Sends what the account lacks of the track. Answers whether it has all. */
   private readonly send: (track: ListedTrack) => Promise<boolean>;
+  private readonly texts: DeviceTexts;
   private readonly changes = new Listeners<void>();
-  private readonly list = new AccountList(readLinks, () => this.changes.tell());
+  private readonly list = new AccountList(readLinks, () => this.changed());
+  private account: string | null = null;
   private stopping: ReadonlySet<string> = new Set();
   /** The account confirmed these: a list read before does not know of it. */
   private readonly stopped = new Set<string>();
 
-  constructor(outbox: TrackLinks["outbox"], send: (track: ListedTrack) => Promise<boolean>) {
+  constructor(outbox: TrackLinks["outbox"], texts: DeviceTexts, send: (track: ListedTrack) => Promise<boolean>) {
     this.outbox = outbox;
+    this.texts = texts;
     this.send = send;
     outbox.onChange(() => this.takeStops());
     this.takeStops();
@@ -54,7 +61,28 @@ export class TrackLinks {
   }
 
   setAccount(account: string | null): void {
-    this.list.setAccount(account);
+    if (account === this.account) return;
+    this.account = account;
+    // The writes that wait went with the account that was here: that is no word of the backend's.
+    this.stopped.clear();
+    const kept = parseJson(this.texts.getItem(KEPT_KEY) ?? "");
+    const isOurs = account !== null && isRecord(kept) && kept.account === account;
+    this.list.setAccount(account, isOurs ? recordsOf(kept.links).flatMap((row) => linkOf(row) ?? []) : []);
+  }
+
+  /** The account left this device. */
+  forget(): void {
+    this.setAccount(null);
+    this.texts.removeItem(KEPT_KEY);
+  }
+
+  private changed(): void {
+    const { account, list } = this;
+    if (account !== null && list.state === "ready") {
+      const text = JSON.stringify({ account, links: list.rows });
+      if (text !== this.texts.getItem(KEPT_KEY)) this.texts.setItem(KEPT_KEY, text);
+    }
+    this.changes.tell();
   }
 
   get readState(): ReadState {
@@ -106,9 +134,11 @@ export class TrackLinks {
 
   private takeStops(): void {
     const now = new Set(this.outbox.items("track_link_stop").map(({ args }) => args.p_id));
-    for (const id of this.stopping) if (!now.has(id)) this.stopped.add(id);
+    const gone = [...this.stopping].filter((id) => !now.has(id));
+    for (const id of gone) this.stopped.add(id);
     const isSame = now.size === this.stopping.size && [...now].every((id) => this.stopping.has(id));
     this.stopping = now;
     if (!isSame || now.size > 0) this.changes.tell();
+    if (gone.length > 0) this.read();
   }
 }
