@@ -2,9 +2,9 @@ import { expect, it } from "vitest";
 import { cleanName, crewDeviceNames, personsDevice, sortCrewDevices } from "./deviceNames.ts";
 
 it.each([
-  ["Ann Lee", "", "Android phone", "Ann's phone"],
-  ["Ann", " Nav ", "iPad", "Ann's Nav"],
-  ["Ann", "", "device", "Ann's device"],
+  ["Ann Lee", "", "Android phone", "Ann’s phone"],
+  ["Ann", " Nav ", "iPad", "Ann’s Nav"],
+  ["Ann", "", "device", "Ann’s device"],
   [" ", " ", "iPad", "Tablet"],
   [null, null, "", "Device"],
   ["", "", "Toaster", "Laptop"],
@@ -22,7 +22,7 @@ it("tells equal names apart in the order of the ids", () => {
     ],
     "b",
   );
-  expect(Object.fromEntries(names)).toEqual({ a: "Ann's phone", b: "This device", c: "ANN's phone 2" });
+  expect(Object.fromEntries(names)).toEqual({ a: "Ann’s phone", b: "This device", c: "ANN’s phone 2" });
 });
 
 it("puts the captain first", () => {

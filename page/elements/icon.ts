@@ -42,7 +42,8 @@ const PATHS = {
   microphoneOff:
     "M9 9v2.5a3 3 0 005 2.2M15 11V6.5a3 3 0 00-5.8-1M5.5 11.5a6.5 6.5 0 0010.6 5M18.5 11.5c0 .9-.2 1.7-.5 2.5M12 18v3M8.5 21h7M4 4l16 16",
   news: "M4 5h13v12.5a2 2 0 002 2H6a2 2 0 01-2-2zM17 9h3.5v8.5a2 2 0 01-1.5 2M7.5 9h6M7.5 12.5h6M7.5 16h3.5",
-  report: "M12 4l9 15.5H3zM12 10v4.5M12 16.9v.1",
+  /** Something to say about the application: the triangle belongs to alarms. */
+  report: "M4 5h16v11.5h-8.5L7 20.5v-4H4zM12 7.7v4M12 13.8v.1",
   plus: "M12 5v14M5 12h14",
   minus: "M5 12h14",
   route:

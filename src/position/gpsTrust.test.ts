@@ -48,7 +48,7 @@ it.each([
 });
 
 it.each([
-  [59, true, undefined, "This device's GPS is stuck (1 min): a drag won't show until it moves again"],
+  [59, true, undefined, "This device’s GPS is stuck (1 min): a drag won’t show until it moves again"],
   [150, false, "Boat GPS", "Boat GPS has not moved in 2 min — its position may be stale"],
   [60, false, "Nav tablet", "The GPS on Nav tablet has not moved in 1 min — its position may be stale"],
 ])("after %i s, live %s, on %s says “%s”", (seconds, live, whose, line) => {

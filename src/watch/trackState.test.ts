@@ -131,8 +131,8 @@ test.each([
   [true, "Ada", null, null],
   [true, null, true, "Quillomarn is recording the track."],
   [true, "Ada", false, "Track is on, but this device cannot record it yet. Quillomarn will try again."],
-  [true, "Ada", true, "Ada's track is on: this device is recording it. Ada's crew sees where it is."],
-  [true, "", true, "The boat's track is on: this device is recording it. The boat's crew sees where it is."],
+  [true, "Ada", true, "Ada’s track is on: this device is recording it. Ada’s crew sees where it is."],
+  [true, "", true, "The boat’s track is on: this device is recording it. The boat’s crew sees where it is."],
 ])("recording %s on %j, host %s: %s", (recording, boat, host, line) => {
   expect(recordingLine(recording, boat, host)).toBe(line);
 });

@@ -95,8 +95,8 @@ test(
 test(
   "a device gets a name, which is typed undisturbed, and shows its camera",
   async () => {
-    await button(ben, /^This device's name/).click();
-    const field = ben.getByRole("textbox", { name: "This device's name" });
+    await button(ben, /^This device’s name/).click();
+    const field = ben.getByRole("textbox", { name: "This device’s name" });
     await field.fill("Mast");
     // The list hears of the crew once a second meanwhile.
     await ben.waitForTimeout(3000);
@@ -157,7 +157,7 @@ test(
     await field.fill(code);
     await button(ben, "Apply pasted link").click();
     await sam.getByText("Connected to Ben Bower").waitFor();
-    await button(ben.getByRole("dialog", { name: "Turn this device's alarms off?" }), "Turn them off").click();
+    await button(ben.getByRole("dialog", { name: "Turn this device’s alarms off?" }), "Turn them off").click();
 
     await button(ben, "Disembark").click();
     await button(sam, /^Aboard/).click();

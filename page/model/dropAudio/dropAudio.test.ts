@@ -96,7 +96,7 @@ test("sound is recorded when the user wants it, and the microphone opened only a
 
 test.each([
   [{ isOn: false, runs: false, startedAt: null, isLost: false }, "this device does not record audio"],
-  [{ isOn: true, runs: false, startedAt: null, isLost: false }, "this device's recording is off now"],
+  [{ isOn: true, runs: false, startedAt: null, isLost: false }, "this device’s recording is off now"],
   [
     { isOn: true, runs: true, startedAt: null, isLost: false },
     "this device has not started recording since the app opened",

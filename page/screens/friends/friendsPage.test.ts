@@ -99,7 +99,7 @@ test("who asked somebody is asked whether this device may tell of the answer", a
 
 test.each([
   ["friends", isFriend, "1 friend"],
-  ["nobody", {}, "No friends yet"],
+  ["nobody", {}, "None"],
   ["nothing of friends that could not be read", { friendships: new BackendError("", 500, "XX000") }, ""],
 ])("the menu tells of %s", async (_, rows, words) => {
   expect(menuPageOf(await friendsWith(rows)).summary()).toBe(words);

@@ -66,7 +66,7 @@ test.each<[string, ReturnType<typeof ask>, object]>([
   [
     "hazards on their way",
     ask(0, {}, { view: { ...SURE, hazardsOk: false, hazardNote: "Checking charted hazards" } }),
-    { reason: "Checking charted hazards — can't confirm this spot is clear", unconfirmed: "checking", feasible: false },
+    { reason: "Checking charted hazards — can’t confirm this spot is clear", unconfirmed: "checking", feasible: false },
   ],
   ["no depth", ask(-600), { known: false, reason: "No depth data here", depth: Number.NaN }],
   ["outside the analysis", ask(9000), { inGrid: false, reason: "Outside the analysed area" }],

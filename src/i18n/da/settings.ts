@@ -27,7 +27,7 @@ export const daSettings: Translation<"da", typeof settings> = {
   "settings.rollerHeightHelp": "Højden over vandet. Derfra skal kæden nå ned.",
   "settings.scope": "Ønsket kædeforhold",
   "settings.scopeHelp": "Kædens længde for hver meter fra stævnrullen til bunden.",
-  "settings.safetyMargin": "Vand under kølen",
+  "settings.safetyMargin": "Mindste vand at svaje i",
   "settings.safetyMarginHelp": "Det mindste vand, du vil have under kølen, overalt hvor båden kan svaje.",
   "settings.dangerClearance": "Afstand til farer",
   "settings.dangerClearanceHelp": "Plads mellem svajecirklen og den nærmeste grund eller fare på kortet.",

@@ -12,7 +12,7 @@ export const deOps: Translation<"de", typeof ops> = {
     "Nach einem Absturz, oder wenn das Gerät die App schließt, sendet sie Quillomarn eine kurze Aufzeichnung dessen, was geschah: Starts, Alarme, Verzögerungen und Fehler. Nie deine Position oder Nachrichten.",
   "ops.issues.sendLogs": "Protokolle dieses Handys senden",
   "ops.issues.sendLogsHint":
-    "Instrumente, Alarme und Aufzeichnungen der Wache, mit deinen Positionen. Sie gehen über unbegrenztes WLAN oder am Ladegerät hinaus.",
+    "Instrumente, Alarme und Aufzeichnungen der Wache, mit deinen Positionen. Sie gehen über unbegrenztes Wi-Fi oder am Ladegerät hinaus.",
   "ops.issues.title": "Meldungen",
   "ops.issues.report": "Meldung",
   "ops.issues.loading": "Wird geladen\u00a0…",

@@ -27,7 +27,7 @@ export const deSettings: Translation<"de", typeof settings> = {
   "settings.rollerHeightHelp": "Höhe über dem Wasser. Von dort muss die Kette hinabreichen.",
   "settings.scope": "Gewünschter Kettenfaktor",
   "settings.scopeHelp": "Kettenlänge je Meter von der Bugrolle bis zum Grund.",
-  "settings.safetyMargin": "Wasser unter dem Kiel",
+  "settings.safetyMargin": "Wenigstes Wasser zum Schwojen",
   "settings.safetyMarginHelp": "Das wenigste Wasser, das du überall unter dem Kiel willst, wo das Boot schwojen kann.",
   "settings.dangerClearance": "Abstand von Gefahren",
   "settings.dangerClearanceHelp": "Raum zwischen dem Schwojkreis und der nächsten Untiefe oder Gefahr der Karte.",

@@ -27,7 +27,7 @@ export const elSettings: Translation<"el", typeof settings> = {
   "settings.rollerHeightHelp": "Ύψος πάνω από το νερό. Από εκεί πρέπει να κατέβει η καδένα.",
   "settings.scope": "Αναλογία καδένας",
   "settings.scopeHelp": "Μήκος καδένας για κάθε μέτρο από το ράουλο της πλώρης ως τον βυθό.",
-  "settings.safetyMargin": "Νερό κάτω από την καρίνα",
+  "settings.safetyMargin": "Ελάχιστο νερό στην άγκυρα",
   "settings.safetyMarginHelp": "Το λιγότερο νερό που θέλετε κάτω από την καρίνα όπου μπορεί να γυρίσει το σκάφος.",
   "settings.dangerClearance": "Απόσταση από κινδύνους",
   "settings.dangerClearanceHelp":

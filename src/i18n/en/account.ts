@@ -86,10 +86,10 @@ export const account = {
   "account.deleteFailed": "Could not delete the account. Try again.",
   "account.deleteWatchArmed": "Anchor watch is armed on this device. Stop the watch first, then delete the account.",
   "account.deleteWarning":
-    "This deletes your account, your uploaded instrument and alarm logs, your reports, your synced marks, routes and tracks, and your crew and flotilla memberships, and cannot be undone. Your photos (boat photos you added too) and direct messages are deleted (photo files within a day); your lines in a boat's crew chat stay, without your name. Charts, marks, routes and tracks already on this device stay on it.",
+    "This deletes your account, your uploaded instrument and alarm logs, your reports, your synced marks, routes and tracks, and your crew and flotilla memberships, and cannot be undone. Your photos (boat photos you added too) and direct messages are deleted (photo files within a day); your lines in a boat’s crew chat stay, without your name. Charts, marks, routes and tracks already on this device stay on it.",
   // the user's own profile: who sees it, the profile link and its refusals, names the server refuses, the blocked-people row, the profile photo
   "account.profile.title": "Your profile",
-  "account.profile.aboutPlaceholder": "A few lines about you. Don't put where you live or how to reach you.",
+  "account.profile.aboutPlaceholder": "A few lines about you. Don’t put where you live or how to reach you.",
   "account.profile.seenBy":
     "Your name, photo and About are seen wherever other sailors meet you. Who sees the rest of your profile is in Sharing.",
   "account.profile.seen": "Your name and About are seen wherever other sailors meet you.",
@@ -105,14 +105,14 @@ export const account = {
   "account.profile.namePhone": "A name cannot hold a phone number.",
   "account.profile.blocked": "Blocked people",
   "account.profile.blockedCount": { one: "{n} person", other: "{n} people" },
-  "account.profile.blockedNone": "Nobody",
+  "account.profile.blockedNone": "None",
   "account.profile.you": "You",
   "account.profile.addPhoto": "Add this photo to your profile?",
   "account.profile.addPhotoLead": "Other sailors see this photo with your name.",
   // the page listing the people the user blocked
   "account.blocked.reading": "Reading whom you blocked…",
   "account.blocked.notRead": "Could not read whom you blocked.",
-  "account.blocked.none": "You haven't blocked anyone.",
+  "account.blocked.none": "You haven’t blocked anyone.",
   "account.blocked.unblock": "Unblock",
   // the user's ways to be reached and the emergency contact, which only the user and the crew see: fields, kinds of contact, the actions offered on a crew mate's number, and the checks of each value
   "account.contacts.title": "Contact details",
@@ -198,12 +198,12 @@ export const account = {
   // the confirmation that blocks a person
   "account.block.title": "Block {name}?",
   "account.block.lead":
-    "{name} can no longer message you, and you stop seeing each other's boats, posts and profiles. {name} is not told. You can unblock in Account › Blocked people.",
-  "account.block.sharedCrew": "You're both in {boat}'s crew: you'll still see each other there.",
+    "{name} can no longer message you, and you stop seeing each other’s boats, posts and profiles. {name} is not told. You can unblock in Account › Blocked people.",
+  "account.block.sharedCrew": "You’re both in {boat}’s crew: you’ll still see each other there.",
   "account.block.block": "Block",
   // the bug report with an optional screenshot: what it sends, the draft, the sending states
-  "account.bug.sends": "Sends a screenshot of this screen, your position and the app's recent log to Quillomarn.",
-  "account.bug.sendsNoShot": "Sends your position and the app's recent log to Quillomarn.",
+  "account.bug.sends": "Sends a screenshot of this screen, your position and the app’s recent log to Quillomarn.",
+  "account.bug.sendsNoShot": "Sends your position and the app’s recent log to Quillomarn.",
   "account.bug.closes": "Includes the app’s recent log and why it last closed, when available.",
   "account.bug.button": "Report a bug with a screenshot",
   "account.bug.title": "Bug report",
@@ -234,7 +234,7 @@ export const account = {
   "account.vessel.removeTitle": "Remove {name} from your account?",
   "account.vessel.removeLead": "She and her settings leave all your devices.",
   "account.vessel.last": "The alarms need a vessel. Add another one before you remove this one.",
-  "account.vessel.crews": "This is your crew's vessel. Leave the crew to remove it.",
+  "account.vessel.crews": "This is your crew’s vessel. Leave the crew to remove it.",
   // the page of what this device has not sent yet: its lead, what it says when all has gone, the button that gives one up with its question, why one can’t be given up now, the way there from the sign-out’s question, and what the writes are called
   "account.unsent.lead":
     "What waits is sent once there is a connection. What was refused stays here until you send it again or drop it.",

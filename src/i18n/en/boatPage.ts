@@ -28,7 +28,7 @@ export const boatPage = {
   "boatPage.journeyEmpty": "Nothing to show yet.",
   "boatPage.noJourney": "This boat does not show its journey now.",
   // editing a boat's About text and adding a photo to it, from the list of vessels in the menu
-  "boatPage.edit.aboutPlaceholder": "A few lines about the boat. Don't put a home port or contact details.",
+  "boatPage.edit.aboutPlaceholder": "A few lines about the boat. Don’t put a home port or contact details.",
   "boatPage.edit.ownerOnly": "Only the owner can change this.",
   "boatPage.edit.addPhoto": "Add this photo to the boat?",
   "boatPage.edit.addPhotoLead":

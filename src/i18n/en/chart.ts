@@ -160,5 +160,5 @@ export const chart = {
   "chart.tracks.linkListed": "Your links are listed in Sharing.",
   // a line on the page: vessels are heard, but none can be judged, as the GPS tells no speed or no position
   "chart.vesselsUnwatched.speed": "No warning of vessels: the GPS tells no speed",
-  "chart.vesselsUnwatched.position": "No warning of vessels: the boat's position is not known",
+  "chart.vesselsUnwatched.position": "No warning of vessels: the boat’s position is not known",
 } as const;

@@ -33,7 +33,7 @@ export const chrome = {
   "chrome.search.showOnMap": "Show on map",
   "chrome.search.positionHint": "To find a position, type it like {example}",
   "chrome.search.nothingFound": "Nothing found for {query}.",
-  "chrome.search.offline": "No internet: places further away show when you're online.",
+  "chrome.search.offline": "No internet: places further away show when you’re online.",
   "chrome.search.onMap": { one: "{n} result on the map", other: "{n} results on the map" },
   // the speed cell of the readouts: its label, the side letters after a wind angle, the line under the speed, the averaging note, and the source word of the simulator
   "chrome.hud.sog": "SOG",

@@ -8,7 +8,7 @@ export const compute = {
   "compute.verdict.shallow": "Dries or too shallow at low water",
   "compute.verdict.surveyQuality": "Survey quality: poor or not assessed — no anchoring verdict",
   "compute.verdict.depthUncertain": "Depth not known well enough to judge clearance",
-  "compute.verdict.unconfirmed": "{note} — can't confirm this spot is clear",
+  "compute.verdict.unconfirmed": "{note} — can’t confirm this spot is clear",
   // a spot beyond the grid that was judged
   "compute.outsideArea": "Outside the analysed area",
   // how far the charted hazards around a spot are loaded, and the warning while they fail

@@ -11,8 +11,8 @@ export const core = {
   "core.notWatchingOpen": "Not watching: open Quillomarn",
   "core.anchorWatchOn": "Anchor watch on",
   // track recording: the watch notification's line while this device records the boat's track in a crew or alone, the background GPS notification's title, the starting and not-yet-recording lines; a boat without a name has a line of its own
-  "core.trackLine": "{boat}'s track is on: this device is recording it. {boat}'s crew sees where it is.",
-  "core.trackLineNoName": "The boat's track is on: this device is recording it. The boat's crew sees where it is.",
+  "core.trackLine": "{boat}’s track is on: this device is recording it. {boat}’s crew sees where it is.",
+  "core.trackLineNoName": "The boat’s track is on: this device is recording it. The boat’s crew sees where it is.",
   "core.trackLineAlone": "Quillomarn is recording the track.",
   "core.recordingTitle": "Quillomarn background GPS",
   "core.trackStarting": "Quillomarn is starting the track.",
@@ -42,7 +42,7 @@ export const core = {
   "core.dataLossLine": "The grounding alarm lost the tide or depth data it needs and cannot see ahead.",
   "core.noDepthsLine": "There are no depths on the chart here, so the grounding alarm cannot watch.",
   "core.statusNoGps": "No GPS position for {s} s",
-  "core.statusNotChecking": "Quillomarn hasn't checked the boat for {s} s",
+  "core.statusNotChecking": "Quillomarn hasn’t checked the boat for {s} s",
   "core.sourceSilent": "No position from {source} since {since}",
   "core.sourceSilentRefused": "No position from {source} since {since}: the Signal K server refused this device",
   "core.sourceSilentUnreachable": "No position from {source} since {since}: the Signal K server cannot be reached",
@@ -60,7 +60,7 @@ export const core = {
   "core.stall.anchor.noGps":
     "No GPS position for over two minutes, so the anchor watch cannot see the boat. Move the device where it can see the sky.",
   "core.stall.anchor.notChecking":
-    "Quillomarn stopped checking the boat's position. Open Quillomarn to resume the anchor watch.",
+    "Quillomarn stopped checking the boat’s position. Open Quillomarn to resume the anchor watch.",
   "core.stall.grounding.gpsOff":
     "Location is switched off, so the grounding alarm cannot see the boat. Turn location back on.",
   "core.stall.grounding.noGps":
@@ -140,13 +140,13 @@ export const core = {
   "core.source.boat": "Boat GPS",
   "core.source.crew": "A crew device",
   // a GPS that holds one position: this device's GPS, a crew device's GPS, and the two lines for a GPS stuck on one position and one that has not moved for some minutes
-  "core.gpsOfSelf": "This device's GPS",
+  "core.gpsOfSelf": "This device’s GPS",
   "core.gpsOn": "The GPS on {whose}",
-  "core.gpsStuck": "{gps} is stuck ({min} min): a drag won't show until it moves again",
+  "core.gpsStuck": "{gps} is stuck ({min} min): a drag won’t show until it moves again",
   "core.gpsStill": "{gps} has not moved in {min} min — its position may be stale",
   // two GPS receivers that tell different places: both aboard, one of them perhaps on another boat; positions that may be off by more than the alarm circle; a GPS that jumped by miles within a second; and two depth sounders that differ while their alarm cannot arm
   "core.gpsApart": "Two GPS aboard are more than {distance} apart: one of them is wrong",
-  "core.gpsElsewhere": "Another GPS on the network is more than {distance} away: only the boat's own is watched",
+  "core.gpsElsewhere": "Another GPS on the network is more than {distance} away: only the boat’s own is watched",
   "core.gpsCoarse": "Positions are only good to {distance}: a drag may show late or not at all",
   "core.gpsLeapt": "{gps} has jumped by {distance}: a drag won’t show until it is back",
   "core.soundersDiffer": "The depth sounders differ: the sounder alarm is not armed",

@@ -19,13 +19,13 @@ export const crew = {
   "crew.refused.ownInvite": "That is this device’s own invite",
   // why no crew device can be reached, under the crew list: no shared Wi-Fi and no internet, on an Android phone with the hint of its hotspot and on an iPhone with the hint of its own hotspot setting; no sign-in; the others offline
   "crew.reach.noPath":
-    "No crew device on this Wi-Fi and no internet. Join the boat's Wi-Fi (it works without internet).",
+    "No crew device on this Wi-Fi and no internet. Join the boat’s Wi-Fi (it works without internet).",
   "crew.reach.noPathHotspot":
-    "No crew device on this Wi-Fi and no internet. Join the boat's Wi-Fi (it works without internet), or turn on this device's hotspot and join the others to it.",
+    "No crew device on this Wi-Fi and no internet. Join the boat’s Wi-Fi (it works without internet), or turn on this device’s hotspot and join the others to it.",
   "crew.reach.noPathIosHotspot":
-    "No crew device on this Wi-Fi and no internet. Join the boat's Wi-Fi (it works without internet), or turn on Personal Hotspot in Settings and join the others to it.",
+    "No crew device on this Wi-Fi and no internet. Join the boat’s Wi-Fi (it works without internet), or turn on Personal Hotspot in Settings and join the others to it.",
   "crew.reach.signIn": "Sign in to reach the crew over the internet, or join the boat’s Wi-Fi.",
-  "crew.reach.othersOffline": "The others aren't online. Join the boat's Wi-Fi to reach them directly.",
+  "crew.reach.othersOffline": "The others aren’t online. Join the boat’s Wi-Fi to reach them directly.",
   // the same warning when this device cannot reach the crew
   "crew.cantReach": "This device can’t reach the crew right now.",
   // the label of the icon on a member's row: how this device hears the member
@@ -71,8 +71,8 @@ export const crew = {
   "crew.emergencyFor": "{name}, for {person}",
   "crew.emergencyForRelation": "{name} ({relationship}), for {person}",
   // this device's row and the person's own line: editing the device's and the person's names, leaving and disbanding, the Sharing sheet's entry, the second answer of the Disembark question, and the device that the screen just paired with, which an inviter can take back at once
-  "crew.deviceNameEditLabel": "This device's name: {name}. Edit",
-  "crew.deviceNameLabel": "This device's name",
+  "crew.deviceNameEditLabel": "This device’s name: {name}. Edit",
+  "crew.deviceNameLabel": "This device’s name",
   "crew.saveName": "Save the name",
   "crew.disembark": "Disembark",
   "crew.you": "You",
@@ -148,7 +148,7 @@ export const crew = {
   "crew.yourName": "Your name",
   "crew.yourNameOnDevice": "Your name on this device",
   "crew.nameLeadAccount":
-    "Your crew sees this name next to your position and when you call. It is your account's name, on every device signed in to it.",
+    "Your crew sees this name next to your position and when you call. It is your account’s name, on every device signed in to it.",
   "crew.nameLead": "Your crew sees this name next to your position and when you call.",
   // pairing: the invite step with its code and notes, the waits of both sides, no path yet, and the code's image
   "crew.makingCode": "Making a code…",
@@ -237,19 +237,19 @@ export const crew = {
   // the prompt that offers the captain's settings to this device
   "crew.prompt.keepMine": "Keep mine",
   "crew.prompt.apply": "Apply",
-  "crew.prompt.captains": "Captain's",
+  "crew.prompt.captains": "Captain’s",
   "crew.prompt.mine": "Mine",
   "crew.prompt.boatSettings": "Boat settings",
   "crew.prompt.changed": "The captain changed settings",
-  "crew.prompt.useTitle": "Use the captain's settings?",
+  "crew.prompt.useTitle": "Use the captain’s settings?",
   "crew.prompt.onlyThisDevice": "Only this device changes.",
-  "crew.prompt.useAll": "Use all the captain's",
-  "crew.prompt.useOne": "Use the captain's",
+  "crew.prompt.useAll": "Use all the captain’s",
+  "crew.prompt.useOne": "Use the captain’s",
   // the question, on joining a crew, whether to turn off this device's own alarms that are on; its rows name those alarms
   "crew.joinAlarms.eyebrow": "Alarms",
-  "crew.joinAlarms.title": "Turn this device's alarms off?",
+  "crew.joinAlarms.title": "Turn this device’s alarms off?",
   "crew.joinAlarms.lead":
-    "The captain's device watches. Two devices sounding one alarm is noise. Only this device changes; Settings turns them back on.",
+    "The captain’s device watches. Two devices sounding one alarm is noise. Only this device changes; Settings turns them back on.",
   "crew.joinAlarms.keep": "Keep them",
   "crew.joinAlarms.off": "Turn them off",
   // the boats of a flotilla: the list's label, this account's boat, the people of a boat, and whether a person's device is on a live boat

@@ -6,7 +6,7 @@ export const crewCore = {
   "crewCore.name.laptop": "Laptop",
   "crewCore.name.device": "Device",
   "crewCore.name.deviceNoun": "device",
-  "crewCore.name.personsDevice": "{person}'s {device}",
+  "crewCore.name.personsDevice": "{person}’s {device}",
   // a reading or position that another device of the crew sends, and that device when it has no name
   "crewCore.name.via": "{label} · via {name}",
   "crewCore.name.crew": "crew",

@@ -76,7 +76,7 @@ export const data = {
   "data.offline.title": "Charts offline",
   "data.offline.lead":
     "A saved area stays on this device: its depths, anchorages, hazards and tide are there without a network. Aerial imagery is not saved.",
-  "data.offline.none": "No areas saved",
+  "data.offline.none": "None",
   "data.offline.count": { one: "{n} area saved", other: "{n} areas saved" },
   "data.offline.save": "Save an area",
   "data.offline.choose": "Move the chart until the outline holds what you need.",

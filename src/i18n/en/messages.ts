@@ -40,7 +40,7 @@ export const messages = {
   "messages.addMedia": "Add photos or videos",
   "messages.send": "Send",
   "messages.back": "Back to Messages",
-  "messages.profileOf": "{name}'s profile",
+  "messages.profileOf": "{name}’s profile",
   // the state under this account's last message, and why it was not sent
   "messages.waiting": "Waiting to send",
   "messages.notSent": "Not sent.",

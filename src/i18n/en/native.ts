@@ -2,7 +2,7 @@ export const native = {
   // the lines of the phone's Android settings that hold crew calls and alarms back, opened by a tap, with the tooltip of their button
   "native.openSettings": "Open Android settings",
   "native.fullScreenOff":
-    "Calls and alarms can't light the screen when it's locked: tap to allow full-screen notifications.",
+    "Calls and alarms can’t light the screen when it’s locked: tap to allow full-screen notifications.",
   "native.quietCalls": "Let crew calls ring during Do Not Disturb",
   // why a spoken word would not be heard, the reason shown by the callouts' switch
   "native.speech.browserCannotSpeak": "This browser cannot speak",
@@ -11,7 +11,7 @@ export const native = {
   "native.speech.mediaVolumeOff": "The media volume is off",
   "native.speech.couldNotCheck": "This device’s speech could not be checked",
   // why the anchor alarm cannot run in a browser tab, with its two reasons, and the tab that leaves the watch to another tab
-  "native.core.cannotRun": "The anchor alarm can't run in this browser: {why}",
+  "native.core.cannotRun": "The anchor alarm can’t run in this browser: {why}",
   "native.core.noStorage": "it has no private file storage (private browsing, or an old browser)",
   "native.core.storageFailed": "it could not open its storage ({error})",
   "native.core.otherTab":

@@ -9,7 +9,7 @@ export const ops = {
   "ops.issues.crashDiaryHint":
     "After the app crashes or the device closes it, it sends Quillomarn a short record of what happened: starts, alarms, delays and errors. Never your position or messages.",
   // for developers, on a phone
-  "ops.issues.sendLogs": "Send this phone's logs",
+  "ops.issues.sendLogs": "Send this phone’s logs",
   "ops.issues.sendLogsHint":
     "Instruments, alarms and recordings of the watch, with your positions. They go on unmetered Wi-Fi or a charger.",
   "ops.issues.title": "Issues",
@@ -68,7 +68,7 @@ export const ops = {
   "ops.audio.notInBrowser": "Audio buffer is not available in this browser.",
   "ops.audio.stopsOffScreen": "Recording stops while {app} is off screen on this device.",
   "ops.audio.whyNever": "this device does not record audio",
-  "ops.audio.whyOff": "this device's recording is off now",
+  "ops.audio.whyOff": "this device’s recording is off now",
   "ops.audio.whyBegan": "this device began recording at {time}",
   "ops.audio.whyNotStarted": "this device has not started recording since the app opened",
   "ops.audio.whyGap": "this device had a gap in its recording here",
@@ -86,7 +86,7 @@ export const ops = {
   "ops.record.anchoring": "While anchoring",
   "ops.record.always": "Always",
   "ops.record.hint":
-    "Keeps the last 15 minutes in memory, and each anchoring's recording until a day after you raise, so you can find the moment the anchor dropped by listening back. It never leaves this device. Recording people without their consent is illegal in some places.",
+    "Keeps the last 15 minutes in memory, and each anchoring’s recording until a day after you raise, so you can find the moment the anchor dropped by listening back. It never leaves this device. Recording people without their consent is illegal in some places.",
   "ops.record.alwaysHint": "Only while this device is aboard a vessel. Uses more battery.",
   "ops.record.offer": "Record audio while anchoring? Recording people without their consent is illegal in some places.",
   "ops.record.turnOn": "Turn on",

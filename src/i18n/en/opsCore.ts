@@ -35,7 +35,7 @@ export const opsCore = {
   "opsCore.call.decline": "Decline",
   // the watch notification that the phone host raises when it arms the watch again and the saved watch brings no title and body of its own; the body is also what the page gives the phone's native watch for a watch of the anchor alone
   "opsCore.watchOnTitle": "Anchor watch on",
-  "opsCore.watchOnBody": "Quillomarn is checking the boat's position against the anchor circle.",
+  "opsCore.watchOnBody": "Quillomarn is checking the boat’s position against the anchor circle.",
   // the notification of a mail that came without a sender or a subject
   "opsCore.mail.title": "New mail",
   "opsCore.mail.noSubject": "(no subject)",

@@ -145,7 +145,7 @@ export const places = {
   "places.first.ok": "OK",
   // the line under a field whose text the text rule refuses
   "places.textRule":
-    "Places and reviews can't give depths or say somewhere is safe. Say what you found, for example 'good holding in sand off the beach'.",
+    "Places and reviews can’t give depths or say somewhere is safe. Say what you found, for example “good holding in sand off the beach”.",
   // a write about a place that waits in the device's outbox: refused because the place changed since the form was opened, waiting for a sign-in or a connection, or not kept by the device
   "places.outbox.stale": "This place changed since. Look at it again and make your change.",
   "places.outbox.signIn": "Sign in first.",

@@ -16,9 +16,9 @@ export const plans = {
   "plans.following": "Following",
   "plans.deleteOne": "Delete this plan?",
   "plans.deleteMany": { one: "Delete {n} plans?", other: "Delete {n} plans?" },
-  "plans.oneGoes": "It'll be deleted on all your devices. Its marks stay.",
-  "plans.manyGo": "They'll be deleted on all your devices. Their marks stay.",
-  "plans.emptyGoes": "It has no waypoints left. It'll be deleted on all your devices.",
+  "plans.oneGoes": "It’ll be deleted on all your devices. Its marks stay.",
+  "plans.manyGo": "They’ll be deleted on all your devices. Their marks stay.",
+  "plans.emptyGoes": "It has no waypoints left. It’ll be deleted on all your devices.",
   // one plan's page: its name field, its planning speed, the stop button while it is followed, its figures, the following line, the line under the figures on the speed the times are at, a leg's overall course, and a mark's distance from the route in the mark chooser
   "plans.planName": "Plan name",
   "plans.planningSpeed": "Planning speed",
@@ -114,7 +114,7 @@ export const plans = {
   "plans.auto.noDepthAlone": "Depth data unavailable",
   "plans.auto.depthChanged": "Chart depth changed; run Auto route again",
   "plans.auto.hazardsUnchecked":
-    "charted hazards along this leg weren't all read: it may pass over a rock or wreck. Run Auto route again online",
+    "charted hazards along this leg weren’t all read: it may pass over a rock or wreck. Run Auto route again online",
   // the bar over the chart while a route is edited: its buttons, the waypoint name field, its instructions by state, and what is being edited
   "plans.edit.undo": "Undo",
   "plans.edit.delete": "Delete",

@@ -64,11 +64,11 @@ export const social = {
   "social.page.you.sub": "Your profile, log, friends and places",
   "social.page.you.postsOn": { one: "{n} on the chart", other: "{n} on the chart" },
   "social.page.you.postsNoneOn": "None on the chart now",
-  "social.page.you.postsNone": "None yet",
+  "social.page.you.postsNone": "None",
   "social.page.you.notify": "Notifications",
   "social.page.you.notifyOn": "On",
   "social.page.you.notifyOff": "Off on this device",
-  "social.page.you.notifyBlocked": "Blocked in this device's settings",
+  "social.page.you.notifyBlocked": "Blocked in this device’s settings",
   "social.page.you.none": "None",
   "social.page.you.people": { one: "{n} person", other: "{n} people" },
   // the Boat row while the user has no boat; it opens the vessels list at a new boat
@@ -357,7 +357,7 @@ export const social = {
   "social.flotilla.leaveYes": "Leave",
   "social.flotilla.leaveFailed": "Could not leave.",
   "social.flotilla.disbandTitle": "Disband this flotilla?",
-  "social.flotilla.disbandLead": "“{flotilla}” will be deleted for everyone in it. This can't be undone.",
+  "social.flotilla.disbandLead": "“{flotilla}” will be deleted for everyone in it. This can’t be undone.",
   "social.flotilla.disbandFailed": "Could not disband.",
   "social.flotilla.passNone": "No other boat is in this flotilla to pass it to.",
   "social.flotilla.passLead":

@@ -8,7 +8,7 @@ export const web = {
   "web.person.photo": "Photo of {name}",
   "web.person.aboard": "Aboard {boat}",
   "web.person.boat": "A boat",
-  "web.person.map": "World map of {name}'s trips",
+  "web.person.map": "World map of {name}’s trips",
   "web.person.trips": {
     one: "{n} trip. It shows once the boat has sailed on.",
     other: "{n} trips. The newest shows once the boat has sailed on.",

@@ -27,7 +27,7 @@ export const esSettings: Translation<"es", typeof settings> = {
   "settings.rollerHeightHelp": "Altura sobre el agua. La cadena tiene que bajar desde ahí.",
   "settings.scope": "Relación cadena/fondo deseada",
   "settings.scopeHelp": "Longitud de cadena por cada metro desde la roldana de proa hasta el fondo.",
-  "settings.safetyMargin": "Agua bajo la quilla",
+  "settings.safetyMargin": "Agua mínima para bornear",
   "settings.safetyMarginHelp": "El agua mínima que quieres bajo la quilla en todo el borneo del barco.",
   "settings.dangerClearance": "Distancia a los peligros",
   "settings.dangerClearanceHelp": "Espacio entre el círculo de borneo y el bajo o peligro de la carta más cercano.",

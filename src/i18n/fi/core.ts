@@ -13,10 +13,10 @@ export const fi: Translation<"fi", typeof core> = {
   "core.notWatchingOpen": "Ei valvontaa: avaa Quillomarn",
   "core.anchorWatchOn": "Ankkurivahti päällä",
   "core.trackLine": "Reitti on päällä ({boat}): tämä laite tallentaa sitä. Miehistö näkee, missä vene on.",
-  "core.trackLineNoName": "Veneen reitti on päällä: tämä laite tallentaa sitä. Miehistö näkee, missä vene on.",
-  "core.trackLineAlone": "Quillomarn tallentaa reittiä.",
+  "core.trackLineNoName": "Veneen jälki on päällä: tämä laite tallentaa sitä. Miehistö näkee, missä vene on.",
+  "core.trackLineAlone": "Quillomarn tallentaa jälkeä.",
   "core.recordingTitle": "Quillomarnin tausta-GPS",
-  "core.trackStarting": "Quillomarn aloittaa reitin tallennuksen.",
+  "core.trackStarting": "Quillomarn aloittaa jäljen tallennuksen.",
   "core.trackNotRecording":
     "Reitti on päällä, mutta tämä laite ei vielä voi tallentaa sitä. Quillomarn yrittää uudelleen.",
   "core.depthStoodDown": "{title} · vaiennut itsestään",

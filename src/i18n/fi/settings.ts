@@ -28,7 +28,7 @@ export const fiSettings: Translation<"fi", typeof settings> = {
   "settings.rollerHeightHelp": "Korkeus vedestä. Kettingin on yllettävä alas siitä saakka.",
   "settings.scope": "Toivottu kettinkisuhde",
   "settings.scopeHelp": "Kettingin pituus jokaista metriä kohti keularullasta pohjaan.",
-  "settings.safetyMargin": "Varavesi",
+  "settings.safetyMargin": "Vähin vesi ankkurissa",
   "settings.safetyMarginHelp": "Vähin vesimäärä, jonka haluat kölin alle kaikkialla, minne vene voi kääntyä.",
   "settings.dangerClearance": "Väli vaaroihin",
   "settings.dangerClearanceHelp": "Tila kääntöympyrän ja lähimmän kartan matalikon tai vaaran välillä.",

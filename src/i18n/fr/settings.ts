@@ -28,7 +28,7 @@ export const frSettings: Translation<"fr", typeof settings> = {
   "settings.rollerHeightHelp": "Hauteur au-dessus de l’eau. La chaîne doit descendre depuis là.",
   "settings.scope": "Rapport chaîne/fond souhaité",
   "settings.scopeHelp": "Longueur de chaîne par mètre, du davier au fond.",
-  "settings.safetyMargin": "Eau sous la quille",
+  "settings.safetyMargin": "Eau minimale pour éviter",
   "settings.safetyMarginHelp": "Le minimum d’eau que vous voulez sous la quille partout où le bateau peut éviter.",
   "settings.dangerClearance": "Distance aux dangers",
   "settings.dangerClearanceHelp":

@@ -26,7 +26,7 @@ export const hrSettings: Translation<"hr", typeof settings> = {
   "settings.rollerHeightHelp": "Visina iznad vode. Odatle lanac mora sezati do dna.",
   "settings.scope": "Željeni omjer lanca",
   "settings.scopeHelp": "Duljina lanca za svaki metar od pramčanog valjka do dna.",
-  "settings.safetyMargin": "Voda pod kobilicom",
+  "settings.safetyMargin": "Najmanje vode na sidru",
   "settings.safetyMarginHelp": "Najmanje vode koje želite pod kobilicom gdje god se brod može okrenuti.",
   "settings.dangerClearance": "Razmak od opasnosti",
   "settings.dangerClearanceHelp": "Prostor između kruga okretanja i najbliže pličine ili opasnosti na karti.",

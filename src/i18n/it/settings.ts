@@ -27,7 +27,7 @@ export const itSettings: Translation<"it", typeof settings> = {
   "settings.rollerHeightHelp": "Altezza sull’acqua. Da lì deve scendere la catena.",
   "settings.scope": "Calumo desiderato",
   "settings.scopeHelp": "Lunghezza della catena per ogni metro dal musone al fondo.",
-  "settings.safetyMargin": "Acqua sotto la chiglia",
+  "settings.safetyMargin": "Acqua minima alla fonda",
   "settings.safetyMarginHelp": "L’acqua minima che vuoi sotto la chiglia ovunque la barca possa brandeggiare.",
   "settings.dangerClearance": "Distanza dai pericoli",
   "settings.dangerClearanceHelp":

@@ -27,7 +27,7 @@ export const nbSettings: Translation<"nb", typeof settings> = {
   "settings.rollerHeightHelp": "Høyden over vannet. Derfra må kjettingen nå ned.",
   "settings.scope": "Ønsket kjettingforhold",
   "settings.scopeHelp": "Lengden på kjettingen for hver meter fra baugrullen til bunnen.",
-  "settings.safetyMargin": "Vann under kjølen",
+  "settings.safetyMargin": "Minste vann å svaie i",
   "settings.safetyMarginHelp": "Det minste vannet du vil ha under kjølen overalt der båten kan svaie.",
   "settings.dangerClearance": "Avstand til farer",
   "settings.dangerClearanceHelp": "Plass mellom svaisirkelen og nærmeste grunne eller fare i kartet.",

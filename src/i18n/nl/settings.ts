@@ -27,7 +27,7 @@ export const nlSettings: Translation<"nl", typeof settings> = {
   "settings.rollerHeightHelp": "Hoogte boven het water. Van daaraf moet de ketting naar beneden.",
   "settings.scope": "Gewenste kettingverhouding",
   "settings.scopeHelp": "Lengte ketting voor elke meter van de boegrol tot de bodem.",
-  "settings.safetyMargin": "Water onder de kiel",
+  "settings.safetyMargin": "Minste water om te zwaaien",
   "settings.safetyMarginHelp": "Het minste water dat je onder de kiel wilt, overal waar de boot kan zwaaien.",
   "settings.dangerClearance": "Afstand tot gevaren",
   "settings.dangerClearanceHelp":

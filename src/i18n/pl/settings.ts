@@ -27,7 +27,7 @@ export const plSettings: Translation<"pl", typeof settings> = {
   "settings.rollerHeightHelp": "Wysokość nad wodą. Stamtąd łańcuch musi sięgnąć w dół.",
   "settings.scope": "Żądany stosunek łańcucha",
   "settings.scopeHelp": "Długość łańcucha na każdy metr od rolki dziobowej do dna.",
-  "settings.safetyMargin": "Zapas wody pod kilem",
+  "settings.safetyMargin": "Najmniej wody na kotwicy",
   "settings.safetyMarginHelp": "Najmniej wody, jaką chcesz mieć pod kilem wszędzie, gdzie jacht może się obrócić.",
   "settings.dangerClearance": "Odstęp od zagrożeń",
   "settings.dangerClearanceHelp": "Miejsce między kręgiem obrotu a najbliższą płycizną lub zagrożeniem z mapy.",

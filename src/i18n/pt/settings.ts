@@ -27,7 +27,7 @@ export const ptSettings: Translation<"pt", typeof settings> = {
   "settings.rollerHeightHelp": "Altura acima da água. A corrente tem de descer a partir daí.",
   "settings.scope": "Relação corrente/fundo desejada",
   "settings.scopeHelp": "Comprimento de corrente por cada metro do rolete de proa até ao fundo.",
-  "settings.safetyMargin": "Água sob a quilha",
+  "settings.safetyMargin": "Água mínima fundeado",
   "settings.safetyMarginHelp": "A água mínima que quer sob a quilha em todo o borneio do barco.",
   "settings.dangerClearance": "Distância aos perigos",
   "settings.dangerClearanceHelp": "Espaço entre o círculo de borneio e o baixio ou perigo da carta mais próximo.",

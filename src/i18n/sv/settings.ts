@@ -27,7 +27,7 @@ export const svSettings: Translation<"sv", typeof settings> = {
   "settings.rollerHeightHelp": "Höjden över vattnet. Därifrån ska kättingen nå ner.",
   "settings.scope": "Önskat kättingförhållande",
   "settings.scopeHelp": "Kättingens längd för varje meter från bogrullen till botten.",
-  "settings.safetyMargin": "Vatten under kölen",
+  "settings.safetyMargin": "Minsta vatten att svaja i",
   "settings.safetyMarginHelp": "Det minsta vatten du vill ha under kölen överallt där båten kan svaja.",
   "settings.dangerClearance": "Avstånd till faror",
   "settings.dangerClearanceHelp": "Utrymmet mellan svajcirkeln och närmaste grund eller fara i sjökortet.",

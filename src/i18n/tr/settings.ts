@@ -27,7 +27,7 @@ export const trSettings: Translation<"tr", typeof settings> = {
   "settings.rollerHeightHelp": "Sudan yükseklik. Zincir oradan aşağı inmek zorunda.",
   "settings.scope": "İstenen kaloma oranı",
   "settings.scopeHelp": "Baş makaradan dibe her metre için zincir uzunluğu.",
-  "settings.safetyMargin": "Omurga altı boşluk",
+  "settings.safetyMargin": "Demirde en az su",
   "settings.safetyMarginHelp": "Teknenin salınabileceği her yerde omurga altında istediğiniz en az su.",
   "settings.dangerClearance": "Tehlikelere mesafe",
   "settings.dangerClearanceHelp": "Salınım çemberi ile haritadaki en yakın sığlık veya tehlike arasındaki pay.",

@@ -14,7 +14,7 @@ test("the menu counts whom the user has just blocked", async () => {
   });
   const account = { snapshot: { user: { id: "ann" } }, subscribe() {} } as unknown as AccountStore;
   const { summary } = new BlockedPeoplePage(account).menuPage;
-  await expect.poll(summary).toBe("Nobody");
+  await expect.poll(summary).toBe("None");
   await blockPerson("eve");
   await expect.poll(summary).toMatch(/1/);
 });
