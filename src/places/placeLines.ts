@@ -2,7 +2,7 @@
 import { localTime, monthYear } from "../i18n/dateWords.ts";
 import { t } from "../i18n/index.ts";
 import { outboxFailureWords } from "../social/refusalWords.ts";
-import type { OwnMark, ShownPlace } from "./shownPlace.ts";
+import { isUnsentAdd, type ShownPlace } from "./shownPlace.ts";
 
 const OWN_LINES = {
   check: "places.waiting.line",
@@ -12,16 +12,18 @@ const OWN_LINES = {
 } as const;
 
 /** Why the backend refused what the user wrote about a place. */
-export function refusedWords({ state, added }: OwnMark): string {
+export function refusedWords(place: Pick<ShownPlace, "id" | "own">): string {
+  const state = place.own?.state;
   if (!state) return t("places.refused");
   const { refusal, match } = state;
   if (refusal === "may_exist" && match) return t("places.mayExist", { name: match.name });
-  return outboxFailureWords(state, added ? "place_add" : "place_edit");
+  return outboxFailureWords(state, isUnsentAdd(place) ? "place_add" : "place_edit");
 }
 
-export function placeNoticeLines({ own, flag_state }: ShownPlace): string[] {
+export function placeNoticeLines(place: ShownPlace): string[] {
+  const { own, flag_state } = place;
   const lines: string[] = [];
-  if (own?.why === "failed") lines.push(t("places.notSentWhy", { why: refusedWords(own) }));
+  if (own?.why === "failed") lines.push(t("places.notSentWhy", { why: refusedWords(place) }));
   else if (own) lines.push(t(OWN_LINES[own.why]));
   if (flag_state === "maybe_closed") lines.push(t("places.maybeClosed"));
   if (flag_state === "maybe_moved") lines.push(t("places.maybeMoved"));

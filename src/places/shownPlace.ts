@@ -24,6 +24,9 @@ export interface ShownPlace extends PlaceRecord {
   readonly own?: OwnMark;
 }
 
+/** The backend has never heard of it. Another write about a place that waits for a check has an id of its own. */
+export const isUnsentAdd = ({ id, own }: Pick<ShownPlace, "id" | "own">): boolean => own?.item === id;
+
 /** A change that the user suggested for another's place. */
 export interface OwnSuggestion {
   readonly id: string;

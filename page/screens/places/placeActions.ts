@@ -3,7 +3,7 @@
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { PlaceDetail } from "../../../src/places/placeDetail.ts";
-import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import { isUnsentAdd, type ShownPlace } from "../../../src/places/shownPlace.ts";
 import { confirmDialog, openDialog } from "../../elements/dialogs.ts";
 import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
 import type { PlaceLists } from "../../model/places/placeLists.ts";
@@ -31,7 +31,6 @@ export interface PlaceActionsHost extends ChangeHost {
 /** Kinds that a business has. */
 const CLAIMABLE = new Set<string>(["harbour", "mooring", "restaurant", "shop", "services"]);
 
-const isUnsentAdd = ({ own }: ShownPlace): boolean => own?.added === true && own.item !== undefined;
 const isWaitingCheck = ({ own, pending }: ShownPlace): boolean => own?.added === true && pending === true;
 const isMine = (place: ShownPlace, { account }: Pick<PlaceActionsHost, "account">): boolean =>
   place.author_id !== null && place.author_id === account();
@@ -67,13 +66,15 @@ export function placeOwnActions(
 
 /** A change that the backend refused stays until it is sent again or given up. */
 function refusedWrite({ outbox, places }: PlaceActionsHost, item: string): readonly PlaceAction[] {
+  const isWithdrawal = outbox.items("place_remove").some(({ id }) => id === item);
   const giveUp = async () => {
     places.dropped(item);
     await outbox.remove(item);
   };
   return [
     { label: t("placeEdits.yours.sendAgain"), run: () => void outbox.retry(item) },
-    { label: t("placeEdits.withdraw"), run: () => void giveUp() },
+    // "Withdraw" would promise that the place goes.
+    { label: t(isWithdrawal ? "account.unsent.drop" : "placeEdits.withdraw"), run: () => void giveUp() },
   ];
 }
 

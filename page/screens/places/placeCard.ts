@@ -6,7 +6,7 @@ import { kindLabel } from "../../../src/places/placeKinds.ts";
 import { placeCreditLine, placeNoticeLines } from "../../../src/places/placeLines.ts";
 import { PLACE_SERVICES, type PlaceExcerpt, type PlacePhoto } from "../../../src/places/placeRecord.ts";
 import type { PlaceReview } from "../../../src/places/placeReview.ts";
-import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import { isUnsentAdd, type ShownPlace } from "../../../src/places/shownPlace.ts";
 import { icon } from "../../elements/icon.ts";
 import { outsideLink } from "../../elements/richText.ts";
 import { type Follow, View } from "../../elements/view.ts";
@@ -261,8 +261,6 @@ export class PlaceCard {
       <p class="qm-line">${t("places.reviewsOffline")}</p>`;
   }
 }
-
-const isUnsentAdd = ({ own }: ShownPlace): boolean => own?.added === true && own.item !== undefined;
 
 const button = ({ label, run }: PlaceAction): unknown =>
   html`<button type="button" class="qm-button" @click=${run}>${label}</button>`;

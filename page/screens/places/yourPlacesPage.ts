@@ -7,7 +7,7 @@ import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import type { Contribution, OwnPlaceRow } from "../../../src/places/placeDetail.ts";
 import { kindLabel, placeKindOf } from "../../../src/places/placeKinds.ts";
 import { refusedWords } from "../../../src/places/placeLines.ts";
-import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import { isUnsentAdd, type ShownPlace } from "../../../src/places/shownPlace.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
@@ -140,7 +140,7 @@ export class YourPlacesPage {
 
   private template(): TemplateResult {
     const { host, own, made, received, claims, reviews } = this;
-    const unsent = host.places.visible.filter((place) => place.own?.added && place.own.item !== undefined);
+    const unsent = host.places.visible.filter(isUnsentAdd);
     const ofStatus = (...status: readonly OwnPlaceRow["status"][]) =>
       own.rows.filter((row) => status.includes(row.status));
     const asked = received.rows.filter(({ status }) => status === "open");
@@ -178,10 +178,11 @@ export class YourPlacesPage {
     </p>`;
   }
 
-  private unsentRow({ id, name, own }: ShownPlace): unknown {
+  private unsentRow(place: ShownPlace): unknown {
+    const { id, name, own } = place;
     const item = own?.item;
     const isFailed = own?.why === "failed";
-    const why = isFailed ? t("places.notSentWhy", { why: refusedWords(own) }) : t("places.own.unsent");
+    const why = isFailed ? t("places.notSentWhy", { why: refusedWords(place) }) : t("places.own.unsent");
     const again = isFailed && item !== undefined ? () => this.host.sendAgain(item) : null;
     return yourPlacesRow(name, why, () => this.host.openPlace(id), [
       again && action("placeEdits.yours.sendAgain", again),
