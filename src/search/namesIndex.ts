@@ -80,3 +80,14 @@ export function namesFilesFor({ keys, stems }: NamesIndex, word: string, isCompl
   }
   return [...found].map((key) => `${key}-${keys.get(key)}`);
 }
+
+/** Those that hold the names when a blank is missing among the typed words, or one too many: "capetown", "l'orient". */
+export function joinedNamesFilesFor(index: NamesIndex, words: readonly string[]): readonly string[] {
+  const pairs = words.slice(1).flatMap((word, i) => namesFilesFor(index, `${words[i]}${word}`, false));
+  const parts = words.flatMap((word) =>
+    Array.from({ length: Math.max(0, word.length - 2) }, (_, i) => word.slice(0, word.length - i)).flatMap((part) =>
+      namesFilesFor(index, part, true),
+    ),
+  );
+  return [...new Set([...pairs, ...parts])].slice(0, MAX_FILES);
+}

@@ -30,6 +30,17 @@ export function searchWords(text: string): string[] {
   return plainText(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 }
 
+/** One word, however it is written: "St Malo" is Saint-Malo. The longer forms first. */
+const SAINTS = ["sainte", "saint", "sankt", "sint", "ste", "st"];
+export const isSaint = (word: string): boolean => word.startsWith("s") && SAINTS.includes(word);
+
+/** What follows the word where a text has no blank after it: "town" of "capetown" after "cape". Null: it begins otherwise. */
+export function afterWord(text: string, word: string): string | null {
+  if (text.startsWith(word)) return text.slice(word.length);
+  const form = isSaint(word) ? SAINTS.find((one) => text.startsWith(one)) : undefined;
+  return form === undefined ? null : text.slice(form.length);
+}
+
 /** The first word that says which one it is: "West" of "The West Bay". */
 export function firstWordOf(words: readonly string[], common: ReadonlySet<string>): string | null {
   return words.find((word) => !common.has(word)) ?? words[0] ?? null;

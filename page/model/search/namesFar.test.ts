@@ -24,7 +24,12 @@ beforeEach(async () => {
   vi.useFakeTimers();
   asked = [];
   failure = null;
-  const index = parseNamesIndex({ v: 1, built: "b", generic: ["bay"], keys: { we: HASH, am: HASH } });
+  const index = parseNamesIndex({
+    v: 1,
+    built: "b",
+    generic: ["bay"],
+    keys: { we: HASH, am: HASH, lo: HASH, or: HASH },
+  });
   if (!index) throw new Error("no index");
   readIndex = async () => index;
   far = new NamesFar({
@@ -32,7 +37,7 @@ beforeEach(async () => {
     readFile: async (name) => {
       asked.push(name.slice(0, 2));
       if (failure) throw failure;
-      return [row("Westport"), row("West Bay"), row("Amsterdam")];
+      return [row("Westport"), row("West Bay"), row("Amsterdam"), row("Lorient")];
     },
   });
   far.opened();
@@ -51,6 +56,15 @@ it("looks up the telling word once the typing pauses, and settles every promise"
   expect(asked).toEqual(["we"]);
   expect(far.items(ask("west bay"))).toHaveLength(1);
   expect(far.items(ask("bay"))).toEqual([]);
+});
+
+it.each([
+  ["westbay", "West Bay", ["we"]],
+  ["l'orient", "Lorient", ["or", "lo"]],
+])("finds %s, whose blanks stand elsewhere", async (text, name, files) => {
+  const found = titles(text);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([new Set(await found), asked]).toEqual([new Set([name]), files]);
 });
 
 it("reads no files for words that were typed over while the index was on its way", async () => {

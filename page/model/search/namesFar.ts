@@ -1,7 +1,7 @@
 // Place names from all over the world, looked up when the typing pauses.
 import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
 import { nameItem } from "../../../src/search/nameItem.ts";
-import { type NamesIndex, type NamesRow, namesFilesFor } from "../../../src/search/namesIndex.ts";
+import { joinedNamesFilesFor, type NamesIndex, type NamesRow, namesFilesFor } from "../../../src/search/namesIndex.ts";
 import type { SearchItem, SearchQuery, SearchSource } from "../../../src/search/searchItem.ts";
 import { matchSearchItem } from "../../../src/search/searchMatch.ts";
 import { searchWords } from "../../../src/search/searchWords.ts";
@@ -26,6 +26,8 @@ interface Answer {
   readonly isPartial: boolean;
   readonly isOffline: boolean;
 }
+
+const NOTHING: Answer = { items: [], isPartial: false, isOffline: false };
 
 const isUnreachable = (error: unknown): boolean =>
   !(error instanceof FetchFailed) || error.reason === "network" || error.reason === "timeout";
@@ -117,7 +119,18 @@ export class NamesFar implements SearchSource {
       return { items: [], isPartial: true, isOffline: isUnreachable(error) };
     }
     // While the index was on its way somebody may have typed on.
-    const names = isWanted() ? namesFilesFor(index, word, isComplete) : [];
+    if (!isWanted()) return NOTHING;
+    const before = query.words[query.words.indexOf(word) - 1] ?? "";
+    // "l'orient" may be Lorient, and other names have both an L and an Orient.
+    const names = [word, ...(before.length === 1 ? [before + word] : [])].flatMap((one) =>
+      namesFilesFor(index, one, isComplete),
+    );
+    const answer = await this.readMatching(index, names, query);
+    if (answer.items.length > 0 || answer.isPartial || !isWanted()) return answer;
+    return this.readMatching(index, joinedNamesFilesFor(index, query.words), query);
+  }
+
+  private async readMatching(index: NamesIndex, names: readonly string[], query: SearchQuery): Promise<Answer> {
     const read = await Promise.allSettled(names.map((name) => this.files.readFile(name)));
     const asked = { ...query, common: index.generic };
     const items = read
