@@ -50,6 +50,7 @@ export interface DragView {
   readonly boatLinkProblem: BoatLinkProblem | null;
   /** The watch was ended by a Raise. */
   readonly raised?: true;
+  /** The oldest that wait for the track's log; others follow once these stand there. */
   readonly marks?: readonly AnchorMark[];
   /** The whole watch track, sent now and then. */
   readonly track?: readonly DragPoint[];
@@ -67,6 +68,9 @@ export interface ShownWatch {
   readonly boat: BoatAnchor;
   readonly linkProblem: BoatLinkProblem | null;
 }
+
+/** They are in every view until a page takes them. */
+const MARKS_SHOWN = 8;
 
 type ShownTrack = Pick<DragView, "track" | "trackTail">;
 
@@ -110,7 +114,7 @@ export function dragView(
   if (track.trackTail) view.trackTail = track.trackTail;
   if (!alarmOn) view.alarmOff = true;
   if (boat.raised && !shared) view.raised = true;
-  if (marks.length > 0) view.marks = marks;
+  if (marks.length > 0) view.marks = marks.slice(0, MARKS_SHOWN);
   if (events.length > 0) view.events = events;
   return view;
 }

@@ -7,7 +7,7 @@ import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import { AnchorWatch } from "./anchorWatch.ts";
 import type { CrewsAnchor } from "./boatAnchor.ts";
-import type { SharedAnchor } from "./sharedAnchor.ts";
+import { type AnchorMark, anchorMarkKey, type SharedAnchor } from "./sharedAnchor.ts";
 
 const T0 = Date.UTC(2026, 6, 1, 22);
 const ANCHOR = { lat: 50, lon: -1 };
@@ -198,6 +198,26 @@ describe("commands", () => {
     expect(place(device)).toEqual([51.1, -1, 44]);
     device.command(5, "reset-circle");
     expect(place(device)).toEqual([50, -1, 44]);
+  });
+
+  it("without a page so many anchorings wait for the track's log, a few in each view, and what is left out is told", () => {
+    const leftOut: CoreLogRow[] = [];
+    for (let night = 0; night < 103; night += 1) {
+      device.command(2000 * night, "drop", { ...ANCHOR, radius: 30 });
+      leftOut.push(...device.rows);
+      device.command(2000 * night + 1000, "raise");
+    }
+    const nights = (marks: readonly AnchorMark[] = []) => marks.map(({ anchor }) => (anchor.setAt - T0) / 2000);
+    const rows = leftOut.filter(({ kind }) => kind === "anchor-mark-left-out");
+    expect(rows).toMatchObject([0, 1, 2].map((night) => ({ ...ANCHOR, raisedAt: T0 + 2000 * night + 1000 })));
+    device = device.restart();
+    const seen: number[] = [];
+    for (let { marks } = device.drag; marks; { marks } = device.drag) {
+      expect(marks.length).toBeLessThan(10);
+      seen.push(...nights(marks));
+      device.command(300_000, "marks-seen", { keys: marks.map(anchorMarkKey) });
+    }
+    expect(seen).toEqual(Array.from({ length: 100 }, (_, i) => i + 3));
   });
 
   it("a raised anchor is restored with its circle, from the event that the page was shown", () => {

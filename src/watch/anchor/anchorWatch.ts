@@ -284,7 +284,7 @@ export class AnchorWatch {
       const { type, ...excursion } = event;
       return { kind: type, ...excursion };
     });
-    return [...this.positions.takeRows(), ...told];
+    return [...this.positions.takeRows(), ...told, ...this.boat.takeLeftOut()];
   }
 
   takePersist(): Persist {

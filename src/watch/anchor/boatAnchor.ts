@@ -5,6 +5,7 @@ import { sinceMs } from "../../time/sinceMs.ts";
 import type { StepClock } from "../context.ts";
 import type { AgreedAnchor, HeldAnchor } from "../core/crewContracts.ts";
 import type { CrewRaiseFact, CrewSilenceFact } from "../crew/crewFacts.ts";
+import type { CoreLogRow } from "../request.ts";
 import { RAISES_KEPT, type RaiseRecord, type RestoredAnchor } from "./anchorSnapshot.ts";
 import { SELF_SOURCE } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
@@ -42,6 +43,9 @@ export interface WatchEnd {
   readonly wasOn: boolean;
 }
 
+/** A season's nights, for a device whose page is never opened. */
+const MARKS_KEPT = 100;
+
 export class BoatAnchor {
   /** A change made here waits to be written to the crew. */
   pending: boolean;
@@ -64,6 +68,7 @@ export class BoatAnchor {
   private readonly positions: SourcePositions;
   /** By the anchor's identity, oldest first. They stay until the page has put them into the track's log. */
   private readonly marked = new Map<string, AnchorMark>();
+  private leftOut: CoreLogRow[] = [];
   /** When this device took the anchor it holds. */
   private taken: StepClock | null = null;
   /** The crew link has said in this run which crew this is. */
@@ -299,7 +304,20 @@ export class BoatAnchor {
     if (before && JSON.stringify(before) === JSON.stringify(mark) && [...this.marked.keys()].at(-1) === key) return;
     this.marked.delete(key);
     this.marked.set(key, mark);
+    for (const [oldest, { anchor: left, ...rest }] of this.marked) {
+      if (this.marked.size <= MARKS_KEPT) break;
+      this.marked.delete(oldest);
+      const { lat, lon, radiusM, setAt } = left;
+      this.leftOut.push({ kind: "anchor-mark-left-out", lat, lon, radiusM, setAt, ...rest });
+    }
     this.state.dirty = true;
+  }
+
+  /** Once: the anchors for which there was no more room, and which no track's log will have. */
+  takeLeftOut(): readonly CoreLogRow[] {
+    const { leftOut } = this;
+    this.leftOut = [];
+    return leftOut;
   }
 
   /** The page has put these marks into its log. */
