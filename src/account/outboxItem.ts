@@ -44,8 +44,16 @@ export interface MapPostArgs {
 /** The backend's procedures that writes wait for, with their arguments. Of `ID_IN_ARGS` the item's id goes with them. */
 export interface OutboxArgs {
   readonly place_add: NewPlaceArgs;
-  /** `p_rev`: the place's revision when the form opened. */
-  readonly place_edit: { readonly p_id: string; readonly p_rev: number; readonly p_fields: JsonRecord };
+  /**
+   * `p_rev`: the place's revision when the form opened. 0: whatever stands is changed, or with `seen`, the changed fields
+   * as they were shown then, what still stands so.
+   */
+  readonly place_edit: {
+    readonly p_id: string;
+    readonly p_rev: number;
+    readonly p_fields: JsonRecord;
+    readonly seen?: JsonRecord;
+  };
   readonly place_suggest: { readonly p_place: string; readonly p_fields: JsonRecord; readonly p_note: string };
   readonly place_remove: { readonly p_id: string };
   readonly list_create: { readonly p_name: string };

@@ -139,6 +139,29 @@ test("a second change of a place takes over the revision that the first one made
   expect(revisions).toEqual([5, 6, 7]);
 });
 
+test.each([
+  ["Sand", 7, null],
+  ["Sand and weed", null, "stale"],
+])(
+  "a change written without a connection goes while the place is as it was seen: now '%s'",
+  async (now, sentRev, refusal) => {
+    const sent: object[] = [];
+    const { outbox } = madeTab(async (name, args) => {
+      if (name === "place_detail") return answer({ rev: 7 });
+      if (name !== "place_history") return answer(7 + sent.push(args));
+      return answer([
+        { rev: 7, status: "live", fields: { name: "West Cove" } },
+        { rev: 6, status: "declined", fields: { description: "Mud" } },
+        { rev: 5, status: "live", fields: { description: now } },
+      ]);
+    });
+    const args = { p_id: "p", p_rev: 0, p_fields: { description: "Weed" } };
+    const id = await outbox.add("place_edit", { ...args, seen: { description: "Sand" } });
+    expect((await outbox.outcome(id))?.refusal ?? null).toBe(refusal);
+    expect(sent).toEqual(sentRev === null ? [] : [{ ...args, p_rev: sentRev }]);
+  },
+);
+
 test("a place whose answer was lost is taken back where it may have arrived", async () => {
   const asked: [string, object][] = [];
   const { outbox } = madeTab(async (name, args) => {

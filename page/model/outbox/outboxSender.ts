@@ -4,10 +4,11 @@ import { nextWrite } from "../../../src/account/outboxOrder.ts";
 import { isFinalRefusal } from "../../../src/account/refusals.ts";
 import { backoffMs } from "../../../src/backoff.ts";
 import { asText, recordOf } from "../../../src/json.ts";
-import { labelledCall, notTaken } from "../../backend/backendCall.ts";
+import { type LabelledOutcome, labelledCall, notTaken } from "../../backend/backendCall.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
-import type { BackendError } from "../../backend/backendError.ts";
+import { BackendError } from "../../backend/backendError.ts";
 import type { Alone } from "../../run/oneTab.ts";
+import { withRevision } from "./editRevision.ts";
 import type { KeptWrite, OutboxStore, WriteChanges } from "./outboxStore.ts";
 
 const RETRY_MS = 5000;
@@ -116,9 +117,17 @@ export class OutboxSender {
     this.timer = setTimeout(() => void this.run(), ms);
   }
 
-  private call(write: KeptWrite, signal: AbortSignal) {
-    const args = ID_IN_ARGS.has(write.rpc) ? { ...write.args, p_id: write.id } : write.args;
-    const ask = (given: AbortSignal) => this.parts.client.rpc(write.rpc, args, given);
+  private async call(write: KeptWrite, signal: AbortSignal): Promise<LabelledOutcome> {
+    const { client } = this.parts;
+    let args: object = ID_IN_ARGS.has(write.rpc) ? { ...write.args, p_id: write.id } : write.args;
+    if (write.rpc === "place_edit") {
+      const known = await withRevision(write.args, (name, asked) =>
+        labelledCall(`outbox ${name}`, (given) => client.rpc(name, asked, given), { signal }),
+      );
+      if (known instanceof BackendError) return { result: null, problem: known };
+      args = known;
+    }
+    const ask = (given: AbortSignal) => client.rpc(write.rpc, args, given);
     return labelledCall(`outbox ${write.rpc}`, ask, { signal, problemOf: notTaken });
   }
 

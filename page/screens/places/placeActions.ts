@@ -45,7 +45,7 @@ export function placeOwnActions(
     label,
     run: () => openPlaceChangeForm(host, mode, place),
   });
-  const edit = change({ kind: "edit", rev: detail?.rev ?? 0 });
+  const edit = change({ kind: "edit", rev: detail?.rev ?? null });
   const { own } = place;
   if (isUnsentAdd(place) && own?.item !== undefined) {
     const unsent = change({ kind: "unsent", item: own.item, state: own.state ?? null });

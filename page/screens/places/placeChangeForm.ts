@@ -17,8 +17,10 @@ import { type PlaceSending, sendNewPlace } from "./sendPlace.ts";
 
 export type ChangeMode =
   | { readonly kind: "unsent"; readonly item: string; readonly state: OutboxState | null }
-  /** `refused`: a change that came too late; the new one takes its place. */
-  | { readonly kind: "edit"; readonly rev: number; readonly refused?: OutboxItem<"place_edit"> }
+  /**
+   * `rev`: null where the card could not be told it. `refused`: a change that came too late; the new one takes its place.
+   */
+  | { readonly kind: "edit"; readonly rev: number | null; readonly refused?: OutboxItem<"place_edit"> }
   | { readonly kind: "suggest" };
 
 export interface ChangeHost extends PlaceSending {
@@ -41,6 +43,9 @@ export function placeChanges(place: ShownPlace, draft: PlaceDraft): JsonRecord {
     ...(description !== (place.description ?? "") && { description }),
   };
 }
+
+const fieldsSeen = (place: ShownPlace, fields: JsonRecord): JsonRecord =>
+  Object.fromEntries(Object.keys(fields).map((name) => [name, place[name as keyof PlaceDraft]]));
 
 function leadOf(mode: ChangeMode, { source, own }: ShownPlace): string {
   if (mode.kind === "suggest") return t(source === "sailor" ? "placeEdits.leadSailor" : "placeEdits.leadOurs");
@@ -178,7 +183,8 @@ class PlaceChange {
     }
     if (!(await askFirstContribution())) return;
     if (mode.kind === "edit") {
-      const args = { p_id: place.id, p_rev: mode.rev, p_fields };
+      const seen = mode.rev === null && { seen: fieldsSeen(place, p_fields) };
+      const args = { p_id: place.id, p_rev: mode.rev ?? 0, p_fields, ...seen };
       const isReplaced = refused !== undefined && (await host.outbox.update("place_edit", refused.id, args));
       if (!isReplaced) await host.outbox.add("place_edit", args);
     } else await host.outbox.add("place_suggest", { p_place: place.id, p_fields, p_note: this.why.value.trim() });
