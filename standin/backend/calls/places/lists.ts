@@ -44,7 +44,11 @@ export const lists: Feature = {
         ({ id, name, owner, owner_name }) => ({
           ...{ id, name, role: roleInList(id, asked), owner_name: owner === asked.me ? null : owner_name },
           places: asked.db
-            .all<{ place: string }>("SELECT place FROM list_items WHERE list = :id ORDER BY at DESC", { id })
+            .all<{ place: string }>(
+              `SELECT place FROM list_items JOIN places ON places.id = place
+              WHERE list = :id AND ${PLACES_SEEN} ORDER BY list_items.at DESC`,
+              { id, me: asked.me },
+            )
             .map(({ place }) => place),
         }),
       ),

@@ -254,7 +254,7 @@ it("shares a list with friends, who may see or change it", async () => {
   });
   expect([await add(ben), (await ben.rpc("my_lists")).body]).toMatchObject([
     "not_yours",
-    [{ name: "Safe in a gale", owner_name: "Ann" }],
+    [{ name: "Safe in a gale", owner_name: "Ann", places: [] }],
   ]);
   await ann.rpc("list_change", { p_id: p_list, p_notes: [{ place: p_place, note: "In May" }] });
   expect((await ann.rpc("list_read", { p_id: p_list })).body.items).toMatchObject([
