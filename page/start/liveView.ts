@@ -3,6 +3,7 @@ import { html, nothing } from "lit-html";
 import type { Bbox } from "../../src/geo.ts";
 import { durationText } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
+import { positionTexts } from "../../src/positionText.ts";
 import { besideLon } from "../../src/track/thinTrail.ts";
 import { fmtSpeed } from "../../src/units.ts";
 import { callBackend } from "../backend/backendCall.ts";
@@ -56,13 +57,15 @@ function motionOf({ fix, state }: WatchedBoat): unknown {
     <p class="qm-line">${t("sharing.live.updated", { ago: agoText(fix.time) })}</p>`;
 }
 
-function cardOf(boat: WatchedBoat): unknown {
+/** `isChartless`: where she is is told in words. */
+function cardOf(boat: WatchedBoat, isChartless: boolean): unknown {
   const { name, about, cover, isShown } = boat;
   const words = wordsOf(boat);
   const picture = new URL(cover ?? "", backendSettings.url).href;
   return html`
     ${cover && isShown ? html`<img src=${picture} alt=${t("sharing.live.coverAlt", { name })} />` : nothing}
     <h1>${name || t("sharing.live.title")}</h1>
+    ${isChartless && boat.fix ? html`<p class="qm-line">${positionTexts(boat.fix).join(" ")}</p>` : nothing}
     ${motionOf(boat)}
     <p class="qm-line" role="status" ?hidden=${words === ""}>${words}</p>
     ${about && isShown ? html`<p>${about}</p>` : nothing}
@@ -91,7 +94,8 @@ function showBoat(marks: SocialBoats, boat: WatchedBoat): void {
 async function start(): Promise<void> {
   const link = readLinkFragment(location.hash);
   const token = link?.kind === "live" ? link.code : "";
-  let chart: ChartMap | null = null;
+  /** Null where none can be drawn. */
+  let chart: ChartMap | null | undefined;
   let isFollowing = true;
   const marks = new SocialBoats();
   const boat = new WatchedBoat({
@@ -101,13 +105,14 @@ async function start(): Promise<void> {
   });
   const page = await openPublicPage(
     () => t("sharing.live.chart"),
-    () => cardOf(boat),
+    () => cardOf(boat, chart === null),
   );
   document.title = t("sharing.live.pageTitle");
 
   const open = ({ lon, lat }: { readonly lon: number; readonly lat: number }) => {
     const box: Bbox = [lon - AROUND_DEG, lat - AROUND_DEG, lon + AROUND_DEG, lat + AROUND_DEG];
     const opened = page.openChart(box);
+    if (!opened) return null;
     opened.add(marks);
     opened.map.on("dragstart", () => {
       isFollowing = false;
@@ -120,7 +125,11 @@ async function start(): Promise<void> {
     page.card.root.toggleAttribute("data-faded", boat.state === "not_sharing" && boat.fix !== null);
     page.card.draw();
     if (boat.name) document.title = t("sharing.live.pageTitleBoat", { boat: boat.name });
-    if (boat.fix) chart ??= open(boat.fix);
+    if (boat.fix && chart === undefined) {
+      chart = open(boat.fix);
+      // Where she is stands on the card then.
+      page.card.draw();
+    }
     if (!chart?.ready) return;
     showBoat(marks, boat);
     // Goes along while nobody has moved the chart.

@@ -76,6 +76,7 @@ async function start(): Promise<void> {
   const lines = positionsOf(profile.trips.flatMap(({ line }) => line).filter(({ length }) => length > 1));
   if (lines.length === 0) return;
   const chart = page.openChart(boxOf(lines));
+  if (!chart) return;
   const viewed = chart.add(new ViewedTrack(chart.visibility));
   chart.onReady(() => viewed.setViewedTrack(lines));
 }

@@ -36,8 +36,8 @@ const MAX_ZOOM = 13;
 
 export interface PublicPage {
   readonly card: View;
-  /** Brings a chart onto the page that shows the box. */
-  openChart(box: Bbox): ChartMap;
+  /** Brings a chart onto the page that shows the box. Null where none can be drawn: the card says so. */
+  openChart(box: Bbox): ChartMap | null;
   /** Moves the chart where the card or the page's edge hides the spot. */
   keepInSight(chart: ChartMap, spot: LatLon): void;
 }
@@ -46,7 +46,9 @@ export async function openPublicPage(chartLabel: () => string, template: () => u
   useEnglish(Object.values(WORDS));
   startEarlyChart(VISITOR_BLOCKS);
   await loadPageWords(Object.keys(WORDS)).catch((error) => console.warn("language words did not load:", error));
-  const card = new View(() => html`${template()} ${foot()}`);
+  let isChartless = false;
+  const noChart = () => html`<p class="qm-line" ?hidden=${!isChartless}>${t("sharing.live.noChart")}</p>`;
+  const card = new View(() => html`${template()} ${noChart()} ${foot()}`);
   card.root.className = "qm-card qm-public-card";
   const root = document.createElement("main");
   root.className = "qm-public";
@@ -61,7 +63,14 @@ export async function openPublicPage(chartLabel: () => string, template: () => u
     openChart: (box) => {
       // By now the page knows whose it is.
       container.setAttribute("aria-label", chartLabel());
-      return openChart(container, box, card);
+      try {
+        return openChart(container, box, card);
+      } catch (error) {
+        console.warn("chart:", error);
+        isChartless = true;
+        card.draw();
+        return null;
+      }
     },
     keepInSight: ({ map }, { lon, lat }) => keepInSight(map, [lon, lat], roomBeside(card), pageSize()),
   };

@@ -31,6 +31,7 @@ function cardOf(shown: Shown): unknown {
 
 function drawChart(page: PublicPage, segments: [lon: number, lat: number][][]): void {
   const chart = page.openChart(boxOf(segments));
+  if (!chart) return;
   const viewed = chart.add(new ViewedTrack(chart.visibility));
   chart.onReady(() => viewed.setViewedTrack(segments));
 }

@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { goAboard, knownBoat, signedInPage } from "./accountPage.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { drawNoChart, servedApplication } from "./servedApplication.ts";
 
 const BOAT = "Wild Duck";
 
@@ -48,6 +48,16 @@ test(
       return top > 0 && right <= innerWidth;
     });
     expect(credits).toBe(true);
+
+    const old = await served.browser.newContext();
+    await drawNoChart(old);
+    const without = await old.newPage();
+    without.setDefaultTimeout(2 * SLOW_MS);
+    await without.goto(address);
+    await without.getByText("This browser can’t draw the chart.").waitFor();
+    await without.getByText(/46° 49\.\d{3}′ N/).waitFor();
+    await without.getByText(/^Updated /).waitFor();
+    expect(await without.locator("main").innerText()).not.toContain("No connection");
 
     await ann.getByRole("switch", { name: "Share a live link" }).click();
     await visitor.getByText("This link was cancelled.").waitFor();

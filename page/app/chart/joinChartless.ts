@@ -5,5 +5,6 @@ import type { PageParts } from "../pageParts.ts";
 export function joinChartless({ linkOpeners, openers, toaster }: PageParts): void {
   const tell = () => toaster.show(t("chart.noMap"), { tone: "warn" });
   for (const kind of ["boat", "entry", "post", "trip"] as const) openers[kind] ??= tell;
+  openers.writeLog ??= tell;
   linkOpeners.trip ??= tell;
 }

@@ -66,6 +66,7 @@ export const daSharing: Translation<"da", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Sidst set {time}, {ago}. Båden sender ikke sin position nu.",
   "sharing.live.rateLimited": "Vent et minut. Vi prøver igen.",
   "sharing.live.offline": "Ingen forbindelse. Prøver igen…",
+  "sharing.live.noChart": "Denne browser kan ikke tegne kortet.",
   "sharing.track.pageTitle": "Spor · Quillomarn",
   "sharing.track.pageTitleBoat": "Spor for {boat} · Quillomarn",
   "sharing.track.chart": "Sporet på kortet",

@@ -68,6 +68,7 @@ export const deSharing: Translation<"de", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Zuletzt gesehen {time}, {ago}. Das Boot sendet seine Position gerade nicht.",
   "sharing.live.rateLimited": "Bitte warte eine Minute. Wir versuchen es wieder.",
   "sharing.live.offline": "Keine Verbindung. Neuer Versuch\u00a0…",
+  "sharing.live.noChart": "Dieser Browser kann die Karte nicht zeichnen.",
   "sharing.track.pageTitle": "Track · Quillomarn",
   "sharing.track.pageTitleBoat": "Track von {boat} · Quillomarn",
   "sharing.track.chart": "Der Track auf der Karte",

@@ -66,6 +66,7 @@ export const elSharing: Translation<"el", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Τελευταία φορά: {time}, {ago}. Το σκάφος δεν στέλνει τώρα τη θέση του.",
   "sharing.live.rateLimited": "Περιμένετε ένα λεπτό. Θα δοκιμάσουμε ξανά.",
   "sharing.live.offline": "Χωρίς σύνδεση. Νέα προσπάθεια…",
+  "sharing.live.noChart": "Αυτό το πρόγραμμα περιήγησης δεν μπορεί να σχεδιάσει τον χάρτη.",
   "sharing.track.pageTitle": "Ίχνος · Quillomarn",
   "sharing.track.pageTitleBoat": "Ίχνος {boat} · Quillomarn",
   "sharing.track.chart": "Το ίχνος στον χάρτη",

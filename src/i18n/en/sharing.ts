@@ -70,6 +70,7 @@ export const sharing = {
   "sharing.live.lastSeenUnnamed": "Last seen {time}, {ago}. The boat is not sending its position now.",
   "sharing.live.rateLimited": "Please wait a minute. We’ll try again.",
   "sharing.live.offline": "No connection. Trying again…",
+  "sharing.live.noChart": "This browser can’t draw the chart.",
   // the track page: its tab titles, the chart's name for a screen reader, the card's kind line, and its states
   "sharing.track.pageTitle": "Track · Quillomarn",
   "sharing.track.pageTitleBoat": "{boat} track · Quillomarn",

@@ -66,6 +66,7 @@ export const esSharing: Translation<"es", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Visto por última vez: {time}, {ago}. El barco no envía ahora su posición.",
   "sharing.live.rateLimited": "Espera un minuto. Lo volveremos a intentar.",
   "sharing.live.offline": "Sin conexión. Reintentando…",
+  "sharing.live.noChart": "Este navegador no puede dibujar la carta.",
   "sharing.track.pageTitle": "Track · Quillomarn",
   "sharing.track.pageTitleBoat": "Track de {boat} · Quillomarn",
   "sharing.track.chart": "El track en la carta",

@@ -66,6 +66,7 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Viimeksi nähty {time}, {ago}. Vene ei nyt lähetä sijaintiaan.",
   "sharing.live.rateLimited": "Odota minuutti. Yritämme uudelleen.",
   "sharing.live.offline": "Ei yhteyttä. Yritetään uudelleen…",
+  "sharing.live.noChart": "Tämä selain ei pysty piirtämään karttaa.",
   "sharing.track.pageTitle": "Reitti · Quillomarn",
   "sharing.track.pageTitleBoat": "Reitti: {boat} · Quillomarn",
   "sharing.track.chart": "Reitti kartalla",

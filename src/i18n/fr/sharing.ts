@@ -68,6 +68,7 @@ export const frSharing: Translation<"fr", typeof sharing> = {
     "Vu pour la dernière fois : {time}, {ago}. Le bateau n’envoie pas sa position en ce moment.",
   "sharing.live.rateLimited": "Patientez une minute. Nous réessaierons.",
   "sharing.live.offline": "Pas de connexion. Nouvel essai…",
+  "sharing.live.noChart": "Ce navigateur ne peut pas dessiner la carte.",
   "sharing.track.pageTitle": "Trace · Quillomarn",
   "sharing.track.pageTitleBoat": "Trace de {boat} · Quillomarn",
   "sharing.track.chart": "La trace sur la carte",

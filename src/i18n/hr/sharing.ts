@@ -66,6 +66,7 @@ export const hrSharing: Translation<"hr", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Zadnji put: {time}, {ago}. Brod sada ne šalje položaj.",
   "sharing.live.rateLimited": "Pričekajte minutu. Pokušat ćemo ponovno.",
   "sharing.live.offline": "Nema veze. Novi pokušaj…",
+  "sharing.live.noChart": "Ovaj preglednik ne može nacrtati kartu.",
   "sharing.track.pageTitle": "Trag · Quillomarn",
   "sharing.track.pageTitleBoat": "Trag broda {boat} · Quillomarn",
   "sharing.track.chart": "Trag na karti",

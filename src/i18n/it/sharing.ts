@@ -66,6 +66,7 @@ export const itSharing: Translation<"it", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Vista l’ultima volta: {time}, {ago}. La barca ora non invia la sua posizione.",
   "sharing.live.rateLimited": "Aspetta un minuto. Riproviamo noi.",
   "sharing.live.offline": "Nessuna connessione. Nuovo tentativo…",
+  "sharing.live.noChart": "Questo browser non può disegnare la carta.",
   "sharing.track.pageTitle": "Traccia · Quillomarn",
   "sharing.track.pageTitleBoat": "Traccia di {boat} · Quillomarn",
   "sharing.track.chart": "La traccia sulla carta",

@@ -66,6 +66,7 @@ export const nbSharing: Translation<"nb", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Sist sett {time}, {ago}. Båten sender ikke posisjonen sin nå.",
   "sharing.live.rateLimited": "Vent et minutt. Vi prøver igjen.",
   "sharing.live.offline": "Ingen forbindelse. Prøver igjen…",
+  "sharing.live.noChart": "Denne nettleseren kan ikke tegne kartet.",
   "sharing.track.pageTitle": "Spor · Quillomarn",
   "sharing.track.pageTitleBoat": "Spor for {boat} · Quillomarn",
   "sharing.track.chart": "Sporet i kartet",

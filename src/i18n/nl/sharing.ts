@@ -66,6 +66,7 @@ export const nlSharing: Translation<"nl", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Laatst gezien {time}, {ago}. De boot stuurt nu geen positie.",
   "sharing.live.rateLimited": "Wacht een minuut. We proberen het opnieuw.",
   "sharing.live.offline": "Geen verbinding. Nieuwe poging…",
+  "sharing.live.noChart": "Deze browser kan de kaart niet tekenen.",
   "sharing.track.pageTitle": "Track · Quillomarn",
   "sharing.track.pageTitleBoat": "Track van {boat} · Quillomarn",
   "sharing.track.chart": "De track op de kaart",

@@ -66,6 +66,7 @@ export const plSharing: Translation<"pl", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Ostatnio widziany {time}, {ago}. Jacht nie wysyła teraz pozycji.",
   "sharing.live.rateLimited": "Poczekaj minutę. Spróbujemy ponownie.",
   "sharing.live.offline": "Brak połączenia. Ponawianie…",
+  "sharing.live.noChart": "Ta przeglądarka nie może narysować mapy.",
   "sharing.track.pageTitle": "Ślad · Quillomarn",
   "sharing.track.pageTitleBoat": "Ślad: {boat} · Quillomarn",
   "sharing.track.chart": "Ślad na mapie",

@@ -66,6 +66,7 @@ export const ptSharing: Translation<"pt", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Visto pela última vez: {time}, {ago}. O barco não está a enviar a sua posição.",
   "sharing.live.rateLimited": "Espere um minuto. Vamos tentar de novo.",
   "sharing.live.offline": "Sem ligação. A tentar de novo…",
+  "sharing.live.noChart": "Este navegador não consegue desenhar a carta.",
   "sharing.track.pageTitle": "Trajeto · Quillomarn",
   "sharing.track.pageTitleBoat": "Trajeto de {boat} · Quillomarn",
   "sharing.track.chart": "O trajeto na carta",

@@ -66,6 +66,7 @@ export const svSharing: Translation<"sv", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Senast sedd {time}, {ago}. Båten skickar inte sin position nu.",
   "sharing.live.rateLimited": "Vänta en minut. Vi försöker igen.",
   "sharing.live.offline": "Ingen anslutning. Försöker igen…",
+  "sharing.live.noChart": "Den här webbläsaren kan inte rita sjökortet.",
   "sharing.track.pageTitle": "Spår · Quillomarn",
   "sharing.track.pageTitleBoat": "Spår för {boat} · Quillomarn",
   "sharing.track.chart": "Spåret i sjökortet",

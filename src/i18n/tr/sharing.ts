@@ -66,6 +66,7 @@ export const trSharing: Translation<"tr", typeof sharing> = {
   "sharing.live.lastSeenUnnamed": "Son görülme {time}, {ago}. Tekne şu an konumunu göndermiyor.",
   "sharing.live.rateLimited": "Lütfen bir dakika bekleyin. Yeniden deneyeceğiz.",
   "sharing.live.offline": "İnternet yok. Yeniden deneniyor…",
+  "sharing.live.noChart": "Bu tarayıcı haritayı çizemiyor.",
   "sharing.track.pageTitle": "İz · Quillomarn",
   "sharing.track.pageTitleBoat": "{boat} izi · Quillomarn",
   "sharing.track.chart": "Haritada iz",
