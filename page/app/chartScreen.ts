@@ -36,6 +36,7 @@ import { logWrites } from "../model/social/logWrites.ts";
 import { MapPosts } from "../model/social/mapPosts.ts";
 import type { SocialOpeners } from "../model/social/socialOpeners.ts";
 import { UnsentWrites } from "../model/social/unsentWrites.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
 import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
@@ -56,6 +57,7 @@ import { tideOnChart } from "./surroundings/joinTide.ts";
 import { accountTracksOf } from "./tracks/accountTracks.ts";
 
 const CHART_ID = "map";
+const FOLLOW_KEY = "quillomarn:follow";
 
 /** Null where the browser can't draw a chart: the rest of the page goes on. */
 export function mountChartScreen(given: GivenParts): ChartScreen | null {
@@ -147,12 +149,14 @@ function makeChart(parts: PageParts): ChartScreen {
     map: chart.map,
     openChart: () => layout.openChartPadding(),
     onMode: (mode) => tool.show(mode),
+    onKept: (mode) => deviceTexts.setItem(FOLLOW_KEY, mode),
     keepInView: () => {
       const { anchor, radius } = watch.core.watchState?.drag ?? {};
       return anchor && radius ? { lat: anchor.lat, lon: anchor.lon, radiusM: radius } : null;
     },
   });
   if (isFirstStart) follow.resume();
+  else follow.begin(deviceTexts.getItem(FOLLOW_KEY));
 
   const frameSteps: FrameStep[] = [];
   const nextChanges: ChartScreen["nextChanges"] = [];

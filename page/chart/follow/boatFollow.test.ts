@@ -53,8 +53,12 @@ class MadeMap {
 
 let map: MadeMap;
 let modes: FollowModeName[];
+let kept: string;
 const followOf = (radiusM?: number) =>
   new BoatFollow({
+    onKept: (mode) => {
+      kept = mode;
+    },
     map: map as unknown as MapRenderer,
     openChart: () => NO_INSETS,
     onMode: (mode) => modes.push(mode),
@@ -132,4 +136,21 @@ test("the anchor's circle comes into view once, and the user's own zoom stays", 
   map.zoom = 17;
   follow.frame({ ...BOAT, lon: -30.001 }, null, null);
   expect(map.zoom).toBe(17);
+});
+
+test.each<[string, number | undefined, (follow: BoatFollow) => void, FollowModeName, FollowModeName]>([
+  ["it followed her, course up", undefined, (follow) => follow.setMode("cog"), "cog", "cog"],
+  ["a plan was open", undefined, (follow) => follow.setMode("free"), "north", "north"],
+  ["the user had moved it", undefined, () => map.hears.get("dragstart")?.({}), "free", "free"],
+  ["it was framed round her anchor, which she leaves now", 60, (follow) => follow.setMode("free"), "free", "north"],
+])("a page that opens again has the chart as it was: %s", (_, radiusM, act, opened, later) => {
+  const before = followOf(radiusM);
+  before.resume();
+  act(before);
+  before.frame(BOAT, null, null);
+  const follow = followOf(radiusM);
+  follow.begin(kept);
+  expect(follow.mode).toBe(opened);
+  follow.giveBack();
+  expect(follow.mode).toBe(later);
 });

@@ -28,7 +28,11 @@ const BOAT_MODES = ["north", "cog"] as const;
 const CYCLE: readonly FollowModeName[] = BOAT_MODES;
 const CYCLE_WITH_ME: readonly FollowModeName[] = [...BOAT_MODES, "me", "me-boat"];
 
-const isBoatMode = (mode: FollowModeName): mode is (typeof BOAT_MODES)[number] => mode === "north" || mode === "cog";
+type BoatMode = (typeof BOAT_MODES)[number];
+/** "lent": the chart is framed round her anchor, and follows her again when she leaves it. */
+export type KeptFollow = BoatMode | "free" | "lent";
+
+const isBoatMode = (mode: string | null): mode is BoatMode => mode === "north" || mode === "cog";
 
 interface Circle extends LatLon {
   readonly radiusM: number;
@@ -39,6 +43,8 @@ export interface BoatFollowOptions {
   /** The chart that panels leave open, from the window's edges. */
   readonly openChart: () => Insets;
   readonly onMode: (mode: FollowModeName) => void;
+  /** How the camera is to follow when the page opens again. */
+  readonly onKept?: (mode: KeptFollow) => void;
   /** The anchor's circle, if there is one: the camera leaves room for it once. */
   readonly keepInView?: () => Circle | null;
 }
@@ -60,7 +66,8 @@ export class BoatFollow implements FollowMode {
   private readonly map: MapRenderer;
   private now: FollowModeName = "free";
   private lastFollow: FollowModeName = "north";
-  private lastBoat: FollowModeName = "north";
+  private lastBoat: BoatMode = "north";
+  private kept: KeptFollow | null = null;
   private me: LatLon | null = null;
   private last: Followed = { boat: null, cog: null };
   private heldUntilMs = 0;
@@ -145,6 +152,7 @@ export class BoatFollow implements FollowMode {
   frame(boat: LatLon | null, cog: number | null, me: LatLon | null): boolean {
     this.me = me;
     this.last = { boat, cog };
+    this.keep();
     if (!me && (this.now === "me" || this.now === "me-boat")) this.setMode(this.lastBoat);
     if (this.now === "free" || performance.now() < this.heldUntilMs || this.isMoved()) return false;
     if (!boat && !me) return false;
@@ -152,6 +160,24 @@ export class BoatFollow implements FollowMode {
     const zoom = this.map.getZoom();
     const isFraming = this.now === "me-boat" && target.zoom !== undefined && Math.abs(target.zoom - zoom) > 0.02;
     return this.follow(isFraming ? { ...target, zoom: zoom + FRAMING_STEP * ((target.zoom ?? zoom) - zoom) } : target);
+  }
+
+  /** As an earlier page kept it. */
+  begin(kept: string | null): void {
+    if (isBoatMode(kept)) this.setMode(kept);
+    if (kept !== "lent") return;
+    this.resume();
+    this.setMode("free");
+  }
+
+  /** Any other task that has the camera ends with the page. */
+  private keep(): void {
+    const isAnchored = Boolean(this.options.keepInView?.());
+    const free = this.isLent ? (isAnchored ? "lent" : this.lastBoat) : "free";
+    const kept = this.now === "free" ? free : this.lastBoat;
+    if (kept === this.kept) return;
+    this.kept = kept;
+    this.options.onKept?.(kept);
   }
 
   /** A jump would end the user's gesture under the fingers, however long it takes. */
