@@ -96,6 +96,7 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
   });
   addEventListener("online", () => {
     void trips.syncNow();
+    uploader.connected();
     passNow();
   });
   addEventListener("offline", () => void trips.syncNow());

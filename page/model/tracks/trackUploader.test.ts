@@ -184,6 +184,30 @@ test("an open track goes out in whole chunks, its end at once, and what was refu
   expect(heldMinutes("ann")).toEqual(minutes(0, 22));
 });
 
+test.each([false, true])(
+  "a track that ended without a network is whole as soon as there is one; the page was closed: %s",
+  async (closed) => {
+    const { history, facts, open, heldMinutes } = madeDevice();
+    facts.now = START + 18 * MINUTE;
+    facts.rows = [track("a", 0, null)];
+    await history.append(own, minutes(0, 22).map(fix));
+    let { uploader } = open();
+    uploader.rowsChanged();
+    await uploader.step();
+    expect(heldMinutes("ann")).toEqual(minutes(0, 9));
+    facts.online = false;
+    facts.now = START + 22 * MINUTE;
+    facts.rows = [track("a", 0, 22)];
+    uploader.rowsChanged();
+    if (closed) ({ uploader } = open());
+    facts.now += MINUTE;
+    facts.online = true;
+    uploader.connected();
+    await uploader.step();
+    expect(heldMinutes("ann")).toEqual(minutes(0, 22));
+  },
+);
+
 test("whoever takes up the device for a moment sends what is new, but not with every glance", async () => {
   const { history, facts, open, heldMinutes } = madeDevice();
   facts.now = START + 24 * MINUTE;

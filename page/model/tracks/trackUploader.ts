@@ -173,6 +173,11 @@ export class TrackUploader {
     if (viewed) this.nextAt = Math.min(this.nextAt, this.now() + VIEWED_MS);
   }
 
+  /** There is a network again: what waited for it goes out now, or the device may be put away first. */
+  connected(): void {
+    [this.nextAt, this.retryAt, this.fails] = [0, 0, 0];
+  }
+
   /** The device is in use, perhaps for a moment only. Answers whether it is time to send what is new. */
   awake(): boolean {
     const now = this.now();
@@ -344,8 +349,11 @@ export class TrackUploader {
     return isSettled;
   }
 
+  /** Nothing more comes of a track that has ended: its last positions don't wait, also when it ended without a network. */
   private isEligible(start: number, now: number): boolean {
-    return this.flushing || start + CHUNK_MS + SETTLING_MS <= now;
+    if (this.flushing || start + CHUNK_MS + SETTLING_MS <= now) return true;
+    const [, end] = this.plannedSpans.findLast(([from]) => from < start + CHUNK_MS) ?? [];
+    return end !== undefined && end <= now;
   }
 
   private wasReadHere(start: number): boolean {
