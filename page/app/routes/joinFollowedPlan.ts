@@ -9,9 +9,14 @@ import type { ChartScreen } from "../pageParts.ts";
 /** The line follows her no more often. */
 const FOLLOW_EVERY_MS = 200;
 
-export const followingOf = ({ boatSource }: ChartScreen, plans: PlanStore, record: PlanFollow): RouteFollowing =>
+export const followingOf = (
+  { boatSource, watch: { core } }: ChartScreen,
+  plans: PlanStore,
+  record: PlanFollow,
+): RouteFollowing =>
   new RouteFollowing({
     ...{ plans, record, texts: deviceTexts },
+    isAnchored: () => Boolean(core.watchState?.drag?.anchor),
     ground: () => {
       const { filter } = boatSource.motion;
       return filter.hasVelocity && filter.motion(false, Date.now()) !== null ? filter.velocity : null;

@@ -42,12 +42,16 @@ function made() {
     plan: (id: string) => (id === plan.id ? plan : undefined),
     onChange: (hear: () => void) => stored.add(hear),
   };
-  const opened = () => new RouteFollowing({ plans, record, texts, ground: () => ({ ve: 0, vn: 0 }) });
+  const boat = { isAnchored: false };
+  const opened = () =>
+    new RouteFollowing({
+      ...{ plans, record, texts, ground: () => ({ ve: 0, vn: 0 }), isAnchored: () => boat.isAnchored },
+    });
   const edit = (next: Plan) => {
     plan = next;
     stored.tell();
   };
-  return { following: opened(), opened, record, edit };
+  return { following: opened(), opened, record, edit, boat };
 }
 
 test("a position 4.2 s old goes stale 0.8 s later, and then gives no course", () => {
@@ -112,4 +116,26 @@ test("on the way home she is led home, also by a page that opens there; back to 
   page.stop();
   page.start("p");
   expect(ledTo(page, 0.002)).toBe("2 · Bay");
+});
+
+/** Where she is and whether she lies at anchor, minute after minute. */
+type Minute = readonly [lon: number, isAnchored?: boolean];
+const lying = (lon: number, minutes: number): readonly Minute[] => Array.from({ length: minutes }, () => [lon]);
+
+test.each<[string, readonly Minute[], boolean]>([
+  ["ten minutes at its last waypoint", [[0.1], [0.15], ...lying(0.198, 11)], true],
+  ["still on her way there", [[0.1], [0.15], [0.19], [0.196], [0.198]], false],
+  ["a night at the one before", [[0.05], ...lying(0.099, 60)], false],
+  ["a night at its start", lying(0, 60), false],
+  ["anchored in its last bay", [[0.1], [0.15], [0.197], [0.197, true]], true],
+  ["anchored on the way", [[0.1], [0.15, true], [0.15, true]], false],
+])("whether a route is over: %s", (_, minutes, isOver) => {
+  const { following, record, boat } = made();
+  following.start("p");
+  for (const [lon, isAnchored = false] of minutes) {
+    vi.advanceTimersByTime(60_000);
+    boat.isAnchored = isAnchored;
+    following.onFix({ lat: 0, lon, time: Date.now() }, null, Date.now());
+  }
+  expect(record.planId === null).toBe(isOver);
 });

@@ -13,6 +13,7 @@ import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import { KeptLeg } from "./keptLeg.ts";
 import type { PlanFollow } from "./planFollow.ts";
 import type { PlanStore } from "./planStore.ts";
+import { RouteEnd } from "./routeEnd.ts";
 
 const SPEED_KEY = "quillomarn:planning-speed";
 const DEFAULT_SPEED_MPS = 5 * KNOT_MPS;
@@ -39,6 +40,7 @@ export interface RouteFollowingOptions {
   readonly texts: DeviceTexts;
   /** The boat's motion over ground; null while it is not known. */
   readonly ground: () => GroundVelocity | null;
+  readonly isAnchored: () => boolean;
 }
 
 interface Computed {
@@ -58,6 +60,8 @@ export class RouteFollowing {
   private computed: Computed | null = null;
   private speedMps: number;
   private readonly kept: KeptLeg;
+  /** Of the route that is followed since then. */
+  private end: { readonly since: number | null; readonly route: RouteEnd } | null = null;
   /** For looking at the screens: a plan that is followed with figures of its own. */
   private fixture: { readonly planId: string; readonly readout: FollowReadout } | null = null;
 
@@ -137,7 +141,19 @@ export class RouteFollowing {
       const leftMs = fix.time + FRESHNESS_MS.position - now;
       if (leftMs > 0) this.staleTimer = setTimeout(() => this.changes.tell(), leftMs);
     }
-    if (isNew || (hasMoved && this.plan)) this.changes.tell();
+    if (isNew && this.hasEnded(fix, now)) this.stop();
+    else if (isNew || (hasMoved && this.plan)) this.changes.tell();
+  }
+
+  private hasEnded(fix: FollowFix, now: number): boolean {
+    const { plan, fixture, options } = this;
+    const found = this.readout(now);
+    if (!plan || !found || found.stale || fixture) return false;
+    const { since } = options.record;
+    if (this.end?.since !== since) this.end = { since, route: new RouteEnd() };
+    const { lastStop, index, point } = found.readout;
+    const leg = lastStop ? { from: activePath(plan).points[index - 1], to: point } : null;
+    return this.end.route.isReached(fix, leg, options.isAnchored());
   }
 
   /** Nothing while no plan is followed, or before a position. */
