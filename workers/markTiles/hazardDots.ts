@@ -153,11 +153,18 @@ function byTurns(all: readonly DotRecord[], zoom: number): readonly DotRecord[] 
   return turns.flat();
 }
 
-const symbolOf = ({ id, at, feature, icon }: DotRecord): GeoJsonFeature => ({
+/** What a danger is worded from, so that a finger on its symbol reads what its card says. */
+const WORDED = ["cls", "cat", "depth", "name"] as const;
+
+const symbolOf = ({ id, at, feature: { properties }, icon }: DotRecord): GeoJsonFeature => ({
   type: "Feature",
   id,
   geometry: { type: "Point", coordinates: at },
-  properties: { cls: feature.properties.cls, icon, ...(feature.properties._ne === 1 && { _ne: 1 }) },
+  properties: {
+    ...Object.fromEntries(WORDED.map((name) => [name, properties[name]])),
+    icon,
+    ...(properties._ne === 1 && { _ne: 1 }),
+  },
 });
 
 /** What an official chart has too gets no second dot or symbol from open data. */

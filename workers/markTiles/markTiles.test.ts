@@ -2,7 +2,9 @@ import { VectorTile } from "@mapbox/vector-tile";
 import { PbfReader } from "pbf";
 import { expect, it } from "vitest";
 import { parseMarkTileUrl, publicMarkUrl } from "../../src/chart/markTiles/markTileUrl.ts";
+import type { ChartedHazard } from "../../src/data/features/chartedHazards.ts";
 import { type LatLon, mercX, mercY } from "../../src/geo.ts";
+import { hazardNoticeLabel } from "../../src/hazards/hazardLabel.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { markTileBuilder } from "./buildMarkTile.ts";
@@ -79,6 +81,18 @@ it("a hazard is a dot or a symbol at each zoom, never both and never neither", a
     const isDot = tile["hazard-dots"]?.some(({ id, sz }) => id === "node/5" && Number(sz) > z) ?? false;
     expect([z, isSymbol, isDot]).toEqual([z, isSymbol, !isSymbol]);
   }
+});
+
+it.each([
+  [OBJECTS.tarRock, "tar-rock", "Rock awash", "Tar Rock"],
+  [OBJECTS.wreck, "node/5", "Dangerous wreck", OBJECTS.wreck.name],
+])("the symbol of a danger knows what it warns of: %j", async (place, id, label, name) => {
+  const { hazards = [] } = await tileAt(await readersOf(), "features/hazard-dots", 14, place, "&k=2");
+  const symbol = hazards.find((one) => one.id === id) as Partial<ChartedHazard> & { readonly cls: string };
+  expect([hazardNoticeLabel({ lon: 0, lat: 0, src: "", kind: symbol.cls, ...symbol }), symbol.name]).toEqual([
+    label,
+    name,
+  ]);
 });
 
 it("an official chart's tile holds what the depth chart cannot paint, or the whole chart", async () => {

@@ -23,8 +23,9 @@ export function markTaps(map: MapRenderer, isWanted: () => boolean, open: (at: L
         // One for each place: what stands there together is told together.
         if (hits.has(place) || icon.length === 0) continue;
         const [lon = 0, lat = 0] = place.split(",").map(Number);
-        const { name, line } = featureCard(feature.properties, new Map());
-        const label = name || line;
+        const { name, line, isHazard } = featureCard(feature.properties, new Map());
+        // The name of a danger does not say that it is one.
+        const label = (!isHazard && name) || line;
         hits.set(place, {
           key: `mark ${place}`,
           label,
