@@ -2,7 +2,6 @@ import { VectorTile } from "@mapbox/vector-tile";
 import { PbfReader } from "pbf";
 import { expect, it } from "vitest";
 import { parseMarkTileUrl, publicMarkUrl } from "../../src/chart/markTiles/markTileUrl.ts";
-import type { ChartedHazard } from "../../src/data/features/chartedHazards.ts";
 import { type LatLon, mercX, mercY } from "../../src/geo.ts";
 import { hazardNoticeLabel } from "../../src/hazards/hazardLabel.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
@@ -88,11 +87,9 @@ it.each([
   [OBJECTS.wreck, "node/5", "Dangerous wreck", OBJECTS.wreck.name],
 ])("the symbol of a danger knows what it warns of: %j", async (place, id, label, name) => {
   const { hazards = [] } = await tileAt(await readersOf(), "features/hazard-dots", 14, place, "&k=2");
-  const symbol = hazards.find((one) => one.id === id) as Partial<ChartedHazard> & { readonly cls: string };
-  expect([hazardNoticeLabel({ lon: 0, lat: 0, src: "", kind: symbol.cls, ...symbol }), symbol.name]).toEqual([
-    label,
-    name,
-  ]);
+  const { cls, ...facts } = hazards.find((one) => one.id === id) ?? {};
+  const hazard = { lon: 0, lat: 0, src: "", kind: String(cls), ...facts };
+  expect([hazardNoticeLabel(hazard), facts.name]).toEqual([label, name]);
 });
 
 it("an official chart's tile holds what the depth chart cannot paint, or the whole chart", async () => {

@@ -7,6 +7,7 @@ import { blockClient } from "../../../storage/blocks/blockClient.ts";
 import { labelledCall } from "../../backend/backendCall.ts";
 import { type BackendAnswer, rpc } from "../../backend/backendClient.ts";
 import { featureOn } from "../../backend/buildSettings.ts";
+import { onOtherMarks } from "../../chart/places/clearOfMarks.ts";
 import { PLACES_TOP_LAYER, PlaceLayer } from "../../chart/places/placeLayer.ts";
 import { onChangedRecords } from "../../core/changedRecords.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
@@ -104,7 +105,11 @@ export function joinPlaces(screen: ChartScreen): void {
   onAccountLeft(() => layer.photos.forget());
   onOtherAccount(() => layer.wantPhotos());
   chart.settled.add(() => layer.wantPhotos());
-  const show = () => layer.show(places.visible);
+  const marksSoon = onOtherMarks(chart, () => layer.keepClearOfMarks());
+  const show = () => {
+    layer.show(places.visible);
+    marksSoon();
+  };
   places.onChange(show);
   const hiddenKinds = () => hiddenPlaceKinds(settings.prefs);
   const showKinds = () => layer.hideKinds(hiddenKinds());

@@ -7,7 +7,8 @@ const QUIET_MS = 500;
 /** A name that stands beside the view may reach into it. */
 const MARGIN = 0.5;
 
-const keyOf = ({ lon, lat, halfPx, radiusM = 0 }: StandingSign): string => `${lon},${lat},${halfPx},${radiusM}`;
+const keyOf = ({ lon, lat, halfPx, radiusM = 0, risePx = 0, asidePx = 0 }: StandingSign): string =>
+  [lon, lat, halfPx, radiusM, risePx, asidePx].join();
 
 export function onNewSigns(chart: ChartMap, tell: (signs: readonly StandingSign[]) => void): void {
   let told: readonly StandingSign[] = [];

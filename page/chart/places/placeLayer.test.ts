@@ -72,7 +72,7 @@ test("where the date line runs through a bay, the place nearest to the finger co
   const map = {
     ...{ on: () => {}, getZoom: () => 0, getLayer: () => ({}), getCenter: () => ({ lng: 179.99 }) },
     project: ([lng = 0]) => ({ x: (lng - 179.99) * 1000, y: 0 }),
-    queryRenderedFeatures: () => ["west", "east"].map((id) => ({ properties: { id } })),
+    queryRenderedFeatures: () => ["west", "east"].map((id) => ({ properties: { id }, layer: { type: "symbol" } })),
   };
   const host = { map, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {}, put: () => {} };
   const layer = new PlaceLayer(

@@ -1,13 +1,14 @@
 // The places of sailors on the chart, a layer for each kind.
 import type { Feature } from "geojson";
-import type { LatLon } from "../../../src/geo.ts";
 import { PLACE_KINDS, type PlaceKind } from "../../../src/places/placeKinds.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import { iconPartOf } from "../callout/symbolIcon.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
+import { besideMarks, IN_PLACE, markRoom } from "./clearOfMarks.ts";
 import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, photoOfImage, placeImage } from "./placeImages.ts";
 import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
@@ -20,6 +21,24 @@ export const PLACES_TOP_LAYER = layerOf(PLACE_KINDS[0]);
 const MOST_RATIO = 3;
 /** A finger's reach around the middle of a disc. */
 const REACH_PX = DISC_PX / 2 + 6;
+/** Less is not seen, and not worth a change. */
+const LEAST_MOVE_PX = 1;
+/** Of the discs at some zooms. */
+const SIZES = [
+  [5, 0.5],
+  [10, 0.85],
+  [13, 1],
+] as const;
+
+function sizeAt(zoom: number): number {
+  const [first, ...others] = SIZES;
+  let [fromZoom, from]: readonly [number, number] = first;
+  for (const [toZoom, to] of others) {
+    if (zoom < toZoom) return from + (to - from) * Math.max(0, (zoom - fromZoom) / (toZoom - fromZoom));
+    [fromZoom, from] = [toZoom, to];
+  }
+  return from;
+}
 
 export class PlaceLayer implements ChartGroup, TappableThings {
   readonly name = "places";
@@ -28,7 +47,9 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private places: readonly ShownPlace[] = [];
   private byId = new Map<string, ShownPlace>();
   private hidden: ReadonlySet<PlaceKind> = new Set();
-  private ringed: LatLon | null = null;
+  private ringed: ShownPlace | null = null;
+  /** How far the disc of a place stands beside it, at its full size. */
+  private asides: ReadonlyMap<string, ScreenPoint> = new Map();
   /** Photos that came or went since the places were drawn. */
   private readonly newPhotos = new Set<string>();
 
@@ -62,7 +83,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
           // It lies over the names, and takes none away.
           "icon-ignore-placement": true,
           "icon-padding": 0,
-          "icon-size": ["interpolate", ["linear"], ["zoom"], 5, 0.5, 10, 0.85, 13, 1],
+          "icon-size": ["interpolate", ["linear"], ["zoom"], ...SIZES.flat()],
+          "icon-offset": ["array", "number", 2, ["get", "aside"]],
           "symbol-sort-key": ["get", "rank"],
         },
         paint: { "icon-opacity": ["case", ["get", "faded"], 0.5, 1] },
@@ -81,9 +103,18 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   }
 
   /** Marks the place that is looked at; null: none. */
-  ring(place: LatLon | null): void {
+  ring(place: ShownPlace | null): void {
     this.ringed = place;
     this.host?.put(RING.source, { type: "FeatureCollection", features: place ? [pointFeature(place, {})] : [] });
+    this.setRingAside();
+  }
+
+  private setRingAside(): void {
+    const { host, ringed } = this;
+    if (!host || !ringed) return;
+    const { x, y } = this.asideOf(ringed);
+    const size = sizeAt(host.map.getZoom());
+    setPaint(host.map, RING.layer, { "circle-translate": [x * size, y * size] });
   }
 
   recolour({ theme, vessel }: ChartLook): void {
@@ -124,13 +155,54 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       { layers },
     );
     const places = new Set(found.flatMap(({ properties }) => this.byId.get(String(properties.id)) ?? []));
-    const awayPx = ({ lat, lon }: ShownPlace) => {
+    const awayPx = (place: ShownPlace) => {
+      const { lat, lon } = place;
       const at = project(map, lon, lat);
-      return Math.hypot(at.x - x, at.y - y);
+      const aside = this.asideOf(place);
+      const size = sizeAt(map.getZoom());
+      return Math.hypot(at.x + aside.x * size - x, at.y + aside.y * size - y);
+    };
+    const iconOf = (id: string) => {
+      const drawn = found.find(({ properties }) => properties.id === id);
+      const part = drawn && iconPartOf(drawn, 0);
+      return part ? { icon: [part] } : {};
     };
     return [...places]
       .sort((a, b) => awayPx(a) - awayPx(b))
-      .map(({ id, name, lat, lon }) => ({ key: id, label: name, lat, lon, select: () => this.select(id) }));
+      .map(({ id, name, lat, lon }) => ({
+        ...{ key: id, label: name, lat, lon, ...iconOf(id) },
+        select: () => this.select(id),
+      }));
+  }
+
+  /** Discs give way to the signs of dangers and aids that the chart draws about them. */
+  keepClearOfMarks(): void {
+    const { host } = this;
+    if (!host || this.places.length === 0) return;
+    const { map } = host;
+    const size = sizeAt(map.getZoom());
+    const besideOf = besideMarks(markRoom(map));
+    const isInView = host.inView(0);
+    const asides = new Map(this.asides);
+    const moved = this.places.filter((place) => {
+      const { id, lon, lat } = place;
+      if (!isInView(lon, lat)) return false;
+      const { x, y } = besideOf(project(map, lon, lat), halfOf(place) * size);
+      const before = this.asideOf(place);
+      if (Math.hypot(x - before.x * size, y - before.y * size) < LEAST_MOVE_PX) return false;
+      asides.set(id, { x: x / size, y: y / size });
+      return true;
+    });
+    if (moved.length === 0) return;
+    this.asides = asides;
+    const features = moved.map((place) => this.featureOf(place));
+    host.put(SOURCE, { type: "FeatureCollection", features }, undefined, true);
+    this.setRingAside();
+    this.stand();
+  }
+
+  private asideOf({ id }: ShownPlace): ScreenPoint {
+    return this.asides.get(id) ?? IN_PLACE;
   }
 
   /** They are made anew when they are drawn. */
@@ -146,10 +218,12 @@ export class PlaceLayer implements ChartGroup, TappableThings {
 
   private stand(): void {
     const shown = this.places.filter(({ kind }) => !this.hidden.has(kind));
-    const halfOf = ({ photos }: ShownPlace) => (photos.length > 0 ? PHOTO_PX : DISC_PX) / 2;
     this.host?.stand(
       this.name,
-      shown.map((place) => ({ lon: place.lon, lat: place.lat, halfPx: halfOf(place) })),
+      shown.map((place) => {
+        const { x, y } = this.asideOf(place);
+        return { lon: place.lon, lat: place.lat, halfPx: halfOf(place), ...((x || y) && { asidePx: x, risePx: -y }) };
+      }),
     );
   }
 
@@ -181,7 +255,9 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private featureOf(place: ShownPlace): Feature {
     const { id, name, kind: type } = place;
     const faded = place.flag_state !== null;
-    return { ...pointFeature(place, { id, name, type, rank: rankOf(place), icon: this.iconOf(place), faded }), id };
+    const { x, y } = this.asideOf(place);
+    const drawn = { rank: rankOf(place), icon: this.iconOf(place), faded, aside: [x, y] };
+    return { ...pointFeature(place, { id, name, type, ...drawn }), id };
   }
 
   private iconOf(place: ShownPlace): string {
@@ -189,6 +265,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     return imageId(place.kind, styleOf(place), photo !== undefined && this.photos.get(photo) ? photo : "");
   }
 }
+
+const halfOf = ({ photos }: ShownPlace): number => (photos.length > 0 ? PHOTO_PX : DISC_PX) / 2;
 
 const knownBy = ({ pending = false, review_n }: ShownPlace): number => (pending ? 1e6 : review_n);
 
