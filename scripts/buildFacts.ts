@@ -53,6 +53,7 @@ export function buildConstants(): Record<string, string> {
     __QM_ASSISTANT_URL__: process.env.QM_ASSISTANT_URL,
     __QM_FEATURES_OFF__: process.env.QM_FEATURES_OFF,
     __QM_SAMPLE_BOAT__: process.env.QM_SAMPLE_BOAT,
+    __QM_FIRST_VIEW__: process.env.QM_FIRST_VIEW,
   };
   const given = Object.entries(constants).filter(([, value]) => value !== undefined);
   const replaced = Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));

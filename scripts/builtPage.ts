@@ -3,9 +3,12 @@ import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:f
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
+import { OBJECTS } from "../standin/data/area.ts";
 import { runProgram } from "./runProgram.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
+/** Where the sample boat lies. */
+const { westBay } = OBJECTS;
 
 const CONFIGS = ["vite.page.config.ts", "vite.offline.config.ts"] as const;
 
@@ -43,6 +46,7 @@ export const buildSettings = ({
   QM_DATA_ROOT: `http://${data}`,
   QM_WEATHER: "on",
   QM_SAMPLE_BOAT: `ws://${signalK}/signalk/v1/stream`,
+  QM_FIRST_VIEW: JSON.stringify({ lon: westBay.lon, lat: westBay.lat, zoom: 14 }),
 });
 
 /** A page starts workers for each core that it is told of, and tests open a dozen pages at once. */

@@ -8,12 +8,13 @@ import { runProgram } from "./runProgram.mjs";
 const at = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
 
 const running = runningSession();
-if (running) console.log(`${running.words}\nIt was started in another terminal, and ends there.`);
 const session = running ?? (await startSession());
 Object.assign(process.env, session.buildSettings);
 for (const mode of ["service", "bridge", "main"]) {
   await build({ configFile: at("vite.scripts.config.ts"), mode, logLevel: "error" });
 }
+// Its window asks to sign in: what with stands under all that the build says.
+if (running) console.log(`${running.words}\nIt was started in another terminal, and ends there.`);
 const status = await runProgram(process.execPath, [at("dist/desktop/main.js")], {
   // Apart from an application that is installed on this computer.
   QUILLOMARN_USER_DATA: join(session.folder, "desktop"),

@@ -59,7 +59,8 @@ export async function startSession(): Promise<Required<LocalSession>> {
   const session: LocalSession = { pid: process.pid, folder: FOLDER, pageFolder, buildSettings, words };
   writeFileSync(RUNNING, JSON.stringify(session), { mode: 0o600 });
   process.on("exit", () => rmSync(RUNNING, { force: true }));
-  console.log(`${words}
+  // What everybody needs comes last: a low terminal shows no more.
+  console.log(`
   Type what the boat shall do:
 
     ${BOAT_COMMANDS.join("\n    ")}
@@ -67,7 +68,7 @@ export async function startSession(): Promise<Required<LocalSession>> {
   The backend listens too:
 
     ${backend.usages.join("\n    ")}
-
+${words}
 Ctrl+C ends it all.`);
   if (mayRead()) {
     const answer = (line: string) => backend.command(line) ?? boat.command(line);

@@ -10,9 +10,13 @@ export interface SavedView {
   readonly padding?: PaddingOptions;
 }
 
+declare const __QM_FIRST_VIEW__: string | undefined;
+
 const VIEW_KEY = "quillomarn:view";
 /** A following camera comes to rest many times a minute. */
 const REST_MS = 1000;
+/** In a build for one computer: the waters of the sample boat, before anything is heard of her. */
+const FIRST_VIEW = typeof __QM_FIRST_VIEW__ === "string" ? __QM_FIRST_VIEW__ : "null";
 
 /** Keeps where the map rests, and where it was when the page is left. */
 export function keepViewOf(map: MapRenderer): void {
@@ -46,7 +50,7 @@ function write(view: SavedView): void {
 
 export function readSavedView(): SavedView | null {
   try {
-    return parseView(JSON.parse(localStorage.getItem(VIEW_KEY) ?? "null"));
+    return parseView(JSON.parse(localStorage.getItem(VIEW_KEY) ?? FIRST_VIEW));
   } catch {
     return null;
   }
