@@ -23,6 +23,7 @@ const decimalsOf = (step: number): 0 | 1 => (step < 1 ? 1 : 0);
 
 function wordsOf({ unit, step }: ParamMeta, value: number): string {
   if (unit === "m") return fmtLen(value, decimalsOf(step));
+  if (unit === "s") return t("format.sec", { n: value });
   const figure = fixed(value, decimalsOf(step));
   return unit === ":1" ? `${figure} : 1` : `${figure} ${unit}`;
 }

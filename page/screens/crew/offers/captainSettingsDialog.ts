@@ -33,6 +33,7 @@ export function settingValueText(key: CaptainKey, value: CaptainValues[CaptainKe
   const figure = unit === "m" ? toDisplay(value) : value;
   const digits = decimals ?? (Number.isInteger(Number(figure.toFixed(1))) ? 0 : 1);
   if (unit === "m") return fmtLen(value, digits);
+  if (unit === "s") return t("format.sec", { n: value });
   return unit === ":1" ? `${fixed(value, digits)}:1` : `${fixed(value, digits)} ${unit}`;
 }
 
