@@ -40,7 +40,7 @@ export const daMenu: Translation<"da", typeof menu> = {
   "menu.vessel.lead": "Tryk på et fartøj for at gå om bord. Så kan andre gå med i besætningen.",
   "menu.vessel.press": "Tryk for at gå om bord",
   "menu.vessel.crewAboard": "{device} er om bord · tryk for at gå med",
-  "menu.vessel.inUse": "I brug på denne enhed · tryk for at gå om bord",
+  "menu.vessel.inUse": "Tryk for at gå om bord · dens indstillinger gælder her",
   "menu.vessel.add": "Tilføj et fartøj",
   "menu.vessel.archive": "Læg væk",
   "menu.vessel.archived": "Lagt væk",

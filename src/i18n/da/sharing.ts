@@ -180,5 +180,5 @@ export const daSharing: Translation<"da", typeof sharing> = {
     "{boat} vises for både i nærheden: dine venner, og både inden for {range}, der også viser sig for både i nærheden. Du ser dem, og deres besætninger ser bådens navn og dit. Ændr, hvem der ser den, under Deling.",
   "sharing.start.heading": "Andre både",
   "sharing.start.firstRun":
-    "Din båd vises for både i nærheden: dine venner, og både inden for {range}, der også viser sig for både i nærheden. Du ser dem, og deres besætninger ser dit navn. Ændr, hvem der ser den, i Menu › Deling.",
+    "Mens du er om bord, vises din båd for både i nærheden: dine venner, og både inden for {range}, der også viser sig for både i nærheden. Du ser dem, og deres besætninger ser dit navn. Ændr, hvem der ser den, i Menu › Deling.",
 };

@@ -40,7 +40,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.vessel.lead": "Drücke auf ein Schiff, um an Bord zu gehen. Dann können andere seiner Crew beitreten.",
   "menu.vessel.press": "Drücken, um an Bord zu gehen",
   "menu.vessel.crewAboard": "{device} ist an Bord · drücken, um beizutreten",
-  "menu.vessel.inUse": "Auf diesem Gerät in Gebrauch · drücken, um an Bord zu gehen",
+  "menu.vessel.inUse": "Drücken, um an Bord zu gehen · seine Einstellungen gelten hier",
   "menu.vessel.add": "Schiff hinzufügen",
   "menu.vessel.archive": "Weglegen",
   "menu.vessel.archived": "Weggelegt",

@@ -183,5 +183,5 @@ export const deSharing: Translation<"de", typeof sharing> = {
     "{boat} wird Booten in der Nähe gezeigt: deinen Freunden und Booten innerhalb von {range}, die sich auch Booten in der Nähe zeigen. Du siehst sie, und ihre Crews sehen seinen Namen und deinen. Ändere unter „Teilen“, wer es sieht.",
   "sharing.start.heading": "Andere Boote",
   "sharing.start.firstRun":
-    "Dein Boot wird Booten in der Nähe gezeigt: deinen Freunden und Booten innerhalb von {range}, die sich auch Booten in der Nähe zeigen. Du siehst sie, und ihre Crews sehen deinen Namen. Ändere unter Menü › Teilen, wer es sieht.",
+    "Solange du an Bord bist, wird dein Boot Booten in der Nähe gezeigt: deinen Freunden und Booten innerhalb von {range}, die sich auch Booten in der Nähe zeigen. Du siehst sie, und ihre Crews sehen deinen Namen. Ändere unter Menü › Teilen, wer es sieht.",
 };

@@ -40,7 +40,7 @@ export const elMenu: Translation<"el", typeof menu> = {
   "menu.vessel.lead": "Πατήστε ένα σκάφος για επιβίβαση. Μετά μπορούν να μπουν κι άλλοι στο πλήρωμά του.",
   "menu.vessel.press": "Πατήστε για επιβίβαση",
   "menu.vessel.crewAboard": "{device}: στο σκάφος · πατήστε για είσοδο",
-  "menu.vessel.inUse": "Σε χρήση σε αυτή τη συσκευή · πατήστε για επιβίβαση",
+  "menu.vessel.inUse": "Πατήστε για επιβίβαση · εδώ ισχύουν οι ρυθμίσεις του",
   "menu.vessel.add": "Νέο σκάφος",
   "menu.vessel.archive": "Φύλαξη",
   "menu.vessel.archived": "Φυλαγμένα",

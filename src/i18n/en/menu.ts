@@ -42,7 +42,7 @@ export const menu = {
   "menu.vessel.lead": "Press a vessel to go aboard. Then others can join her crew.",
   "menu.vessel.press": "Press to go aboard",
   "menu.vessel.crewAboard": "{device} is aboard · press to join",
-  "menu.vessel.inUse": "In use on this device · press to go aboard",
+  "menu.vessel.inUse": "Press to go aboard · her settings are used here",
   "menu.vessel.add": "Add a vessel",
   "menu.vessel.archive": "Put away",
   "menu.vessel.archived": "Put away",

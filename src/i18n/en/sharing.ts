@@ -197,5 +197,5 @@ export const sharing = {
     "{boat} is shown to boats nearby: your friends, and boats within {range} that show themselves to boats nearby too. You see them, and their crews see its name and yours. Change who sees it in Sharing.",
   "sharing.start.heading": "Other boats",
   "sharing.start.firstRun":
-    "Your boat is shown to boats nearby: your friends, and boats within {range} that show themselves to boats nearby too. You see them, and their crews see your name. Change who sees it in Menu › Sharing.",
+    "While you are aboard, your boat is shown to boats nearby: your friends, and boats within {range} that show themselves to boats nearby too. You see them, and their crews see your name. Change who sees it in Menu › Sharing.",
 } as const;

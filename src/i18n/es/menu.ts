@@ -40,7 +40,7 @@ export const esMenu: Translation<"es", typeof menu> = {
   "menu.vessel.lead": "Pulsa un barco para embarcar. Después otros pueden unirse a su tripulación.",
   "menu.vessel.press": "Pulsa para embarcar",
   "menu.vessel.crewAboard": "{device} está a bordo · pulsa para unirte",
-  "menu.vessel.inUse": "En uso en este dispositivo · pulsa para embarcar",
+  "menu.vessel.inUse": "Pulsa para embarcar · aquí valen sus ajustes",
   "menu.vessel.add": "Añadir un barco",
   "menu.vessel.archive": "Archivar",
   "menu.vessel.archived": "Archivados",

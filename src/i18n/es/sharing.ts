@@ -188,5 +188,5 @@ export const esSharing: Translation<"es", typeof sharing> = {
     "{boat} se muestra a los barcos cercanos: tus amigos, y los barcos a menos de {range} que también se muestran a los barcos cercanos. Tú los ves, y sus tripulaciones ven su nombre y el tuyo. Cambia quién lo ve en Compartir.",
   "sharing.start.heading": "Otros barcos",
   "sharing.start.firstRun":
-    "Tu barco se muestra a los barcos cercanos: tus amigos, y los barcos a menos de {range} que también se muestran a los barcos cercanos. Tú los ves, y sus tripulaciones ven tu nombre. Cambia quién lo ve en Menú › Compartir.",
+    "Mientras estás a bordo, tu barco se muestra a los barcos cercanos: tus amigos, y los barcos a menos de {range} que también se muestran a los barcos cercanos. Tú los ves, y sus tripulaciones ven tu nombre. Cambia quién lo ve en Menú › Compartir.",
 };

@@ -40,7 +40,7 @@ export const fiMenu: Translation<"fi", typeof menu> = {
   "menu.vessel.lead": "Nouse alukseen painamalla sitä. Sitten muut voivat liittyä sen miehistöön.",
   "menu.vessel.press": "Nouse alukseen painamalla",
   "menu.vessel.crewAboard": "{device} on aluksessa · liity painamalla",
-  "menu.vessel.inUse": "Käytössä tässä laitteessa · nouse alukseen painamalla",
+  "menu.vessel.inUse": "Nouse alukseen painamalla · sen asetukset ovat käytössä tässä",
   "menu.vessel.add": "Lisää alus",
   "menu.vessel.archive": "Arkistoi",
   "menu.vessel.archived": "Arkistoidut",

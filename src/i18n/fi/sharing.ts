@@ -183,5 +183,5 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
     "{boat} näkyy lähellä oleville veneille: ystävillesi ja enintään {range} päässä oleville veneille, jotka nekin näkyvät lähellä oleville. Sinä näet ne, ja niiden miehistöt näkevät veneesi nimen ja sinun nimesi. Muuta näkyvyyttä kohdassa Jakaminen.",
   "sharing.start.heading": "Muut veneet",
   "sharing.start.firstRun":
-    "Veneesi näkyy lähellä oleville veneille: ystävillesi ja enintään {range} päässä oleville veneille, jotka nekin näkyvät lähellä oleville. Sinä näet ne, ja niiden miehistöt näkevät nimesi. Muuta näkyvyyttä kohdassa Valikko › Jakaminen.",
+    "Kun olet veneessäsi, se näkyy lähellä oleville veneille: ystävillesi ja enintään {range} päässä oleville veneille, jotka nekin näkyvät lähellä oleville. Sinä näet ne, ja niiden miehistöt näkevät nimesi. Muuta näkyvyyttä kohdassa Valikko › Jakaminen.",
 };

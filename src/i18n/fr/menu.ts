@@ -40,7 +40,7 @@ export const frMenu: Translation<"fr", typeof menu> = {
   "menu.vessel.lead": "Appuyez sur un bateau pour embarquer. D’autres peuvent ensuite rejoindre son équipage.",
   "menu.vessel.press": "Appuyez pour embarquer",
   "menu.vessel.crewAboard": "{device} est à bord · appuyez pour rejoindre",
-  "menu.vessel.inUse": "Utilisé sur cet appareil · appuyez pour embarquer",
+  "menu.vessel.inUse": "Appuyez pour embarquer · ses réglages valent ici",
   "menu.vessel.add": "Ajouter un bateau",
   "menu.vessel.archive": "Archiver",
   "menu.vessel.archived": "Archivés",

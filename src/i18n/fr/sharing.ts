@@ -190,5 +190,5 @@ export const frSharing: Translation<"fr", typeof sharing> = {
     "{boat} est visible par les bateaux proches : vos amis, et les bateaux à moins de {range} qui se montrent aussi aux bateaux proches. Vous les voyez, et leurs équipages voient son nom et le vôtre. Changez qui le voit dans Partage.",
   "sharing.start.heading": "Autres bateaux",
   "sharing.start.firstRun":
-    "Votre bateau est visible par les bateaux proches : vos amis, et les bateaux à moins de {range} qui se montrent aussi aux bateaux proches. Vous les voyez, et leurs équipages voient votre nom. Changez qui le voit dans Menu › Partage.",
+    "Tant que vous êtes à bord, votre bateau est visible par les bateaux proches : vos amis, et les bateaux à moins de {range} qui se montrent aussi aux bateaux proches. Vous les voyez, et leurs équipages voient votre nom. Changez qui le voit dans Menu › Partage.",
 };

@@ -40,7 +40,7 @@ export const hrMenu: Translation<"hr", typeof menu> = {
   "menu.vessel.lead": "Pritisnite plovilo da se ukrcate. Tada se i drugi mogu pridružiti njegovoj posadi.",
   "menu.vessel.press": "Pritisnite za ukrcaj",
   "menu.vessel.crewAboard": "{device} je na brodu · pritisnite da se pridružite",
-  "menu.vessel.inUse": "U upotrebi na ovom uređaju · pritisnite za ukrcaj",
+  "menu.vessel.inUse": "Pritisnite za ukrcaj · ovdje vrijede njegove postavke",
   "menu.vessel.add": "Dodaj plovilo",
   "menu.vessel.archive": "Spremi sa strane",
   "menu.vessel.archived": "Sa strane",

@@ -186,5 +186,5 @@ export const hrSharing: Translation<"hr", typeof sharing> = {
     "Brod {boat} vide brodovi u blizini: vaši prijatelji i brodovi unutar {range} koji se i sami pokazuju brodovima u blizini. Vidite ih i vi, a njihove posade vide njegovo ime i vaše. Tko ga vidi, mijenjate pod Dijeljenje.",
   "sharing.start.heading": "Drugi brodovi",
   "sharing.start.firstRun":
-    "Vaš brod vide brodovi u blizini: vaši prijatelji i brodovi unutar {range} koji se i sami pokazuju brodovima u blizini. Vidite ih i vi, a njihove posade vide vaše ime. Tko ga vidi, mijenjate pod Izbornik › Dijeljenje.",
+    "Dok ste na svojem brodu, vide ga brodovi u blizini: vaši prijatelji i brodovi unutar {range} koji se i sami pokazuju brodovima u blizini. Vidite ih i vi, a njihove posade vide vaše ime. Tko ga vidi, mijenjate pod Izbornik › Dijeljenje.",
 };

@@ -40,7 +40,7 @@ export const itMenu: Translation<"it", typeof menu> = {
   "menu.vessel.lead": "Premi un’imbarcazione per salire a bordo. Poi altri possono entrare nel suo equipaggio.",
   "menu.vessel.press": "Premi per salire a bordo",
   "menu.vessel.crewAboard": "{device} è a bordo · premi per unirti",
-  "menu.vessel.inUse": "In uso su questo dispositivo · premi per salire a bordo",
+  "menu.vessel.inUse": "Premi per salire a bordo · qui valgono le sue impostazioni",
   "menu.vessel.add": "Aggiungi un’imbarcazione",
   "menu.vessel.archive": "Metti da parte",
   "menu.vessel.archived": "Messe da parte",

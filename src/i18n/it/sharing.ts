@@ -188,5 +188,5 @@ export const itSharing: Translation<"it", typeof sharing> = {
     "{boat} è visibile alle barche vicine: ai tuoi amici, e alle barche entro {range} che si mostrano anch’esse alle barche vicine. Tu vedi loro, e i loro equipaggi vedono il suo nome e il tuo. In Condivisione puoi cambiare chi la vede.",
   "sharing.start.heading": "Altre barche",
   "sharing.start.firstRun":
-    "La tua barca è visibile alle barche vicine: ai tuoi amici, e alle barche entro {range} che si mostrano anch’esse alle barche vicine. Tu vedi loro, e i loro equipaggi vedono il tuo nome. In Menu › Condivisione puoi cambiare chi la vede.",
+    "Finché sei a bordo, la tua barca è visibile alle barche vicine: ai tuoi amici, e alle barche entro {range} che si mostrano anch’esse alle barche vicine. Tu vedi loro, e i loro equipaggi vedono il tuo nome. In Menu › Condivisione puoi cambiare chi la vede.",
 };

@@ -40,7 +40,7 @@ export const nbMenu: Translation<"nb", typeof menu> = {
   "menu.vessel.lead": "Trykk på et fartøy for å gå om bord. Da kan andre bli med i mannskapet.",
   "menu.vessel.press": "Trykk for å gå om bord",
   "menu.vessel.crewAboard": "{device} er om bord · trykk for å bli med",
-  "menu.vessel.inUse": "I bruk på denne enheten · trykk for å gå om bord",
+  "menu.vessel.inUse": "Trykk for å gå om bord · innstillingene til båten gjelder her",
   "menu.vessel.add": "Legg til et fartøy",
   "menu.vessel.archive": "Legg bort",
   "menu.vessel.archived": "Lagt bort",

@@ -180,5 +180,5 @@ export const nbSharing: Translation<"nb", typeof sharing> = {
     "{boat} vises for båter i nærheten: vennene dine, og båter innen {range} som også viser seg for båter i nærheten. Du ser dem, og mannskapene deres ser navnet på båten og ditt. Endre hvem som ser den, under Deling.",
   "sharing.start.heading": "Andre båter",
   "sharing.start.firstRun":
-    "Båten din vises for båter i nærheten: vennene dine, og båter innen {range} som også viser seg for båter i nærheten. Du ser dem, og mannskapene deres ser navnet ditt. Endre hvem som ser den, i Meny › Deling.",
+    "Mens du er om bord, vises båten din for båter i nærheten: vennene dine, og båter innen {range} som også viser seg for båter i nærheten. Du ser dem, og mannskapene deres ser navnet ditt. Endre hvem som ser den, i Meny › Deling.",
 };

@@ -40,7 +40,7 @@ export const nlMenu: Translation<"nl", typeof menu> = {
   "menu.vessel.lead": "Druk op een schip om aan boord te gaan. Daarna kunnen anderen bij de bemanning komen.",
   "menu.vessel.press": "Druk om aan boord te gaan",
   "menu.vessel.crewAboard": "{device} is aan boord · druk om erbij te komen",
-  "menu.vessel.inUse": "In gebruik op dit apparaat · druk om aan boord te gaan",
+  "menu.vessel.inUse": "Druk om aan boord te gaan · de instellingen van deze boot gelden hier",
   "menu.vessel.add": "Schip toevoegen",
   "menu.vessel.archive": "Opbergen",
   "menu.vessel.archived": "Opgeborgen",

@@ -181,5 +181,5 @@ export const nlSharing: Translation<"nl", typeof sharing> = {
     "{boat} is te zien voor boten in de buurt: je vrienden, en boten binnen {range} die zich ook aan boten in de buurt tonen. Jij ziet hen, en hun bemanningen zien zijn naam en die van jou. Wijzig bij Delen wie hem ziet.",
   "sharing.start.heading": "Andere boten",
   "sharing.start.firstRun":
-    "Boten in de buurt zien je boot: je vrienden, en boten binnen {range} die zich ook aan boten in de buurt tonen. Jij ziet hen, en hun bemanningen zien je naam. Wijzig bij Menu › Delen wie hem ziet.",
+    "Zolang je aan boord bent, zien boten in de buurt je boot: je vrienden, en boten binnen {range} die zich ook aan boten in de buurt tonen. Jij ziet hen, en hun bemanningen zien je naam. Wijzig bij Menu › Delen wie hem ziet.",
 };

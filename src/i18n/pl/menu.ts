@@ -40,7 +40,7 @@ export const plMenu: Translation<"pl", typeof menu> = {
   "menu.vessel.lead": "Naciśnij jednostkę, aby wejść na pokład. Potem inni mogą dołączyć do jej załogi.",
   "menu.vessel.press": "Naciśnij, aby wejść na pokład",
   "menu.vessel.crewAboard": "{device} jest na pokładzie · naciśnij, aby dołączyć",
-  "menu.vessel.inUse": "Używana na tym urządzeniu · naciśnij, aby wejść na pokład",
+  "menu.vessel.inUse": "Naciśnij, aby wejść na pokład · tu obowiązują ustawienia tego jachtu",
   "menu.vessel.add": "Dodaj jednostkę",
   "menu.vessel.archive": "Odłóż",
   "menu.vessel.archived": "Odłożone",

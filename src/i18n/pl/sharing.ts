@@ -188,5 +188,5 @@ export const plSharing: Translation<"pl", typeof sharing> = {
     "{boat} jest widoczny dla jachtów w pobliżu: dla znajomych i jachtów w promieniu {range}, które też pokazują się jachtom w pobliżu. Ty je widzisz, a ich załogi widzą jego nazwę i twoje imię. Kto go widzi, zmienisz w Udostępnianiu.",
   "sharing.start.heading": "Inne jachty",
   "sharing.start.firstRun":
-    "Twój jacht jest widoczny dla jachtów w pobliżu: dla znajomych i jachtów w promieniu {range}, które też pokazują się jachtom w pobliżu. Ty je widzisz, a ich załogi widzą twoje imię. Kto go widzi, zmienisz w Menu › Udostępnianie.",
+    "Gdy jesteś na pokładzie, twój jacht jest widoczny dla jachtów w pobliżu: dla znajomych i jachtów w promieniu {range}, które też pokazują się jachtom w pobliżu. Ty je widzisz, a ich załogi widzą twoje imię. Kto go widzi, zmienisz w Menu › Udostępnianie.",
 };

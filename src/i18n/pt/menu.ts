@@ -40,7 +40,7 @@ export const ptMenu: Translation<"pt", typeof menu> = {
   "menu.vessel.lead": "Prima um barco para embarcar. Depois outros podem entrar na sua tripulação.",
   "menu.vessel.press": "Prima para embarcar",
   "menu.vessel.crewAboard": "{device} está a bordo · prima para entrar",
-  "menu.vessel.inUse": "Em uso neste dispositivo · prima para embarcar",
+  "menu.vessel.inUse": "Prima para embarcar · aqui valem as definições dele",
   "menu.vessel.add": "Adicionar um barco",
   "menu.vessel.archive": "Arquivar",
   "menu.vessel.archived": "Arquivados",

@@ -187,5 +187,5 @@ export const ptSharing: Translation<"pt", typeof sharing> = {
     "{boat} é mostrado aos barcos próximos: os seus amigos, e os barcos a menos de {range} que também se mostram aos barcos próximos. Também os vê, e as tripulações deles veem o nome do barco e o seu. Mude quem o vê em Partilha.",
   "sharing.start.heading": "Outros barcos",
   "sharing.start.firstRun":
-    "O seu barco é mostrado aos barcos próximos: os seus amigos, e os barcos a menos de {range} que também se mostram aos barcos próximos. Também os vê, e as tripulações deles veem o seu nome. Mude quem o vê em Menu › Partilha.",
+    "Enquanto está a bordo, o seu barco é mostrado aos barcos próximos: os seus amigos, e os barcos a menos de {range} que também se mostram aos barcos próximos. Também os vê, e as tripulações deles veem o seu nome. Mude quem o vê em Menu › Partilha.",
 };

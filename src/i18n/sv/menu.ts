@@ -40,7 +40,7 @@ export const svMenu: Translation<"sv", typeof menu> = {
   "menu.vessel.lead": "Tryck på ett fartyg för att gå ombord. Sedan kan andra gå med i besättningen.",
   "menu.vessel.press": "Tryck för att gå ombord",
   "menu.vessel.crewAboard": "{device} är ombord · tryck för att gå med",
-  "menu.vessel.inUse": "Används på den här enheten · tryck för att gå ombord",
+  "menu.vessel.inUse": "Tryck för att gå ombord · dess inställningar gäller här",
   "menu.vessel.add": "Lägg till ett fartyg",
   "menu.vessel.archive": "Lägg undan",
   "menu.vessel.archived": "Undanlagda",

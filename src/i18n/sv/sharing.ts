@@ -181,5 +181,5 @@ export const svSharing: Translation<"sv", typeof sharing> = {
     "{boat} visas för båtar i närheten: dina vänner, och båtar inom {range} som också visar sig för båtar i närheten. Du ser dem, och deras besättningar ser båtens namn och ditt. Ändra vem som ser den under Delning.",
   "sharing.start.heading": "Andra båtar",
   "sharing.start.firstRun":
-    "Din båt visas för båtar i närheten: dina vänner, och båtar inom {range} som också visar sig för båtar i närheten. Du ser dem, och deras besättningar ser ditt namn. Ändra vem som ser den i Meny › Delning.",
+    "Medan du är ombord visas din båt för båtar i närheten: dina vänner, och båtar inom {range} som också visar sig för båtar i närheten. Du ser dem, och deras besättningar ser ditt namn. Ändra vem som ser den i Meny › Delning.",
 };

@@ -40,7 +40,7 @@ export const trMenu: Translation<"tr", typeof menu> = {
   "menu.vessel.lead": "Binmek için bir tekneye basın. Sonra başkaları mürettebatına katılabilir.",
   "menu.vessel.press": "Tekneye binmek için basın",
   "menu.vessel.crewAboard": "{device} teknede · katılmak için basın",
-  "menu.vessel.inUse": "Bu cihazda kullanılıyor · binmek için basın",
+  "menu.vessel.inUse": "Tekneye binmek için basın · burada onun ayarları geçerli",
   "menu.vessel.add": "Tekne ekle",
   "menu.vessel.archive": "Arşivle",
   "menu.vessel.archived": "Arşivlenenler",

@@ -188,5 +188,5 @@ export const trSharing: Translation<"tr", typeof sharing> = {
     "{boat} yakındaki teknelere gösteriliyor: arkadaşlarınıza ve {range} içinde olup kendini yakındakilere gösteren teknelere. Siz onları görürsünüz, mürettebatları da teknenin adını ve sizin adınızı görür. Kimin göreceğini Paylaşım’dan değiştirin.",
   "sharing.start.heading": "Diğer tekneler",
   "sharing.start.firstRun":
-    "Tekneniz yakındaki teknelere gösteriliyor: arkadaşlarınıza ve {range} içinde olup kendini yakındakilere gösteren teknelere. Siz onları görürsünüz, mürettebatları da adınızı görür. Kimin göreceğini Menü › Paylaşım’dan değiştirin.",
+    "Siz teknedeyken tekneniz yakındaki teknelere gösterilir: arkadaşlarınıza ve {range} içinde olup kendini yakındakilere gösteren teknelere. Siz onları görürsünüz, mürettebatları da adınızı görür. Kimin göreceğini Menü › Paylaşım’dan değiştirin.",
 };
