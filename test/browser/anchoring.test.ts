@@ -313,6 +313,23 @@ test("on a low screen the menu of the anchor stands clear of the readouts and sc
   expect(await missed(page)).toEqual([]);
 });
 
+test("after a raise the menu of the anchor has as much room as before", async () => {
+  const page = await opened(740, 360);
+  const menuHeight = async () => {
+    await button(page, "Anchor").tap();
+    await settled(page);
+    const menu = await page.getByRole("menu").boundingBox();
+    await page.keyboard.press("Escape");
+    return menu?.height;
+  };
+  const before = await menuHeight();
+  await page.evaluate(() => window.anchoring.console.show({ raised: { by: null } }));
+  const line = page.getByText("Anchor raised");
+  await line.waitFor();
+  expect(await menuHeight()).toBe(before);
+  await line.waitFor();
+});
+
 describe("an anchor placed by hand", () => {
   const placed = (page: Page) => page.evaluate(() => window.anchoring.placing.proposal.state);
 

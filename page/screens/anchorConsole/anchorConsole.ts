@@ -71,6 +71,7 @@ export class AnchorConsole {
       label: () => t("anchorConsole.anchorMenu"),
       entries: () => anchorMenuEntries(() => this.facts, callbacks),
     });
+    this.menu.toggled.add(() => this.view.drawNow());
     this.view.root.className = "qm-console";
     for (const root of [this.view.root, this.taskRoot]) this.followPresses(root);
     parts.bar.standOver(this.view.root);
@@ -186,9 +187,11 @@ export class AnchorConsole {
     const { arming, task, mode, isMeasuring, raised } = this.facts;
     const isOpen = task !== null;
     const isChipShown = arming === "late" || (this.isStep && isOpen);
+    // The open menu offers the same, and needs the room.
+    const isRestoreShown = raised !== null && !this.menu.isOpen;
     const measureChip = (isMeasuring && this.parts.measureChip) || null;
     return html`
-      <div class="qm-console-restore" data-section="restore" ?hidden=${raised === null}>${this.restoreLine()}</div>
+      <div class="qm-console-restore" data-section="restore" ?hidden=${!isRestoreShown}>${this.restoreLine()}</div>
       <div data-section="line" data-goes=${this.goes()}>${this.watchLine()}</div>
       <div data-section="status" ?hidden=${!isChipShown}>${isChipShown ? this.chip.template() : nothing}</div>
       <div data-section="source" ?hidden=${!isOpen || measureChip === null}>${measureChip ?? nothing}</div>
