@@ -293,11 +293,15 @@ describe("Silence", () => {
     else expect(boat.judge.state.silenced?.distance).toBeCloseTo(held, 3);
   });
 
-  it("of the crew counts right after a restart through which the siren sounds", () => {
+  it.each([
+    ["right after", 5000, 5100],
+    ["while nobody ran, before", 40_000, 10_000],
+  ])("of the crew counts %s a restart through which the siren sounds", (_, startM, pressedM) => {
     boat.drag(1000, 40);
     const next = boat.restart();
-    next.fix(5000, 40);
-    expect(next.silence(5200, { distance: 40, hull: 12, at: T0 + 5100 })).toEqual({ distance: expect.closeTo(40, 3) });
+    next.fix(startM, 40);
+    const crew = { distance: 40, hull: 12, at: T0 + pressedM };
+    expect(next.silence(startM + 200, crew)).toEqual({ distance: expect.closeTo(40, 3) });
     expect(next.judge.state.dragging).toBe(false);
   });
 

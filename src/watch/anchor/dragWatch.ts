@@ -423,7 +423,7 @@ export class DragWatch {
       this.side = "outside";
       this.tellSide("outside", DRAG_CONFIRM_MS);
     }
-    this.run ??= this.runFrom(c);
+    this.run ??= { m: c.m, t: c.t };
     if (dragging) {
       this.standDown(c);
       return;
@@ -434,12 +434,6 @@ export class DragWatch {
       this.tellSide("outside", leftMs);
       this.confirmAtM = c.m + leftMs + 1;
     }
-  }
-
-  /** A siren that sounds on after a restart or a gap was confirmed before: a Silence that follows is meant for it. */
-  private runFrom({ m, t }: StepClock): OutsideRun {
-    const agoMs = this.now.dragging ? Math.max(0, m - this.soundingSinceM) + DRAG_CONFIRM_MS : 0;
-    return { m: m - agoMs, t: t - agoMs };
   }
 
   private judgeInside(c: StepClock): void {
@@ -639,7 +633,7 @@ export class DragWatch {
     this.keep(c);
     if (!this.armed) return null;
     this.gapSince = Math.min(from, this.gapSince ?? from);
-    this.endRun();
+    if (!this.now.dragging) this.endRun();
     if (this.now.alarmOn) this.tell({ type: "gap", action: "resume", from, to: c.t });
     return { from, to: c.t };
   }
@@ -675,7 +669,12 @@ export class DragWatch {
       this.alarmStart = { ...this.alarmStart, alarmAtM, alarmAt: Math.min(alarmAt, c.t) };
     }
     if (silenced) this.set({ silenced: { ...silenced, at: Math.min(silenced.at, c.t) } });
-    if (dragging) this.armStandDown(c);
+    if (dragging) {
+      this.armStandDown(c);
+      // Confirmed before, however long the siren now sounds anew: a Silence pressed meanwhile is meant for it.
+      const agoMs = c.m - this.soundingSinceM + DRAG_CONFIRM_MS;
+      this.run = { m: c.m - agoMs, t: c.t - agoMs };
+    }
     this.endPause(c);
   }
 
