@@ -151,6 +151,19 @@ it("goes on in a new engine with every input but the one that ended the old one"
   expect(timer).toBe(7750);
 });
 
+it("takes a call that rang in an engine before it when the phone's own screen answers it", () => {
+  onStep = ({ cmd }) => (cmd?.type === "ring" ? { requests: [{ kind: "ring", call: { id: "c", name: "Ada" } }] } : {});
+  const old = open();
+  drain(old, "[]", TURN_START);
+  drain(old, entries({ kind: "power", anchor: true }, command("ring")));
+  const next = open(old.carry());
+  drain(next, "[]", TURN_START);
+  kinds();
+  drain(next, entries({ kind: "command", cmd: { type: "call.event", event: "answer", id: "c", handle: 1 } }));
+  // A phone stays awake for a call.
+  expect(kinds()).toEqual(["crew.call-answer", "power"]);
+});
+
 it.each([
   ["the store", null, null, 1],
   ["a snapshot", '{"stepCount":', null, 1],

@@ -4,6 +4,7 @@ import type { HostShellCarry } from "../watch/host/shell/hostShell.ts";
 import type { FailingStores } from "../watch/host/shell/storageEdges.ts";
 import type { CoreLogRow } from "../watch/request.ts";
 import type { WatchState } from "../watch/watchState.ts";
+import type { SystemCallsState } from "./systemCalls.ts";
 
 /**
  * The program's side. Every text is JSON where nothing else is said. All calls answer at once, and none of them may call
@@ -112,6 +113,7 @@ export interface EngineDeath {
 
 /** What a loop in a new engine goes on from. */
 export interface NativeCarry extends HostShellCarry {
+  readonly execution: { readonly calls: SystemCallsState };
   readonly gps: GpsWatchCarry;
   readonly storage: FailingStores;
   readonly serviceState: WatchState | null;

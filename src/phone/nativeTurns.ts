@@ -13,7 +13,7 @@ import { HostShell, type HostStepRecord } from "../watch/host/shell/hostShell.ts
 import { NMEA_BATCH_PATTERN } from "../watch/host/shell/nmeaBatch.ts";
 import { StorageEdges, type StorageOutcome } from "../watch/host/shell/storageEdges.ts";
 import type { CoreLogRow } from "../watch/request.ts";
-import type { WatchCore, WatchState } from "../watch/watchState.ts";
+import type { WatchState } from "../watch/watchState.ts";
 import { coalesceWatchState, mergeWatchState } from "../watch/watchStateChanges.ts";
 import { DeadlineTimers } from "./deadlineTimers.ts";
 import {
@@ -31,6 +31,7 @@ import {
   TURN_TICK,
   type TurnHead,
 } from "./nativeLoopIo.ts";
+import { PhoneCore } from "./phoneCore.ts";
 import { type RawTakers, rawEntry, takeRaw } from "./rawInputs.ts";
 import { SectionTexts } from "./sectionTexts.ts";
 
@@ -60,7 +61,7 @@ const STREAM_WORDS: Readonly<Partial<Record<StreamState, string>>> = {
 export class NativeTurns {
   private readonly clock: { t: number; m: number; z: number };
   private readonly timers: DeadlineTimers;
-  private readonly core: WatchCore;
+  private readonly core: PhoneCore;
   private readonly host: NativeCoreHost;
   private readonly shell: HostShell;
   private readonly gps: GpsWatch;
@@ -88,7 +89,7 @@ export class NativeTurns {
     this.host = host;
     this.timers = new DeadlineTimers(clock);
     const { timers } = this;
-    this.core = make(config, snapshot, host);
+    this.core = new PhoneCore(make(config, snapshot, host), (input) => this.shell.enqueue(input));
     this.gps = new GpsWatch(clock, timers);
     this.shell = new HostShell({
       core: this.core,
@@ -115,10 +116,11 @@ export class NativeTurns {
       },
     });
     if (carry !== null) {
+      this.core.calls.restore(carry.execution.calls);
       this.shell.restore(carry);
       this.gps.restore(carry.gps);
     }
-    const execution = this.shell.execution.snapshot();
+    const execution = { calls: this.core.calls.save() };
     const restart = carry !== null;
     this.coreStart = JSON.stringify({ kind: "core-start", t, m, z, config, snapshot, execution, restart });
     if (shellLost !== undefined) this.flushRows.push({ kind: "watch-core-shell-lost", error: shellLost });
@@ -153,6 +155,7 @@ export class NativeTurns {
   /** What a machine in a new engine goes on from. */
   carry(): string {
     const carry: NativeCarry = {
+      execution: { calls: this.core.calls.save() },
       ...this.shell.carry((timer) => this.timers.deadline(timer)),
       gps: this.gps.carry(),
       storage: this.storage.carry(),

@@ -5,8 +5,6 @@ import { isFiniteNumber } from "../../../numbers.ts";
 import type { CoreInput, HostFacts } from "../../input.ts";
 import type { CoreLogRow } from "../../request.ts";
 import type { CoreOutput, WatchCore } from "../../watchState.ts";
-import type { HostCallsState } from "../calls.ts";
-import { HostStep } from "../hostStep.ts";
 import type { Deadline, HostClock, HostTimers } from "./hostClock.ts";
 import { BULK_WAKE_KEY, HOST_INPUT_MAX_BYTES, hostInputKind, isHostInput } from "./inputClass.ts";
 import { type CarriedEntry, InputQueue, type TakenEntry } from "./inputQueue.ts";
@@ -41,7 +39,6 @@ export interface HostStepRecord {
 
 /** What a shell in a new script engine goes on from. Its times are on the host's monotonic clock. */
 export interface HostShellCarry extends CarriedReplays {
-  readonly execution: { readonly calls: HostCallsState };
   readonly queue: readonly CarriedEntry[];
   readonly lines: readonly NmeaLine[];
   readonly lineBytes: number;
@@ -68,7 +65,7 @@ interface Stepping {
 }
 
 export class HostShell {
-  readonly execution: HostStep;
+  private readonly core: WatchCore;
   private readonly clock: HostClock;
   private readonly keepsLive: boolean;
   private readonly queue: InputQueue;
@@ -83,10 +80,10 @@ export class HostShell {
   private flushRows: CoreLogRow[] = [];
 
   constructor({ core, clock, timers, queued = () => {}, keepsLive = false }: HostShellOptions) {
+    this.core = core;
     this.clock = clock;
     this.keepsLive = keepsLive;
     this.queue = new InputQueue(clock, queued);
-    this.execution = new HostStep(core, (input) => this.enqueue(input));
     this.batch = new NmeaBatch(timers, (lines, bytes) => this.enqueue({ kind: "nmea-batch", lines }, bytes));
     this.wakeTimers = new WakeTimers(clock, timers, {
       wake: () => this.receive({ kind: "wake" }),
@@ -207,7 +204,6 @@ export class HostShell {
   carry(deadline: Deadline): HostShellCarry {
     const { stepping, batch } = this;
     return {
-      execution: this.execution.snapshot(),
       queue: this.queue.carry(),
       lines: batch.held.lines,
       lineBytes: batch.held.bytes,
@@ -227,7 +223,6 @@ export class HostShell {
   /** Goes on in a new script engine, before anything else is asked of this shell. */
   restore(carry: HostShellCarry): void {
     const m = this.clock.mono();
-    this.execution.restore(carry.execution);
     this.queue.restore(carry.queue);
     this.queue.dropped = new KindNumbers(carry.dropped);
     this.queue.coalesced = new KindNumbers(carry.coalesced);
@@ -249,7 +244,7 @@ export class HostShell {
   private step(input: CoreInput, kind: string | null, replay: string | null): HostStepRecord {
     const stepping: Stepping = { input, kind, replay, asked: undefined, settles: false };
     this.stepping = stepping;
-    const out = this.execution.step(input);
+    const out = this.core.step(input);
     stepping.asked = { wakeAt: out.wakeAt, ...(out.bulk && { bulk: out.bulk }) };
     stepping.settles = true;
     return { input, out, kind: kind ?? hostInputKind(input), replay: replay !== null };

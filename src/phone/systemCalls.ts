@@ -1,26 +1,26 @@
 // Calls between the core and a phone's system call service: its screen, its audio routes and its notification.
-import { t } from "../../i18n/index.ts";
-import { asText, isRecord } from "../../json.ts";
-import { SOUND_PRIORITY } from "../../sound/alarmSounds.ts";
-import { callerName } from "../calls/callIdentity.ts";
-import type { CallsView } from "../calls/callsView.ts";
-import type { CallView } from "../crew/crewView.ts";
-import { type CoreCommand, type CoreInput, type HostPower, hostPowerOf } from "../input.ts";
-import type { AlarmSound } from "../present/alarmSound.ts";
-import type { CoreRequest } from "../request.ts";
+import { t } from "../i18n/index.ts";
+import { asText, isRecord } from "../json.ts";
+import { SOUND_PRIORITY } from "../sound/alarmSounds.ts";
+import { callerName } from "../watch/calls/callIdentity.ts";
+import type { CallsView } from "../watch/calls/callsView.ts";
+import type { CallView } from "../watch/crew/crewView.ts";
+import { type CoreCommand, type CoreInput, type HostPower, hostPowerOf } from "../watch/input.ts";
+import type { AlarmSound } from "../watch/present/alarmSound.ts";
+import type { CoreRequest } from "../watch/request.ts";
 
 type PlayedSound = Pick<AlarmSound, "priority">;
 type ServerCalls = Pick<CallsView, "ring" | "active">;
 
 /** A call that the system's call service should know. */
-interface HostCall {
+interface SystemCall {
   readonly id: string;
   readonly from: string;
   readonly name: string;
   readonly incoming: boolean;
 }
 
-interface AddedCall extends HostCall {
+interface AddedCall extends SystemCall {
   /** The system's number of the call. */
   readonly handle: number;
   /** The system said that it took the call. */
@@ -36,13 +36,13 @@ interface AudioEndpoint {
 type CoreCall = Pick<CallView, "id" | "phase">;
 
 /** Everything that must survive a new script engine. It never enters the core's snapshot. */
-export interface HostCallsState {
+export interface SystemCallsState {
   /** The incoming call that rings, as the core last asked. */
-  ring: HostCall | null;
+  ring: SystemCall | null;
   /** The call whose media the page runs. */
-  media: HostCall | null;
+  media: SystemCall | null;
   /** The call answered on the system's screen, or seen answered by the core. */
-  accepted: HostCall | null;
+  accepted: SystemCall | null;
   added: AddedCall | null;
   coreCall: CoreCall | null;
   /** The last handle given. */
@@ -80,7 +80,7 @@ export interface HostCallsState {
   cleared: boolean;
 }
 
-const START: HostCallsState = {
+const START: SystemCallsState = {
   ring: null,
   media: null,
   accepted: null,
@@ -115,7 +115,7 @@ const SPEAKER_FIRST = ["speaker", "earpiece"] as const;
 const EAR_FIRST = ["bluetooth", "wired", "earpiece", "speaker"] as const;
 
 /** What a "ring" request says of its call. */
-function ringCall({ id, from, name }: Pick<HostCall, "id" | "from" | "name">) {
+function ringCall({ id, from, name }: Pick<SystemCall, "id" | "from" | "name">) {
   const button = (label: string, type: string) => ({ label, command: { type, id } });
   return {
     id,
@@ -127,14 +127,14 @@ function ringCall({ id, from, name }: Pick<HostCall, "id" | "from" | "name">) {
   };
 }
 
-export class HostCalls {
-  private s: HostCallsState = { ...START, pending: [] };
+export class SystemCalls {
+  private s: SystemCallsState = { ...START, pending: [] };
 
-  save(): HostCallsState {
+  save(): SystemCallsState {
     return { ...this.s, pending: [...this.s.pending] };
   }
 
-  restore(state: HostCallsState): void {
+  restore(state: SystemCallsState): void {
     this.s = { ...START, ...state, pending: [...state.pending] };
   }
 
@@ -236,7 +236,7 @@ export class HostCalls {
     return taken;
   }
 
-  private get ongoing(): HostCall | null {
+  private get ongoing(): SystemCall | null {
     return this.s.media ?? this.s.accepted;
   }
 
@@ -435,7 +435,7 @@ export class HostCalls {
   }
 
   /** The page runs the call's media: the system's call becomes active and takes the right audio endpoint. */
-  private runMedia(out: CoreRequest[], { id, handle }: AddedCall, media: HostCall): void {
+  private runMedia(out: CoreRequest[], { id, handle }: AddedCall, media: SystemCall): void {
     const { s } = this;
     if (!s.activated && !s.activating) {
       s.activating = true;
@@ -463,7 +463,7 @@ function parseEndpoint(endpoint: unknown): AudioEndpoint[] {
   return typeof id === "string" && typeof type === "string" ? [{ id, type }] : [];
 }
 
-function parseRing(call: unknown): HostCall | null {
+function parseRing(call: unknown): SystemCall | null {
   if (!isRecord(call)) return null;
   const id = asText(call.id) ?? "";
   return { id, from: asText(call.from) ?? "", name: callerName(call.name, { verbatim: true }), incoming: true };

@@ -1,10 +1,10 @@
-// One step of the core with the host's calls around it.
-import type { CoreInput } from "../input.ts";
-import type { CoreOutput, WatchCore } from "../watchState.ts";
-import { HostCalls, type HostCallsState } from "./calls.ts";
+// The watch core of a phone, with the phone's call service around each of its steps.
+import type { CoreInput } from "../watch/input.ts";
+import type { CoreOutput, CoreSnapshot, WatchCore } from "../watch/watchState.ts";
+import { SystemCalls } from "./systemCalls.ts";
 
-export class HostStep {
-  private readonly calls = new HostCalls();
+export class PhoneCore implements WatchCore {
+  readonly calls = new SystemCalls();
   private readonly core: WatchCore;
   private readonly enqueue: (input: CoreInput) => void;
 
@@ -23,11 +23,7 @@ export class HostStep {
     return { ...out, requests };
   }
 
-  snapshot(): { calls: HostCallsState } {
-    return { calls: this.calls.save() };
-  }
-
-  restore({ calls }: { calls: HostCallsState }): void {
-    this.calls.restore(calls);
+  snapshot(): CoreSnapshot {
+    return this.core.snapshot();
   }
 }

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
-import type { CallView } from "../crew/crewView.ts";
-import type { CoreRequest } from "../request.ts";
-import { HostCalls } from "./calls.ts";
+import type { CallView } from "../watch/crew/crewView.ts";
+import type { CoreRequest } from "../watch/request.ts";
+import { SystemCalls } from "./systemCalls.ts";
 
 const RING = { kind: "ring", call: { id: "c1", from: "m1", name: "Ada" } } as const;
 const command = (type: string, fields = {}) => ({ kind: "command", cmd: { type, ...fields } });
 
 /** A host after its first output, with its requests in short. */
 function host() {
-  const calls = new HostCalls();
+  const calls = new SystemCalls();
   const present = (requests: CoreRequest[] = [], priority = -1, crewCall?: Pick<CallView, "id" | "phase"> | null) =>
     calls.present(requests, priority < 0 ? null : { priority }, crewCall, undefined);
   const event = (name: string, fields = {}) =>
@@ -88,7 +88,7 @@ test("the core hears the host's power again when a call begins or ends", () => {
 test("the state goes on in a new script engine", () => {
   const { calls, present, event } = host();
   present([RING]);
-  const next = new HostCalls();
+  const next = new SystemCalls();
   next.restore(JSON.parse(JSON.stringify(calls.save())));
   event("ready");
   expect(next.present([], null, undefined, undefined)).toEqual([]);
