@@ -1,11 +1,17 @@
-// Finds an anchor that was dropped some minutes ago: first when it went down, then when the boat had backed down on it.
+// Sets an anchor that was dropped some minutes ago: asks when it went down, then when the boat had backed down on it.
 
 import { FIX_GAP_MS, fixAt, type TimedFix } from "../../../../src/anchoring/anchorLanding.ts";
-import type { DropDepth, SetAnchor, SetRecord } from "../../../../src/anchoring/anchorPlacement.ts";
+import type { DropDepth } from "../../../../src/anchoring/anchorPlacement.ts";
 import type { BowTrack } from "../../../../src/anchoring/bowTrack.ts";
-import { type ReachedAnchor, watchedChain } from "../../../../src/anchoring/chainReach.ts";
-import { placeFromSet } from "../../../../src/anchoring/dropPlacement.ts";
+import { watchedChain } from "../../../../src/anchoring/chainReach.ts";
 import { RECENT_MS, recentAudioWindow, suggestDropBack } from "../../../../src/anchoring/recentDrop.ts";
+import {
+  DEPTH_MARGIN_MS,
+  type MeasuredTrack,
+  type RecentLanding,
+  recentLanding,
+  soundingAt,
+} from "../../../../src/anchoring/recentLanding.ts";
 import { circleRadiusM } from "../../../../src/anchoring/rodeReach.ts";
 import { speedProfile } from "../../../../src/anchoring/speedProfile.ts";
 import { distanceM, type LatLon, localDestination } from "../../../../src/geo.ts";
@@ -33,8 +39,6 @@ type Measure = "self" | "boat";
 type Phase = "drop" | "backdown";
 
 const SOURCES = { self: SELF_SOURCE, boat: BOAT } as const;
-/** Soundings are kept every five seconds. */
-const DEPTH_MARGIN_MS = 10_000;
 const BEFORE_DROP_MS = 60_000;
 const SETTLE_PASSES = 8;
 const MOST_ZOOM = 19;
@@ -74,12 +78,6 @@ interface AlreadySetState {
   /** The last place at which the chart was asked for its depth. */
   readonly chartAt: { readonly fix: LatLon; readonly depthM: number | null } | null;
 }
-
-type Placed = ReachedAnchor<SetAnchor>;
-type Found =
-  | { readonly ok: true; readonly set: SetRecord; readonly placed: Placed; readonly landed: TimedFix }
-  /** `isSinking`: she has been heard, but not yet since the anchor landed. */
-  | { readonly ok: false; readonly why: string; readonly isSinking?: boolean };
 
 export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
   readonly name = "already-set";
@@ -312,13 +310,8 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
   private depthAt(drop: TimedFix): DropDepth | null {
     const { state } = this;
     if (!state) return null;
-    const near = state.recordedDepths
-      .filter(
-        ({ t: at, depthM, lat }) =>
-          depthM !== undefined && lat === undefined && Math.abs(at - drop.t) <= DEPTH_MARGIN_MS,
-      )
-      .sort((a, b) => Math.abs(a.t - drop.t) - Math.abs(b.t - drop.t))[0];
-    if (near?.depthM !== undefined && near.depthM > 0) return { depthM: near.depthM, from: "sounder" };
+    const sounded = soundingAt(state.recordedDepths, drop.t);
+    if (sounded) return sounded;
     const { lat, lon } = drop;
     const isAsked = state.chartAt?.fix.lat === lat && state.chartAt.fix.lon === lon;
     if (isAsked) return state.chartAt.depthM === null ? null : { depthM: state.chartAt.depthM, from: "chart" };
@@ -332,37 +325,23 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     return null;
   }
 
-  private find(): Found {
-    const { state, fixes, flow } = this;
-    if (!state) return { ok: false, why: "" };
-    const { dropT, backT, measure, boat } = state;
-    const drop = fixAt(fixes, dropT);
-    const back = fixAt(fixes, backT);
-    if (!drop || !back) return { ok: false, why: t(drop ? "anchorSetup.noFixHere" : "anchorSetup.noFixAtDrop") };
-    const gap = measure === "boat" ? boat.gap(dropT, backT) : null;
-    if (gap) {
-      const span = spanWords(gap.ms);
-      return { ok: false, why: t(gap.heading ? "anchorSetup.noBoatFixFor" : "anchorSetup.noHeadingFor", { span }) };
-    }
-    const params = flow.host.params();
-    const fromBowM = (step: "drop" | "set") => (measure === "boat" ? boat.fromBowM : flow.fromBowM(SELF_SOURCE, step));
-    const set: SetRecord = {
-      ...{ tapT: dropT, dropT, depth: this.depthAt(drop), dropRateMps: params.anchorDropRate },
-      ...{ a: measured(drop), b: measured(back), fromBowA: fromBowM("drop"), fromBowB: fromBowM("set") },
-    };
-    const { landing, result } = placeFromSet({ set, fixes, gapMs: FIX_GAP_MS }, dropT, params, null);
-    if (!landing.ok || !result) {
-      return { ok: false, why: t("anchorSetup.noFixAtLanding"), isSinking: landing.pastLastFix };
-    }
-    return { ok: true, set: result.set, placed: result, landed: landing.landed };
+  private find(state: AlreadySetState): RecentLanding {
+    const { flow } = this;
+    const { measure, boat, ownFixes } = state;
+    const fromBowM = (step: "drop" | "set") => flow.fromBowM(SELF_SOURCE, step);
+    const track: MeasuredTrack =
+      measure === "boat"
+        ? { ...boat, fromBowM: { drop: boat.fromBowM, set: boat.fromBowM } }
+        : { fixes: ownFixes, gap: () => null, fromBowM: { drop: fromBowM("drop"), set: fromBowM("set") } };
+    return recentLanding(track, state, flow.host.params(), (drop) => this.depthAt(drop));
   }
 
   private render(): void {
     const { state, flow, bar, fixes, cursor } = this;
     if (!state) return;
     const at = fixAt(fixes, cursor);
-    const found = this.find();
-    if (!found.ok && found.isSinking) this.readOn();
+    const found = this.find(state);
+    if (!found.ok && found.missing === "sinking") this.readOn();
     const isBack = state.phase === "backdown";
     const placed = isBack && found.ok ? found.placed : null;
     flow.overlay.setAnchorMoveViz({
@@ -373,12 +352,12 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     bar.setInfo(isBack ? this.backInfo(found) : dropInfo(at, cursor));
   }
 
-  private backInfo(found: Found): DropTimeInfo {
+  private backInfo(found: RecentLanding): DropTimeInfo {
     const { state, fixes } = this;
     const [drop, back] = [fixAt(fixes, state?.dropT ?? 0), fixAt(fixes, state?.backT ?? 0)];
     const backM = drop && back ? distanceM(drop, back) : 0;
     const rel = backM >= LEAST_BACK_M ? t("anchorSetup.backFromDrop", { dist: fmtLen(backM) }) : "";
-    if (!found.ok) return { rel, outcome: found.why, tone: "bad", canUse: false };
+    if (!found.ok) return { rel, outcome: missingWords(found), tone: "bad", canUse: false };
     const { radius, chain } = found.placed;
     const outcome = t("anchorSetup.setPutsAnchor", { radius: radiusWords(radius) });
     const drawn = chain.m > 0 ? { chain: t("anchorConsole.chainDrawn", { len: fmtLen(chain.m, 0) }) } : {};
@@ -435,7 +414,7 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
 
   circle(): ChartCircle | null {
     if (this.state?.phase !== "backdown") return null;
-    const found = this.find();
+    const found = this.find(this.state);
     return found.ok ? { centre: found.placed.anchor, radius: found.placed.radius } : null;
   }
 
@@ -461,8 +440,8 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
 
   private setAnchor(): void {
     const { state, flow, fixes } = this;
-    const found = this.find();
-    if (!state || !found.ok) return;
+    const found = state && this.find(state);
+    if (!state || !found?.ok) return;
     const { set, placed, landed } = found;
     const { anchor, radius, chain } = placed;
     if (!flow.watch.drop(anchor, radius, flow.source, watchedChain(chain))) {
@@ -530,7 +509,13 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
 const fineFixes = (fixes: readonly TimedFix[], t0: number, t1: number): readonly TimedFix[] =>
   fixes.filter(({ t: at, accuracy }) => at >= t0 && at <= t1 && (accuracy ?? 0) <= MEASURE_MAX_M);
 
-const measured = ({ lat, lon, accuracy }: TimedFix) => ({ lat, lon, accuracy });
+function missingWords(found: Exclude<RecentLanding, { readonly ok: true }>): string {
+  if (found.missing === "drop") return t("anchorSetup.noFixAtDrop");
+  if (found.missing === "back") return t("anchorSetup.noFixHere");
+  if (found.missing !== "between") return t("anchorSetup.noFixAtLanding");
+  const { ms, heading } = found.gap;
+  return t(heading ? "anchorSetup.noBoatFixFor" : "anchorSetup.noHeadingFor", { span: spanWords(ms) });
+}
 
 function dropInfo(at: TimedFix | null, cursor: number): DropTimeInfo {
   if (!at) return { rel: "", outcome: t("anchorSetup.noFixHere"), tone: "bad", canUse: false };
