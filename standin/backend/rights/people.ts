@@ -79,6 +79,10 @@ export const notHidden = (kind: string, id: string): string =>
 export const notBlocked = (person: string): string =>
   `NOT EXISTS (SELECT 1 FROM blocks WHERE (blocks.account, blocks.person) IN ((:me, ${person}), (${person}, :me)))`;
 
+/** `person`: a column like that, of whose things the caller wants to see none. */
+export const notUnwanted = (person: string): string =>
+  `NOT EXISTS (SELECT 1 FROM blocks WHERE blocks.account = :me AND blocks.person = ${person})`;
+
 /** The photo that stands for a person, whom `person` names: the first of the own ones. */
 export const faceOf = (person: string): string =>
   `(SELECT photos.id FROM photos WHERE photos.author = ${person} AND photos.kind = 'person' AND photos.is_done

@@ -2,7 +2,7 @@
 import type { Asked } from "../asked.ts";
 import { BOATS_SEEN, mayEditBoat } from "./boats.ts";
 import { isAboard } from "./crews.ts";
-import { notBlocked, notHidden } from "./people.ts";
+import { notBlocked, notHidden, notUnwanted } from "./people.ts";
 import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 
 /** True, or why not. `p_id`: the place. */
@@ -92,9 +92,12 @@ const SEES: Readonly<Record<string, (id: string, asked: Asked) => boolean>> = {
 
 // Rows of tables: conditions in which `:me` is the caller
 
-/** Everybody's once the desk approved them; until then their author's alone. */
+/**
+ * Everybody's once the desk approved them, also of those whom their author blocked: the chart shows them to all. Until then
+ * their author's alone.
+ */
 export const PLACES_PUBLIC = `places.status = 'live' AND ${notHidden("place", "places.id")}`;
-export const PLACES_SEEN = `((${PLACES_PUBLIC} AND ${notBlocked("places.author")})
+export const PLACES_SEEN = `((${PLACES_PUBLIC} AND ${notUnwanted("places.author")})
   OR (places.status IN ('live', 'pending') AND :me IN (places.author, places.keeper)))`;
 export const REVIEWS_PUBLIC = notHidden("review", "place_reviews.id");
 export const REVIEWS_SEEN = `(place_reviews.author = :me OR (${REVIEWS_PUBLIC} AND ${notBlocked("place_reviews.author")}))`;

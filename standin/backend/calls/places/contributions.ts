@@ -3,7 +3,7 @@ import { parseJson } from "../../../../src/json.ts";
 import { oneOf, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
-import { PLACES_SEEN, signedIn } from "../../rights.ts";
+import { notBlocked, PLACES_SEEN, signedIn } from "../../rights.ts";
 import { placeRecords } from "./publishedPlaces.ts";
 import { reviewRows } from "./reviews.ts";
 
@@ -21,7 +21,7 @@ const suggestionRows = (whose: string, other: string, { db, me }: Asked): object
       `SELECT place_suggestions.id, place AS place_id, places.name AS place_name,
         places.lat AS place_lat, places.lon AS place_lon, fields, note, place_suggestions.why,
         place_suggestions.status, place_suggestions.at, display_name AS by
-      FROM place_suggestions JOIN places ON places.id = place LEFT JOIN profiles ON profiles.id = ${other}
+      FROM place_suggestions JOIN places ON places.id = place LEFT JOIN profiles ON profiles.id = ${other} AND ${notBlocked(other)}
       WHERE ${whose} AND ${PLACES_SEEN} ORDER BY place_suggestions.at DESC LIMIT ${SHOWN_MAX}`,
       { me },
     )
@@ -42,7 +42,12 @@ const CONTRIBUTIONS: Readonly<Record<(typeof KINDS)[number], (asked: Asked) => o
       return { ...row, pending: pending === 1, declined: why === null ? null : { why } };
     }),
   suggestions: (asked) => suggestionRows("place_suggestions.author = :me", "places.author", asked),
-  received: (asked) => suggestionRows(":me IN (places.author, places.keeper)", "place_suggestions.author", asked),
+  received: (asked) =>
+    suggestionRows(
+      `:me IN (places.author, places.keeper) AND ${notBlocked("place_suggestions.author")}`,
+      "place_suggestions.author",
+      asked,
+    ),
   reviews: (asked) => reviewRows(`author = :me ORDER BY place_reviews.at DESC LIMIT ${SHOWN_MAX}`, {}, asked),
   claims: ({ db, me }) =>
     db.all(
@@ -73,13 +78,13 @@ export const contributions: Feature = {
           `SELECT place_versions.rev AS rev, place_versions.at, place_versions.status, who.display_name AS by,
             place_versions.author = :me AS mine, reverted_to, other.display_name AS suggestion_by, fields, settled_at
           FROM place_versions JOIN places ON places.id = place
-          LEFT JOIN profiles AS who ON who.id = place_versions.author
-          LEFT JOIN profiles AS other ON other.id = suggestion_by
+          LEFT JOIN profiles AS who ON who.id = place_versions.author AND ${notBlocked("place_versions.author")}
+          LEFT JOIN profiles AS other ON other.id = suggestion_by AND ${notBlocked("place_versions.suggestion_by")}
           WHERE place = :p_id AND ${PLACES_SEEN} AND (place_versions.status = 'live' OR place_versions.author = :me)
           UNION ALL SELECT 0, place_suggestions.at, 'declined', display_name, place_suggestions.author = :me, NULL, NULL,
             fields, place_suggestions.at
           FROM place_suggestions JOIN places ON places.id = place
-          LEFT JOIN profiles ON profiles.id = place_suggestions.author
+          LEFT JOIN profiles ON profiles.id = place_suggestions.author AND ${notBlocked("place_suggestions.author")}
           WHERE place = :p_id AND ${PLACES_SEEN} AND place_suggestions.status = 'declined'
             AND :me IN (place_suggestions.author, places.author, places.keeper)
           ORDER BY settled_at DESC, rev DESC LIMIT ${SHOWN_MAX}`,

@@ -199,6 +199,24 @@ it("keeps one review of each sailor, with its photos, and counts them in the pla
   expect(await detail()).toMatchObject({ rating_avg: null, review_n: 0 });
 });
 
+it("shows a published place to whom its author blocked as to everybody, without her name, and asks her nothing of his", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const id = await added(ann);
+  backend.command("approve 1");
+  const suggested = { p_place: id, p_fields: { kind: "mooring" }, p_note: "Buoys now" };
+  await ann.rpc("block_person", { p_user: ben.id });
+  expect((await ben.rpc("place_detail", { p_id: id })).body).toMatchObject({ credit: null, can_edit: false });
+  expect((await ben.rpc("place_history", { p_id: id })).body).toMatchObject([{ by: null }]);
+  expect((await ben.rpc("place_suggest", suggested)).status).toBe(200);
+  expect((await ann.rpc("my_contributions", { p_kind: "received" })).body).toEqual([]);
+  expect(backend.command("approve 2")).toContain("Approved");
+  expect(await published(ben)).toMatchObject([{ kind: "mooring" }]);
+  // Who blocked somebody wants to see nothing of theirs.
+  const his = await added(ben, { p_name: "Gull Rock", p_lat: 46.7 });
+  backend.command("approve 3");
+  expect((await ann.rpc("place_detail", { p_id: his })).body).toBeNull();
+});
+
 it("hides what three people reported until somebody decides", async () => {
   const { backend, ann, ben } = await madeBackend();
   const id = await added(ann);

@@ -7,7 +7,7 @@ import { flag, latitude, longitude, optional, uuid, whole } from "../../argument
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { mayEditPlace, PLACES_SEEN, REVIEWS_SEEN, signedIn } from "../../rights.ts";
+import { mayEditPlace, notBlocked, PLACES_SEEN, REVIEWS_SEEN, signedIn } from "../../rights.ts";
 import { photosWhere } from "../photos.ts";
 import { toDesk } from "./deskMatters.ts";
 import {
@@ -118,14 +118,15 @@ function detailOf(id: string, asked: Asked): object | null {
     `SELECT author, display_name AS name, :me IN (author, keeper) AS own, rev,
       (SELECT avg(rating) FROM ${REVIEWS_LISTED}) AS rating_avg, (SELECT count(*) FROM ${REVIEWS_LISTED}) AS review_n,
       (SELECT reason FROM place_flags WHERE place = places.id AND account = :me) AS flag
-    FROM places LEFT JOIN profiles ON profiles.id = author WHERE places.id = :id AND ${PLACES_SEEN}`,
+    FROM places LEFT JOIN profiles ON profiles.id = author AND ${notBlocked("places.author")}
+    WHERE places.id = :id AND ${PLACES_SEEN}`,
     { id, me },
   );
   if (!place) return null;
   const { author, name, own, rev, rating_avg, review_n, flag: reason } = place;
   return {
     ...{ rev, rating_avg, review_n, can_edit: own === 1 },
-    credit: author === null ? null : { id: author, name },
+    credit: author === null || name === null ? null : { id: author, name },
     my_flag: reason === null ? null : { reason },
     photos: photosWhere("place = :id AND review IS NULL", { id }, asked),
     my_review: reviewRows("author = :me AND place = :id", { id }, asked)[0] ?? null,

@@ -5,7 +5,7 @@ import { flag, oneOf, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { isOthersPlace, mayAnswerSuggestion } from "../../rights.ts";
+import { isOthersPlace, mayAnswerSuggestion, standingTo } from "../../rights.ts";
 import { addNotice, settleNotices } from "../people/notices.ts";
 import { toDesk } from "./deskMatters.ts";
 import {
@@ -115,7 +115,8 @@ export const suggestions: Feature = {
         );
         const sailor = sailorOf(place);
         const subject = { place: placeNamed(place), suggestion: { fields: changes, note: p_note, status: "open" } };
-        if (sailor === null) toDesk(asked, "suggestion", place.id, id, `${fields} ${p_note ?? ""}`);
+        const isHeard = sailor !== null && standingTo(asked, sailor) !== "blocked";
+        if (!isHeard) toDesk(asked, "suggestion", place.id, id, `${fields} ${p_note ?? ""}`);
         else addNotice(asked, sailor, { kind: "place_suggestion", ref: id, state: "waiting", subject });
       },
     ),
