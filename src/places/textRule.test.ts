@@ -25,4 +25,9 @@ it.each([
   ["Do not worry. Safe in any wind", true],
   ["En säker hamn", true],
   ["Güvenli bir koy", true],
+  ["On to Porto Seguro, where it is calmer", false],
+  ["Safe Harbor Plymouth has fuel", false],
+  ["The bus goes to Esch-sur-Sûre", false],
+  ["Sicherer Hafen bei Westwind", true],
+  ["Good holding - Safe in any wind", true],
 ])("%s: %s", (text, breaks) => expect(breaksTextRule(text)).toBe(breaks));

@@ -36,9 +36,17 @@ const BESIDE = 3;
 
 const wordsOf = (text: string): readonly string[] => text.match(/\d+(?:[.,]\d+)?|\p{L}+/gu) ?? [];
 
+const isCapital = (word = ""): boolean => /^\p{Lu}\p{Ll}/u.test(word);
+
+/** "Porto Seguro" and "Safe Harbor Plymouth" are names. The first word of a clause is capital without being one. */
+const isOfName = (words: readonly string[], at: number): boolean =>
+  isCapital(words[at]) && (at > 0 || (isCapital(words[1]) && isCapital(words[2])));
+
 function saysSafe(clause: string): boolean {
-  const words = wordsOf(clause);
+  const written = wordsOf(clause);
+  const words = written.map((word) => word.toLowerCase());
   return words.some((word, at) => {
+    if (isOfName(written, at)) return false;
     // Turkish says "not" behind the word.
     const beside = [...words.slice(Math.max(0, at - 1 - DENIED), at), words[at + 1] === "değil" ? "değil" : ""];
     return NOTS.get(word)?.every((not) => !beside.includes(not)) ?? false;
@@ -55,12 +63,9 @@ function saysDepth(text: string): boolean {
 
 /**
  * In any of the application's languages. "300 m to the shop", "good holding in sand" and "not safe in a westerly" are
- * fine. Names are not asked: "Porto Seguro" is one.
+ * fine, and so are names: "on to Porto Seguro".
  */
 export function breaksTextRule(text: string): boolean {
-  const said = text
-    .normalize("NFC")
-    .toLowerCase()
-    .replace(/n['’]t\b/g, " not");
-  return saysDepth(said) || said.split(/[.,:;!?()\n]/).some(saysSafe);
+  const said = text.normalize("NFC").replace(/n['’]t\b/gi, " not");
+  return saysDepth(said.toLowerCase()) || said.split(/[.,:;!?()…\n]|\s[-–—]+\s/).some(saysSafe);
 }
