@@ -127,10 +127,13 @@ it("leaves with the seller what is hers when a boat is sold, and with the buyer 
 });
 
 it("takes a boat's messages away with her last account, and gives her id to no stranger", async () => {
-  const { backend, ann, ben, cara, claim, sail } = await madeCrew();
+  const { backend, ann, ben, cara, claim, sail, seat } = await madeCrew();
   await claim(ann, OLD, true);
   await sail(ann, HOME, "The key lies under the mat");
   await ann.rpc("delete_my_account");
   expect(backend.db.all("SELECT body FROM messages")).toEqual([]);
+  expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual([false, true]);
+  // Nor once her mate has left her too, who comes back as he signs in again.
+  await ben.rpc("release_boat", seat(ben));
   expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual([false, true]);
 });

@@ -38,6 +38,8 @@ const TIES: Readonly<Record<string, Tie>> = {
     ends: {
       accountDeleted: [
         "DELETE FROM sent_places WHERE kind = 'account' AND id = :me",
+        // Whoever stays aboard and leaves her later leaves her to no stranger either.
+        "INSERT OR IGNORE INTO gone_boats SELECT vessel FROM boats WHERE owner = :me",
         "DELETE FROM accounts WHERE id = :me",
       ],
     },
@@ -97,9 +99,10 @@ const TIES: Readonly<Record<string, Tie>> = {
   /** Between a boat and whoever could say that she shall not be shown. */
   care: {
     ends: {
-      // Her captain, who has not been heard yet, may bring another proof.
+      // Her captain, who has not been heard yet, may bring another proof; of one whose owner is gone only the crew has any.
       left: [
-        `DELETE FROM crew_proofs WHERE vessel IN (SELECT vessel FROM boats WHERE vessel = :vessel AND ${OF_NOBODY})`,
+        `DELETE FROM crew_proofs WHERE vessel IN (SELECT vessel FROM boats WHERE vessel = :vessel AND ${OF_NOBODY})
+          AND vessel NOT IN (SELECT vessel FROM gone_boats)`,
         `DELETE FROM boats WHERE vessel = :vessel AND ${OF_NOBODY}`,
       ],
       accountDeleted: [
