@@ -162,6 +162,23 @@ test.each([
   },
 );
 
+test("a change written without a connection whose answer was lost is sent again as it was: it is no other's", async () => {
+  const place = { rev: 7, description: "Sand" };
+  const sent: object[] = [];
+  const { outbox } = madeTab(async (name, args) => {
+    if (name === "place_detail") return answer({ rev: place.rev });
+    if (name === "place_history") return answer([{ rev: place.rev, status: "live", fields: { ...place } }]);
+    sent.push(args);
+    Object.assign(place, { rev: 8, description: "Weed" });
+    return sent.length === 1 ? refused(null, 0) : answer(8);
+  });
+  const args = { p_id: "p", p_rev: 0, p_fields: { description: "Weed" } };
+  const id = await outbox.add("place_edit", { ...args, seen: { description: "Sand" } });
+  await outbox.outcome(id);
+  await outbox.send();
+  expect([outbox.items(), sent]).toEqual([[], [1, 2].map(() => ({ ...args, p_rev: 7 }))]);
+});
+
 test("a place whose answer was lost is taken back where it may have arrived", async () => {
   const asked: [string, object][] = [];
   const { outbox } = madeTab(async (name, args) => {

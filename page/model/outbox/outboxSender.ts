@@ -93,7 +93,7 @@ export class OutboxSender {
       });
       if (isThere) {
         await changed();
-        const { result, problem } = await this.call(write, leaving.signal);
+        const { result, problem } = await this.call(account, write, leaving.signal);
         if (leaving.signal.aborted) return;
         writes = await this.change(account, (all) => afterAnswer(all, write, result, problem));
         hasWay = problem?.status !== 0;
@@ -117,15 +117,21 @@ export class OutboxSender {
     this.timer = setTimeout(() => void this.run(), ms);
   }
 
-  private async call(write: KeptWrite, signal: AbortSignal): Promise<LabelledOutcome> {
+  private async call(account: string, write: KeptWrite, signal: AbortSignal): Promise<LabelledOutcome> {
     const { client } = this.parts;
     let args: object = ID_IN_ARGS.has(write.rpc) ? { ...write.args, p_id: write.id } : write.args;
-    if (write.rpc === "place_edit") {
+    if (write.rpc === "place_edit" && write.args.seen) {
       const known = await withRevision(write.args, (name, asked) =>
         labelledCall(`outbox ${name}`, (given) => client.rpc(name, asked, given), { signal }),
       );
       if (known instanceof BackendError) return { result: null, problem: known };
       args = known;
+      // Without an answer it goes again just so: the backend knows it by that, and what changed meanwhile may be its own doing.
+      await this.change(account, (all) => ({
+        put: all.flatMap((held) =>
+          held.id === write.id ? [{ ...write, state: "sending", tried: true, args: known }] : [],
+        ),
+      }));
     }
     const ask = (given: AbortSignal) => client.rpc(write.rpc, args, given);
     return labelledCall(`outbox ${write.rpc}`, ask, { signal, problemOf: notTaken });
