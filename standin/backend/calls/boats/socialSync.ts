@@ -54,7 +54,8 @@ function shared(asked: Asked, places: readonly PublishedPlace[], own: string): r
   const rows = db.all<SharedRow>(
     `SELECT boats.vessel, ${BOATS_CREWED} AS mine, device, call_token, lease_at, tier, seen_at IS NULL AS is_placed,
       display_name AS placed_by, updated_at AS track_at, ${LATEST_SAMPLE} AS sample
-    FROM boats JOIN boat_live ON boat_live.vessel = boats.vessel LEFT JOIN profiles ON profiles.id = placed_by
+    FROM boats JOIN boat_live ON boat_live.vessel = boats.vessel LEFT JOIN profiles
+      ON profiles.id = placed_by AND (${BOATS_CREWED} OR ${notBlocked("boat_live.placed_by")})
     LEFT JOIN boat_tracks ON vessel_id = boats.vessel WHERE boats.vessel ${these}`,
     values,
   );

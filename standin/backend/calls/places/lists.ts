@@ -4,7 +4,7 @@ import { flag, list, oneOf, optional, record, text, uuid } from "../../arguments
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { areFriends, mayChangeList, PLACES_SEEN, roleInList, seesPlace, signedIn } from "../../rights.ts";
+import { areFriends, mayChangeList, notBlocked, PLACES_SEEN, roleInList, seesPlace, signedIn } from "../../rights.ts";
 import { trimmedWords } from "./placeFields.ts";
 
 const LISTS_MAX = 200;
@@ -62,8 +62,8 @@ export const lists: Feature = {
         ...{ id, role, name: found.name, owner: { id: found.owner, name: found.owner_name } },
         members: db.all(
           `SELECT account AS user_id, display_name AS name, role FROM list_members
-          JOIN profiles ON profiles.id = account WHERE list = :id`,
-          { id },
+          JOIN profiles ON profiles.id = account WHERE list = :id AND ${notBlocked("list_members.account")}`,
+          { id, me },
         ),
         items: db.all(
           `SELECT places.id AS place_id, name, kind, area, lon, lat, note FROM list_items

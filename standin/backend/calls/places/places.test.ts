@@ -278,6 +278,13 @@ it("shares a list with friends, who may see or change it", async () => {
   expect((await ann.rpc("list_read", { p_id: p_list })).body.items).toMatchObject([
     { name: "Otter Cove", note: "In May" },
   ]);
+  // Who blocked one of the others is not named to them.
+  const cara = await madePerson(backend, "Cara");
+  backend.perform(({ db }) =>
+    db.run("INSERT INTO list_members VALUES (:p_list, :cara, 'view')", { p_list, cara: cara.id }),
+  );
+  await cara.rpc("block_person", { p_user: ben.id });
+  expect((await ben.rpc("list_read", { p_id: p_list })).body.members).toMatchObject([{ name: "Ben" }]);
   await ben.rpc("list_share", { ...share, p_role: null });
   expect((await ben.rpc("my_lists")).body).toEqual([]);
 });
