@@ -58,6 +58,7 @@ export function joinBoat(screen: ChartScreen): void {
   const step = new BoatStep({
     ...{ boat, vessel, source, positions, settings, follow },
     awaDeg: () => hud.wind?.awaDeg ?? null,
+    isSwinging: () => core.watchState?.armed?.anchor === true && core.watchState.drag?.insideRing === true,
     isDrawnAlready: (at) => anchor.inSwingHeat(at),
     placedBy: (place, now) => {
       spot.setHudSpot(place, now);
@@ -140,6 +141,8 @@ export function joinBoat(screen: ChartScreen): void {
   });
   screen.nextChanges.push((now) => nextRedrawAt(positions, source, [spot.nextAt], now));
   positions.intake.steps.push({ name: "draw", run: () => frames.wake() });
+  // What was out of sight was not drawn anew.
+  chart.settled.add(() => frames.wake());
   // The crew's devices and how old their positions are.
   reworded.add(() => frames.wake());
 }

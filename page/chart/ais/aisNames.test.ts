@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { parseGlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
-import { DEG } from "../../../src/geo.ts";
+import { DEG, type LatLon } from "../../../src/geo.ts";
 import {
   type LabelAnchor,
   labelImage,
@@ -77,4 +77,22 @@ test("the label of a pass keeps off both boats' ways, and stays until it would l
   expect(lines.cpaLabelSide(1, { ...ghost, ownHeading: 90, vesselDir: 90 }, 0).anchor).not.toBe("right");
   // Turned with the map.
   expect(lines.cpaLabelSide(2, ghost, 180 * DEG).anchor).toBe("left");
+});
+
+test("the pass of a vessel is drawn anew when it looks otherwise, and not at all out of sight", () => {
+  const lines = new ApproachLines();
+  const icon = () => "arrow";
+  const letters = (text: string) => ({
+    key: text,
+    draw: () => labelImage(text, 12, { fill: "", halo: "", haloPx: 1 }, 1),
+  });
+  const passOf = (eastPx: number) => {
+    const [from, to] = [0, 100].map((lat) => ({ lat, lon: eastPx }));
+    return lines.passes([{ mmsi: 1, red: true, course: [from, to] as [LatLon, LatLon], ghost: null }], 0, {
+      ...{ colour: icon, vesselIcon: icon, ownIcon: "", letters, letterPx: 12, screen },
+      pointOf: ({ lat, lon }) => ({ x: lon, y: lat }),
+    });
+  };
+  const drawn = [50, 50.2, 52, 5000, 5010, 52].map((eastPx) => passOf(eastPx)?.length ?? null);
+  expect(drawn).toEqual([1, null, 1, 0, null, 1]);
 });

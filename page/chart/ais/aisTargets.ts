@@ -9,6 +9,7 @@ import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from 
 import { project } from "../map/project.ts";
 import { drawImage, IMAGE_RATIO } from "../overlays/drawnImage.ts";
 import { markerImage } from "../overlays/markerImages.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 import { type Letters, labelImage, type NamePlace } from "./aisNames.ts";
 import type { RgbaPicture } from "./aisShapes.ts";
 import { type AisMark, AisTargetsLayer } from "./aisTargetsLayer.ts";
@@ -182,8 +183,12 @@ export class AisTargets implements ChartGroup {
   }
 
   private drawApproach(): void {
+    const map = this.host?.map;
+    if (!map) return;
     const inks = INKS[this.theme];
-    const passes = this.approach.passes(this.items, this.host?.map.getBearing() ?? 0, {
+    const passes = this.approach.passes(this.items, map.getBearing(), {
+      pointOf: ({ lon, lat }) => project(map, lon, lat),
+      screen: mapSize(map),
       colour: (isRed) => (isRed ? inks.danger : inks.plain),
       vesselIcon: (isRed) => iconName(isRed, true),
       ownIcon: OWN_ICON,

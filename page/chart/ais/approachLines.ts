@@ -1,6 +1,7 @@
 // What is drawn of a vessel that comes close: her course, both boats where they will pass, and how far apart.
 import type { ClosestGhosts } from "../../../src/data/ais/closingVessel.ts";
 import { DEG, deltaLon, type LatLon } from "../../../src/geo.ts";
+import type { ScreenPoint } from "../map/chartHost.ts";
 import type { Letters, NamePlace } from "./aisNames.ts";
 import type { AisPass } from "./aisTargetsLayer.ts";
 
@@ -20,6 +21,30 @@ export interface ApproachLook {
   readonly letters: (text: string, isRed: boolean) => Letters;
   /** Pixels. */
   readonly letterPx: number;
+  readonly pointOf: (place: LatLon) => ScreenPoint;
+  readonly screen: { readonly width: number; readonly height: number };
+}
+
+/** So far beyond the screen nothing of a pass is seen: not its label either. */
+const BEYOND_PX = 200;
+
+/** All that is seen of a pass, to the pixel; null: nothing. */
+function seenOf({ course, join, ghosts, label, colour }: AisPass, { pointOf, screen }: ApproachLook): string | null {
+  const points = [...(course ?? []), ...(join ?? [])].map((place) => {
+    const { x, y } = pointOf(place);
+    return [Math.round(x), Math.round(y)] as const;
+  });
+  const isBeyond = (far: (point: readonly [number, number]) => boolean) => points.every(far);
+  if (
+    isBeyond(([x]) => x < -BEYOND_PX) ||
+    isBeyond(([, y]) => y < -BEYOND_PX) ||
+    isBeyond(([x]) => x > screen.width + BEYOND_PX) ||
+    isBeyond(([, y]) => y > screen.height + BEYOND_PX)
+  ) {
+    return null;
+  }
+  const signs = ghosts.map(({ rot, icon }) => [icon, rot === null ? null : Math.round(rot / LEAST_TURN_DEG)]);
+  return JSON.stringify([points, signs, colour, label?.anchor, label?.letters.key]);
 }
 
 interface Side extends NamePlace {
@@ -27,6 +52,7 @@ interface Side extends NamePlace {
   readonly dir: readonly [x: number, y: number];
 }
 
+const LEAST_TURN_DEG = 2;
 const SLANT = Math.SQRT1_2;
 /** Offsets are in letters. */
 const SIDES: readonly Side[] = [
@@ -86,13 +112,17 @@ export class ApproachLines {
 
   /** `bearingDeg`: of what points up. Null: nothing of it looks otherwise than before. */
   passes(items: readonly AisApproachItem[], bearingDeg: number, look: ApproachLook): readonly AisPass[] | null {
-    const passes = items.map((item) => this.passOf(item, bearingDeg, look));
+    const all = items.map((item) => this.passOf(item, bearingDeg, look));
     const ghosts = new Set(items.flatMap(({ mmsi, ghost }) => (ghost ? [mmsi] : [])));
     for (const mmsi of this.sides.keys()) if (!ghosts.has(mmsi)) this.sides.delete(mmsi);
-    const key = JSON.stringify(passes);
+    const seen = all.flatMap((pass) => {
+      const looks = seenOf(pass, look);
+      return looks === null ? [] : [{ pass, looks }];
+    });
+    const key = seen.map(({ looks }) => looks).join();
     if (key === this.drawn) return null;
     this.drawn = key;
-    return passes;
+    return seen.map(({ pass }) => pass);
   }
 
   private passOf({ mmsi, red, course, ghost }: AisApproachItem, bearingDeg: number, look: ApproachLook): AisPass {

@@ -28,6 +28,8 @@ export interface BoatStepParts {
   readonly follow: FollowMode;
   /** Angle of the apparent wind to the bow. */
   readonly awaDeg: () => number | null;
+  /** She lies to her anchor: her course leads nowhere. */
+  readonly isSwinging: () => boolean;
   /** Where this device is drawn otherwise. */
   readonly isDrawnAlready: (at: LatLon) => boolean;
   /** Null: it is this device that tells where the boat is. */
@@ -70,7 +72,7 @@ export class BoatStep implements FrameStep {
   }
 
   private drawVessel(place: BoatPlace | null, headingDeg: number | null, now: number): boolean {
-    const { vessel, settings, source, awaDeg } = this.parts;
+    const { vessel, settings, source, awaDeg, isSwinging } = this.parts;
     if (!place) {
       if (this.isShown) vessel.clear();
       const wasShown = this.isShown;
@@ -82,7 +84,7 @@ export class BoatStep implements FrameStep {
     const { cog, sog } = source.motion.filter.course();
     vessel.setVesselHull({ loa, beam: hullBeamM(loa), fromBow: place.bowOffsetM });
     vessel.fadeVessel(source.pick === null);
-    const isMoving = source.motion.filter.motion(false, now) !== null;
+    const isMoving = !isSwinging() && source.motion.filter.motion(false, now) !== null;
     return vessel.setVessel({
       ...{ lon: place.lon, lat: place.lat, headingDeg, awaDeg: awaDeg() },
       cogDeg: isMoving ? cog : null,

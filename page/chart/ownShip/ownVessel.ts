@@ -1,4 +1,5 @@
-// The own vessel on the chart, and this device where it is ashore. What would move by less than a pixel is not redrawn.
+// The own vessel on the chart, and this device where it is ashore. What would look the same is not redrawn: a chart that
+// is left alone at anchor must leave the battery to the watch.
 import type { FeatureCollection, Position } from "geojson";
 import { DEG, distanceM, type LatLon, localDestination, signedDeg, wrap360 } from "../../../src/geo.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
@@ -45,6 +46,10 @@ const LEAST_PX = 0.25;
 const AHEAD_S = 600;
 const OUTLINE_DEG = 1;
 const MAKES_WAY_MPS = 0.8;
+/** Of a boat that makes no way: she turns with every gust, and her speed is that of her swing. */
+const AT_REST = { turn: 2 * DEG, speedMps: 0.1 } as const;
+/** Beyond the view, as a part of its size: there a whole boat is out of sight. */
+const SIGHT_MARGIN = 0.1;
 /** About her outline, for a finger. */
 const REACH_PX = 8;
 
@@ -110,9 +115,12 @@ export class OwnVessel implements ChartGroup {
   }
 
   /** Answers whether it was redrawn. */
-  setVessel(vessel: ShownVessel): boolean {
+  setVessel(told: ShownVessel): boolean {
     const { host, hull, drawn } = this;
     if (!host) return false;
+    // The line of her course may cross a view that she is far from, but leads nowhere while she lies there.
+    const isLeading = told.sogMps >= MAKES_WAY_MPS || host.inView(SIGHT_MARGIN)(told.lon, told.lat);
+    const vessel = isLeading ? told : { ...told, cogDeg: null };
     if (drawn && this.looksAs(host, drawn.vessel, vessel) && drawn.hull === hull && drawn.zoom === host.map.getZoom()) {
       return false;
     }
@@ -143,12 +151,15 @@ export class OwnVessel implements ChartGroup {
     const { width, height } = mapSize(host.map);
     const { loa, fromBow } = this.hull;
     const endPx = Math.max(fromBow, loa - fromBow) / pixelM;
+    const isInView = host.inView(SIGHT_MARGIN);
+    if (![a, b].some(({ lon, lat, cogDeg }) => cogDeg !== null || isInView(lon, lat))) return true;
+    const least = a.sogMps < MAKES_WAY_MPS && b.sogMps < MAKES_WAY_MPS ? AT_REST : { turn: 0, speedMps: 0 };
     return (
       distanceM(a, b) < pixelM &&
-      turned(a.cogDeg, b.cogDeg) < LEAST_PX / Math.hypot(width, height) &&
-      turned(a.headingDeg, b.headingDeg) < LEAST_PX / endPx &&
-      turned(a.awaDeg, b.awaDeg) < LEAST_PX / WIND_MARK_REACH_PX &&
-      Math.abs(a.sogMps - b.sogMps) * AHEAD_S < pixelM
+      turned(a.cogDeg, b.cogDeg) < Math.max(least.turn, LEAST_PX / Math.hypot(width, height)) &&
+      turned(a.headingDeg, b.headingDeg) < Math.max(least.turn, LEAST_PX / endPx) &&
+      turned(a.awaDeg, b.awaDeg) < Math.max(least.turn, LEAST_PX / WIND_MARK_REACH_PX) &&
+      Math.abs(a.sogMps - b.sogMps) < Math.max(least.speedMps, pixelM / AHEAD_S)
     );
   }
 
