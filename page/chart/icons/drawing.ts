@@ -4,8 +4,8 @@ import type { ColourCode } from "../../../src/chart/marks/buoyBeaconId.ts";
 
 export const ICON_SIDE = 24;
 
-/** Outlines, what sets them off from the ground, the colours of marks, and those of lights. */
-export type Ink = "ink" | "casing" | ColourCode | "light-y" | "light-r" | "light-g" | "light-m" | "virtual";
+/** Outlines, what sets them off from the ground, charted anchors, the colours of marks, and those of lights. */
+export type Ink = "ink" | "casing" | "anchor" | ColourCode | "light-y" | "light-r" | "light-g" | "light-m" | "virtual";
 
 export interface DrawnPath {
   readonly path: string;
@@ -47,7 +47,17 @@ export interface InkSet {
 }
 
 const STRONG: ReadonlySet<Ink> = new Set(["R", "G", "B"]);
-const PLAIN: ReadonlySet<Ink> = new Set(["ink", "casing", "virtual", "Ma", "light-y", "light-r", "light-g", "light-m"]);
+const PLAIN: ReadonlySet<Ink> = new Set([
+  "ink",
+  "casing",
+  "anchor",
+  "virtual",
+  "Ma",
+  "light-y",
+  "light-r",
+  "light-g",
+  "light-m",
+]);
 
 export function paintDrawing(canvas: OffscreenCanvasRenderingContext2D, drawing: Drawing, inks: InkSet): void {
   for (const part of drawing) {

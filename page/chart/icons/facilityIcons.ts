@@ -28,7 +28,7 @@ export const anchorDrawing = (ink: Ink): Drawing => [
   { path: ANCHOR, stroke: ink, width: 1.8 },
 ];
 
-const smallAnchor: Drawing = [{ scale: 0.6, parts: [{ path: ANCHOR, stroke: "Ma", width: 2 }] }];
+const smallAnchor: Drawing = [{ scale: 0.6, parts: [{ path: ANCHOR, stroke: "anchor", width: 2 }] }];
 const BOAT = `${shape([6.6, 15], [17.4, 15], [15.6, 17.6], [8.4, 17.6])}${shape([12.4, 6], [12.4, 13.4], [16.6, 13.4])}${shape([11.2, 8], [11.2, 13.4], [7.8, 13.4])}`;
 const FISH = "M6.4 12Q10.6 7.8 14.6 12Q10.6 16.2 6.4 12ZM14.6 12L17.8 9.6L17.8 14.4Z";
 
@@ -74,8 +74,11 @@ const STATIC: Readonly<Record<string, Drawing>> = {
     { path: shape([12, 4.4], [19.6, 12], [12, 19.6], [4.4, 12]), stroke: "Ma", width: 1.5 },
     { path: "M12 8.4L12 15.6M9.2 15.6L14.8 15.6M12 8.4L15.4 9.8L12 11.2", stroke: "Ma", width: 1.5 },
   ],
-  anchorage: anchorDrawing("Ma"),
-  "anchor-berth": [{ path: circle(12, 12, 9.6), stroke: "Ma", width: 1.2, dash: [2.6, 2], butt: true }, ...smallAnchor],
+  anchorage: anchorDrawing("anchor"),
+  "anchor-berth": [
+    { path: circle(12, 12, 9.6), stroke: "anchor", width: 1.2, dash: [2.6, 2], butt: true },
+    ...smallAnchor,
+  ],
   bridge: cased(
     "M3.6 15.8L20.4 15.8M3.6 12.2Q12 4.6 20.4 12.2M7.6 15.8L7.6 9.9M12 15.8L12 8.4M16.4 15.8L16.4 9.9",
     1.3,

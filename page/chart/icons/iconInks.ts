@@ -20,6 +20,7 @@ const DAY = {
   ...LIGHTS.day,
   ink: "#16222b",
   casing: "#ffffff",
+  anchor: "#b8429f",
   W: "#ffffff",
   B: "#1b1f22",
   R: "#d5382f",
@@ -40,6 +41,7 @@ const NIGHT = {
   ...LIGHTS.night,
   ink: "#a9bac6",
   casing: "#08121b",
+  anchor: "#99508b",
   W: "#c3ccd1",
   B: "#0e1418",
   R: "#b8463d",
@@ -55,12 +57,18 @@ const NIGHT = {
   Pi: "#a8727f",
 } as const;
 
+/** In the boat's own black a charted anchor would pass for the one that she dropped. */
+const ENGRAVED_ANCHOR: Readonly<Record<Theme, string>> = { day: "#a4568f", night: "#99508b" };
+
 const engraved = (theme: Theme): InkSet => {
   const { ink, paper } = ENG_PALETTE[theme];
   const colours = theme === "day" ? DAY : NIGHT;
   return {
-    // One ink, also for what other charts print in magenta.
-    colours: { ...colours, ink: rgb(ink), Ma: rgb(ink), casing: rgb(paper), B: rgb(theme === "day" ? ink : paper) },
+    // One ink, also for most of what other charts print in magenta.
+    colours: {
+      ...{ ...colours, ink: rgb(ink), Ma: rgb(ink), anchor: ENGRAVED_ANCHOR[theme] },
+      ...{ casing: rgb(paper), B: rgb(theme === "day" ? ink : paper) },
+    },
     wash: { strong: 0.85, weak: 0.55 },
   };
 };

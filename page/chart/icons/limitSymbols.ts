@@ -31,5 +31,7 @@ export interface LimitSymbol {
 export function limitSymbol(form: LimitForm): LimitSymbol | null {
   const size = LIMIT_SYMBOLS[form]?.size;
   const path = size === undefined ? undefined : PATHS[form]?.(size);
-  return size === undefined || path === undefined ? null : { size, drawing: [{ path, stroke: "Ma", width: 1.5 }] };
+  return size === undefined || path === undefined
+    ? null
+    : { size, drawing: [{ path, stroke: form === "anchor" ? "anchor" : "Ma", width: 1.5 }] };
 }
