@@ -20,6 +20,17 @@ test.each([
   expect(levels.filter((level) => level.major).map(({ cm }) => cm)).toEqual(major);
 });
 
+test.each([
+  [12, 5, [500, 1000, 1500, 2000, 2500, 3000]],
+  [11, 5, [500, 1000, 2000, 3000]],
+  [10, 5, [500, 2500]],
+  [9, 5, [500, 2500]],
+  [10, 20, [2000]],
+  [13, 1, Array.from({ length: 30 }, (_, i) => 100 * (i + 1))],
+])("lines do not drown a reef: at zoom %d, each %d m", (zoom, intervalM, expected) => {
+  expect(contourLevels({ intervalM, maxM: 30 }, false, zoom).map(({ cm }) => cm)).toEqual(expected);
+});
+
 test("contours without an end are as many as the painters take", () => {
   expect(contourLevels({ intervalM: 1 }, false)).toHaveLength(MAX_LEVELS);
 });

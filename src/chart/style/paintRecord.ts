@@ -122,7 +122,7 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
   const shallow = Math.round(style.shallowM * 100);
   const standard = standardPalette(night, cover);
   const { ink, hatch } = ENG_PALETTE[themeOf(night)];
-  const levels = engraved ? [] : contourLevels(style.contours, style.feet === true);
+  const levels = engraved ? [] : contourLevels(style.contours, style.feet === true, cam.zoom);
   return {
     ...standard,
     ...(freeShelf !== true && { freeOcean: standard.free }),
@@ -161,11 +161,11 @@ function standardWidths(ramp: number, onImagery: boolean) {
 const majorFlags = (levels: readonly ContourLevel[]): number[] => levels.map(({ major }) => (major ? 1 : 0));
 
 function engravedPaint(
-  { dpr }: ChartCamera,
+  { dpr, zoom }: ChartCamera,
   { feet, night, lines, landShade = 0, freeShelf }: ChartStyle,
 ): EngravedPaint {
   const { paper, washVery, washShallow, freeOcean, ink, alpha, hairAlpha } = ENG_PALETTE[themeOf(night)];
-  const levels = contourLevels(lines, feet === true);
+  const levels = contourLevels(lines, feet === true, zoom);
   const half = (css: number) => Math.min(384, Math.round(css * dpr * 128));
   const coast = half(COAST_WIDTH);
   const hair = (part: number) => Math.max(THINNEST_HAIR * 128, Math.round(coast * part));
