@@ -1,6 +1,7 @@
 // The depth under the boat as the readout shows it: off the chart, or from the echo sounder.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { sounderWaterDepthM } from "../../../src/compute/sounderAlarm.ts";
+import { ENC_LABEL, SURVEY_LABEL } from "../../../src/data/bathymetry/registryRow.ts";
 import { fixed, type MessageKey, t } from "../../../src/i18n/index.ts";
 import type { DepthReading } from "../../../src/nmea/reading.ts";
 import { isPositiveNumber } from "../../../src/numbers.ts";
@@ -57,6 +58,17 @@ export function depthFigure(metres: number): Pick<DepthRecord, "value" | "unit">
 /** The widest that the readout is laid out for: it keeps its place whatever is read. */
 export const widestDepth = (): string => (units().length === "fm" ? "19 fm 5" : "150.5");
 
+const SOURCES = new Map([
+  [ENC_LABEL, "data.depthSource.chart"],
+  [SURVEY_LABEL, "data.depthSource.survey"],
+] as const);
+
+/** Null: the source goes by its own name. */
+export function sourceWords(label: string): string | null {
+  const key = SOURCES.get(label as typeof ENC_LABEL);
+  return key ? t(key) : null;
+}
+
 /** Depths read from so coarse a chart say little about the place. */
 const COARSE_M = 60;
 
@@ -75,7 +87,9 @@ export function chartDepth(answer: ProbeAnswer | null, isAtLastSpot = false): De
       : nativeResM > COARSE_M
         ? t("chart.hud.estimated")
         : null;
-  const from = depthSource ? t("chart.hud.chartSource", { source: depthSource }) : t("chart.hud.chart");
+  const from = depthSource
+    ? (sourceWords(depthSource) ?? t("chart.hud.chartSource", { source: depthSource }))
+    : t("chart.hud.chart");
   const source = note ? t("chart.hud.chartNote", { note }) : from;
   const record = { ...depthFigure(answer.currentDepth), source, isWhy: note !== null, title: warning ?? from };
   if (!isAtLastSpot) return record;

@@ -1,6 +1,5 @@
 // What a tapped spot comes to in words: how deep the water is there, and whether the boat could lie there.
 import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import { ENC_LABEL, SURVEY_LABEL } from "../../../src/data/bathymetry/registryRow.ts";
 import { clockFromNow } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { type BoatParams, keelDraftM } from "../../../src/settings/boatParams.ts";
@@ -10,7 +9,7 @@ import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
 import type { SpotStatus, UncertainDepth } from "../../model/spot/spotStatus.ts";
 import { clockHere, timeHere } from "../../model/timeHere.ts";
-import { depthFigure } from "../hud/depthReadout.ts";
+import { depthFigure, sourceWords } from "../hud/depthReadout.ts";
 
 export type Verdict = "good" | "unsure" | "bad";
 
@@ -55,16 +54,6 @@ const NEAR_DANGER_M = 50;
 const LITTLE_UNDER_KEEL_M = 0.5;
 
 /** The chart data name their sources by codes that few sailors know. */
-const SOURCES: ReadonlyMap<string | undefined, "data.depthSource.chart" | "data.depthSource.survey"> = new Map([
-  [ENC_LABEL, "data.depthSource.chart"],
-  [SURVEY_LABEL, "data.depthSource.survey"],
-] as const);
-
-function sourceWords(label: string | undefined): string | undefined {
-  const key = SOURCES.get(label);
-  return key ? t(key) : label;
-}
-
 export const dayAndTime = (ms: number): string => clockFromNow(timeHere(ms), timeHere(Date.now()));
 
 /** A depth with its tide, from a source that may be known. */
@@ -73,7 +62,7 @@ export function depthNow(
   { source, hasTide }: { readonly source: string | undefined; readonly hasTide: boolean },
   previewAt: number | null,
 ): SpotFigure {
-  const from = sourceWords(source);
+  const from = source && (sourceWords(source) ?? source);
   const figure = depthFigure(depthM);
   if (!hasTide) return { label: t("readout.depth"), ...figure, note: from };
   const isLater = previewAt !== null;
@@ -165,7 +154,10 @@ export function verdictWords(answer: ProbeAnswer, params: BoatParams, { previewA
 /** Why there is no verdict. The reason says the same in more words, where it begins alike. */
 function openHead(answer: ProbeAnswer): string {
   const { reason, unconfirmed } = answer;
-  const verdict = t(openWord(answer));
+  const word = openWord(answer);
+  // The reason knows whether it is land, or dries.
+  if (word === "readout.landOrDries" && reason) return reason;
+  const verdict = t(word);
   if (unconfirmed === "checking") return verdict;
   return reason.startsWith(verdict) ? reason : t("readout.headWhy", { verdict, reason });
 }

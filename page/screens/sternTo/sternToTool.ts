@@ -12,7 +12,7 @@ import {
   sternToGhost,
 } from "../../../src/anchoring/sternTo/quayFrame.ts";
 import { berthOf, bowOf, isBowFirst, offLineM, sternOffLineM } from "../../../src/anchoring/sternTo/sternBerth.ts";
-import { type SpeechCheck, sternToReadiness } from "../../../src/anchoring/sternTo/sternToReadiness.ts";
+import { LEAST_TOWARD, type SpeechCheck, sternToReadiness } from "../../../src/anchoring/sternTo/sternToReadiness.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { hullBeamM } from "../../../src/hullBeam.ts";
 import { num, say, t } from "../../../src/i18n/index.ts";
@@ -35,8 +35,6 @@ const RETRY_MS = 3000;
 const SPEECH_CHECK_MS = 5000;
 const FRAME_MARGIN_PX = 40;
 const MOST_ZOOM = 19;
-/** Metres a second: she lies still. */
-const LEAST_TOWARD = 0.1;
 /** Faster than this the words and the chain come too late, metres a second. */
 const MOST_TOWARD = 1.5;
 const DROP_SHOWN_MS = 5000;

@@ -1,5 +1,9 @@
 // Whether the drop can be called, and what is missing for it, in words.
 import { t } from "../../i18n/index.ts";
+import { fmtSpeed } from "../../units.ts";
+
+/** Slower than this, nobody can tell from positions when she will be there: no call comes. Metres a second. */
+export const LEAST_TOWARD = 0.1;
 
 export interface SpeechCheck {
   /** "unknown": it may work, and nobody has heard it yet. */
@@ -34,5 +38,5 @@ export function sternToReadiness(input: ReadinessInput): { readonly ready: boole
   if (speech.state === "blocked") missing.push(t("anchorTools.speechFix", { why: speech.why }));
   if (missing.length > 0) return { ready: false, text: t("anchorTools.notReady", { list: missing.join("; ") }) };
   const unchecked = speech.state === "unknown" ? t("anchorTools.speechUnchecked", { why: speech.why }) : "";
-  return { ready: true, text: t("anchorTools.readyLine", { unchecked }) };
+  return { ready: true, text: t("anchorTools.readyLine", { speed: fmtSpeed(LEAST_TOWARD), unchecked }) };
 }

@@ -72,7 +72,7 @@ export const daAnchorTools: Translation<"da", typeof anchorTools> = {
   "anchorTools.bowPoints": "stævnen peger mod kajen — jeg råber kun, når du bakker ind",
   "anchorTools.speechFix": "{why} — ret det, og tryk så på Test råbet",
   "anchorTools.notReady": "Ikke klar: {list}.",
-  "anchorTools.readyLine": "Klar: bak ind, så råber jeg, når du skal kaste.{unchecked}",
+  "anchorTools.readyLine": "Klar: bak ind med mindst {speed}, så råber jeg, når du skal kaste.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: tryk på Test råbet for at høre det.",
   "anchorTools.sternTo": "Hæk mod kaj",
   "anchorTools.sternGap": "Hæk til kaj",

@@ -96,7 +96,7 @@ export const daChart: Translation<"da", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Ingen aktuel tidevandsprognose her — nedtælling til grundstødning og præcise marginer kræver et lokalt tidevand.",
   "chart.tide.failedBanner":
-    "⚠ Tidevand ikke tilgængeligt — dybder vises ved middelvandstand; ankringskort og marginer er slået fra. Prøver igen…",
+    "⚠ Tidevand ikke tilgængeligt — dybder vises uden tidevand; ankringskort og marginer er slået fra. Prøver igen…",
   "chart.tide.envelopeAssumes":
     "Ingen aktuel tidevandsprognose her — ankringskortet regner med den største springtid. Tjek det på stedet.",
   "chart.tide.stale": "⚠ Tidevandsdata er ~{n} måneder gamle — gå online for at opdatere.",

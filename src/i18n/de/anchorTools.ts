@@ -73,7 +73,7 @@ export const deAnchorTools: Translation<"de", typeof anchorTools> = {
   "anchorTools.bowPoints": "der Bug zeigt zum Kai — angesagt wird nur bei Rückwärtsfahrt",
   "anchorTools.speechFix": "{why} — behebe das, dann tippe auf „Ansage testen“",
   "anchorTools.notReady": "Nicht bereit: {list}.",
-  "anchorTools.readyLine": "Bereit: Fahr rückwärts ein, ich sage den Ankerwurf an.{unchecked}",
+  "anchorTools.readyLine": "Bereit: Fahr mit mindestens {speed} rückwärts ein, ich sage den Ankerwurf an.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: Tippe auf „Ansage testen“, um sie zu hören.",
   "anchorTools.sternTo": "Heck zum Kai",
   "anchorTools.sternGap": "Heck bis Kai",

@@ -98,7 +98,7 @@ export const deChart: Translation<"de", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Hier keine Gezeitenvorhersage — ohne örtliche Gezeit gibt es keinen Countdown bis zur Grundberührung und keine genaue Reserve.",
   "chart.tide.failedBanner":
-    "⚠ Gezeit nicht verfügbar — Tiefen bei mittlerem Wasserstand; Ankerkarte und Reserve sind aus. Neuer Versuch\u00a0…",
+    "⚠ Gezeit nicht verfügbar — Tiefen ohne Gezeit; Ankerkarte und Reserve sind aus. Neuer Versuch\u00a0…",
   "chart.tide.envelopeAssumes":
     "Hier keine Gezeitenvorhersage — die Ankerkarte nimmt die größten Springtiden an. Prüfe vor Ort.",
   "chart.tide.stale": "⚠ Die Gezeitendaten sind ~{n} Monate alt — geh online, um sie zu erneuern.",

@@ -74,7 +74,7 @@ export const elAnchorTools: Translation<"el", typeof anchorTools> = {
   "anchorTools.bowPoints": "η πλώρη κοιτά την προβλήτα: δίνω παράγγελμα μόνο στα ανάποδα",
   "anchorTools.speechFix": "{why}: διορθώστε το και μετά πατήστε «Δοκιμή παραγγέλματος»",
   "anchorTools.notReady": "Όχι έτοιμο: {list}.",
-  "anchorTools.readyLine": "Έτοιμο: πηγαίνετε ανάποδα, το φούντο το λέω εγώ.{unchecked}",
+  "anchorTools.readyLine": "Έτοιμο: πηγαίνετε ανάποδα με τουλάχιστον {speed}, το φούντο το λέω εγώ.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: πατήστε «Δοκιμή παραγγέλματος» για να το ακούσετε.",
   "anchorTools.sternTo": "Πρυμνοδέτηση",
   "anchorTools.sternGap": "Πρύμη ως προβλήτα",

@@ -69,7 +69,7 @@ export const anchorTools = {
   "anchorTools.bowPoints": "the bow points at the quay — I call only when backing in",
   "anchorTools.speechFix": "{why} — fix that, then tap Test the call",
   "anchorTools.notReady": "Not ready: {list}.",
-  "anchorTools.readyLine": "Ready: back in, I call the drop.{unchecked}",
+  "anchorTools.readyLine": "Ready: back in at {speed} or more, I call the drop.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: tap Test the call to hear it.",
   // the stern-to panel: its sliders, what it says of the plan, and the call of the drop
   "anchorTools.sternTo": "Stern-to",

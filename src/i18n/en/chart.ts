@@ -95,7 +95,7 @@ export const chart = {
   "chart.tide.envelopeNoLive":
     "No live tide forecast here — grounding countdowns and precise clearance need a local tide.",
   "chart.tide.failedBanner":
-    "⚠ Tide unavailable — depths shown at mean sea level; anchoring heat map and clearance are off. Retrying…",
+    "⚠ Tide unavailable — depths shown without it; anchoring heat map and clearance are off. Retrying…",
   "chart.tide.envelopeAssumes":
     "No live tide forecast here — the anchor map assumes the biggest spring tides. Check locally.",
   "chart.tide.stale": "⚠ Tide data is ~{n} months old — reconnect to refresh.",

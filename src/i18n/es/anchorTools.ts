@@ -74,7 +74,7 @@ export const esAnchorTools: Translation<"es", typeof anchorTools> = {
   "anchorTools.bowPoints": "la proa apunta al muelle — solo aviso cuando entras dando atrás",
   "anchorTools.speechFix": "{why} — arréglalo y toca Probar el aviso",
   "anchorTools.notReady": "No está listo: {list}.",
-  "anchorTools.readyLine": "Listo: entra dando atrás y te aviso cuándo soltar.{unchecked}",
+  "anchorTools.readyLine": "Listo: entra dando atrás a {speed} o más y te aviso cuándo soltar.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: toca Probar el aviso para oírlo.",
   "anchorTools.sternTo": "De popa",
   "anchorTools.sternGap": "Popa a muelle",

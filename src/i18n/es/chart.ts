@@ -102,7 +102,7 @@ export const esChart: Translation<"es", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Aquí no hay previsión de marea — las cuentas atrás de encalle y los márgenes exactos necesitan una marea local.",
   "chart.tide.failedBanner":
-    "⚠ Marea no disponible — profundidades al nivel medio del mar; el mapa de fondeo y los márgenes están desactivados. Reintentando…",
+    "⚠ Marea no disponible — profundidades sin marea; el mapa de fondeo y los márgenes están desactivados. Reintentando…",
   "chart.tide.envelopeAssumes":
     "Aquí no hay previsión de marea — el mapa de fondeo supone las mareas vivas más grandes. Compruébalo en la zona.",
   "chart.tide.stale": "⚠ Los datos de marea tienen ~{n} meses — conéctate para actualizarlos.",

@@ -72,7 +72,8 @@ export const fiAnchorTools: Translation<"fi", typeof anchorTools> = {
   "anchorTools.bowPoints": "keula osoittaa laituriin — kehotan vain peruutettaessa",
   "anchorTools.speechFix": "{why} — korjaa se ja napauta sitten ”Testaa kehotus”",
   "anchorTools.notReady": "Ei valmis: {list}.",
-  "anchorTools.readyLine": "Valmis: peruuta, minä sanon, milloin ankkuri lasketaan.{unchecked}",
+  "anchorTools.readyLine":
+    "Valmis: peruuta vähintään nopeudella {speed}, minä sanon, milloin ankkuri lasketaan.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: kuuntele kehotus napauttamalla ”Testaa kehotus”.",
   "anchorTools.sternTo": "Perä laituriin",
   "anchorTools.sternGap": "Perän väli laituriin",

@@ -97,7 +97,7 @@ export const fiChart: Translation<"fi", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Tässä ei ole ajantasaista vuorovesiennustetta — karilleajon ennakko ja tarkka varavesi vaativat paikallisen vuoroveden.",
   "chart.tide.failedBanner":
-    "⚠ Vuorovesitietoa ei ole — syvyydet näytetään keskivedessä; ankkurointikartta ja varavesi ovat pois päältä. Yritetään uudelleen…",
+    "⚠ Vuorovesitietoa ei ole — syvyydet näytetään ilman vuorovettä; ankkurointikartta ja varavesi ovat pois päältä. Yritetään uudelleen…",
   "chart.tide.envelopeAssumes":
     "Tässä ei ole ajantasaista vuorovesiennustetta — ankkurointikartta olettaa suurimman tulvavuoksen. Tarkista paikallisesti.",
   "chart.tide.stale": "⚠ Vuorovesitiedot ovat ~{n} kk vanhat — päivitä ne verkossa.",

@@ -72,7 +72,7 @@ export const frAnchorTools: Translation<"fr", typeof anchorTools> = {
   "anchorTools.bowPoints": "l’étrave pointe vers le quai — je n’annonce qu’en marche arrière",
   "anchorTools.speechFix": "{why} — corrigez cela, puis touchez « Tester l’annonce »",
   "anchorTools.notReady": "Pas prêt : {list}.",
-  "anchorTools.readyLine": "Prêt : reculez, j’annonce quand mouiller.{unchecked}",
+  "anchorTools.readyLine": "Prêt : reculez à {speed} au moins, j’annonce quand mouiller.{unchecked}",
   "anchorTools.speechUnchecked": " {why} : touchez « Tester l’annonce » pour l’entendre.",
   "anchorTools.sternTo": "Cul à quai",
   "anchorTools.sternGap": "Arrière au quai",

@@ -103,7 +103,7 @@ export const frChart: Translation<"fr", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Pas de prévision de marée ici — les comptes à rebours d’échouement et les marges précises ont besoin d’une marée locale.",
   "chart.tide.failedBanner":
-    "⚠ Marée indisponible — profondeurs au niveau moyen de la mer ; carte de mouillage et marges désactivées. Nouvel essai…",
+    "⚠ Marée indisponible — profondeurs sans marée ; carte de mouillage et marges désactivées. Nouvel essai…",
   "chart.tide.envelopeAssumes":
     "Pas de prévision de marée ici — la carte de mouillage suppose les plus grandes vives-eaux. Vérifiez sur place.",
   "chart.tide.stale": "⚠ Les données de marée ont ~{n} mois — connectez-vous pour les actualiser.",

@@ -72,7 +72,7 @@ export const hrAnchorTools: Translation<"hr", typeof anchorTools> = {
   "anchorTools.bowPoints": "pramac gleda prema rivi: naredbu dajem samo u vožnji krmom",
   "anchorTools.speechFix": "{why}: riješite to pa dodirnite „Isprobaj naredbu”",
   "anchorTools.notReady": "Nije spremno: {list}.",
-  "anchorTools.readyLine": "Spremno: vozite krmom, ja kažem kad baciti.{unchecked}",
+  "anchorTools.readyLine": "Spremno: vozite krmom barem {speed}, ja kažem kad baciti.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: dodirnite „Isprobaj naredbu” da je čujete.",
   "anchorTools.sternTo": "Vez krmom",
   "anchorTools.sternGap": "Krma do rive",

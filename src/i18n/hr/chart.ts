@@ -100,7 +100,7 @@ export const hrChart: Translation<"hr", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Ovdje nema prognoze mijena: za odbrojavanje do nasukavanja i točan razmak od dna treba lokalna mijena.",
   "chart.tide.failedBanner":
-    "⚠ Mijene nisu dostupne: dubine su na srednjoj razini mora; karta sidrenja i razmaci su isključeni. Novi pokušaj…",
+    "⚠ Mijene nisu dostupne: dubine su bez mijena; karta sidrenja i razmaci su isključeni. Novi pokušaj…",
   "chart.tide.envelopeAssumes":
     "Ovdje nema prognoze mijena: karta sidrenja računa s najvećim živim mijenama. Provjerite na mjestu.",
   "chart.tide.stale": "⚠ Podaci o mijenama stari su ~{n} mj.: spojite se na internet da ih osvježite.",

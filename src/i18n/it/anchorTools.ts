@@ -72,7 +72,7 @@ export const itAnchorTools: Translation<"it", typeof anchorTools> = {
   "anchorTools.bowPoints": "la prua punta alla banchina: annuncio la calata solo quando vai indietro",
   "anchorTools.speechFix": "{why}: rimedia, poi tocca “Prova l’annuncio”",
   "anchorTools.notReady": "Non pronto: {list}.",
-  "anchorTools.readyLine": "Pronto: vai indietro, la calata la annuncio io.{unchecked}",
+  "anchorTools.readyLine": "Pronto: vai indietro ad almeno {speed}, la calata la annuncio io.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: tocca “Prova l’annuncio” per sentirlo.",
   "anchorTools.sternTo": "Di poppa",
   "anchorTools.sternGap": "Poppa-banchina",

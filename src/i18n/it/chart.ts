@@ -103,7 +103,7 @@ export const itChart: Translation<"it", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Qui niente previsione di marea: per il conto alla rovescia dell’incaglio e l’acqua sotto la chiglia serve una marea locale.",
   "chart.tide.failedBanner":
-    "⚠ Marea non disponibile: profondità al livello medio del mare; mappa degli ancoraggi e margini sono disattivati. Nuovo tentativo…",
+    "⚠ Marea non disponibile: profondità senza marea; mappa degli ancoraggi e margini sono disattivati. Nuovo tentativo…",
   "chart.tide.envelopeAssumes":
     "Qui niente previsione di marea: la mappa degli ancoraggi considera le maree sizigiali più grandi. Verifica sul posto.",
   "chart.tide.stale": "⚠ I dati di marea hanno ~{n} mesi: vai online per aggiornarli.",

@@ -72,7 +72,7 @@ export const nbAnchorTools: Translation<"nb", typeof anchorTools> = {
   "anchorTools.bowPoints": "baugen peker mot kaien — jeg roper bare når du rygger inn",
   "anchorTools.speechFix": "{why} — rett det, og trykk så på Test ropet",
   "anchorTools.notReady": "Ikke klar: {list}.",
-  "anchorTools.readyLine": "Klar: rygg inn, så roper jeg når du skal kaste.{unchecked}",
+  "anchorTools.readyLine": "Klar: rygg inn med minst {speed}, så roper jeg når du skal kaste.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: trykk på Test ropet for å høre det.",
   "anchorTools.sternTo": "Hekk mot kai",
   "anchorTools.sternGap": "Hekk til kai",

@@ -97,7 +97,7 @@ export const nbChart: Translation<"nb", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Ingen oppdatert tidevannsprognose her — nedtelling til grunnstøting og nøyaktige marginer trenger et lokalt tidevann.",
   "chart.tide.failedBanner":
-    "⚠ Tidevann ikke tilgjengelig — dybdene vises ved middelvann; ankringskart og marginer er av. Prøver igjen…",
+    "⚠ Tidevann ikke tilgjengelig — dybdene vises uten tidevann; ankringskart og marginer er av. Prøver igjen…",
   "chart.tide.envelopeAssumes":
     "Ingen oppdatert tidevannsprognose her — ankringskartet regner med den største springtiden. Sjekk på stedet.",
   "chart.tide.stale": "⚠ Tidevannsdataene er ~{n} måneder gamle — koble til nettet for å oppdatere.",

@@ -74,7 +74,7 @@ export const nlAnchorTools: Translation<"nl", typeof anchorTools> = {
   "anchorTools.bowPoints": "de boeg wijst naar de kade — ik meld alleen als je achteruit invaart",
   "anchorTools.speechFix": "{why} — los dat op en tik dan op Melding testen",
   "anchorTools.notReady": "Niet klaar: {list}.",
-  "anchorTools.readyLine": "Klaar: vaar achteruit in, ik meld het vallen.{unchecked}",
+  "anchorTools.readyLine": "Klaar: vaar achteruit in met minstens {speed}, ik meld het vallen.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: tik op Melding testen om hem te horen.",
   "anchorTools.sternTo": "Hek aan kade",
   "anchorTools.sternGap": "Hek tot kade",

@@ -97,7 +97,7 @@ export const nlChart: Translation<"nl", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Hier geen actuele getijverwachting — voor aftellen tot de grond en een precieze marge is een lokaal getij nodig.",
   "chart.tide.failedBanner":
-    "⚠ Getij niet beschikbaar — dieptes bij gemiddeld zeeniveau; ankerkaart en marge staan uit. Nieuwe poging…",
+    "⚠ Getij niet beschikbaar — dieptes zonder getij; ankerkaart en marge staan uit. Nieuwe poging…",
   "chart.tide.envelopeAssumes":
     "Hier geen actuele getijverwachting — de ankerkaart gaat uit van het grootste springtij. Controleer het ter plaatse.",
   "chart.tide.stale": "⚠ De getijgegevens zijn ~{n} maanden oud — maak verbinding om ze te vernieuwen.",

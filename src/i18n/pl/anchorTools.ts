@@ -72,7 +72,7 @@ export const plAnchorTools: Translation<"pl", typeof anchorTools> = {
   "anchorTools.bowPoints": "dziób jest skierowany do kei — podaję komendę tylko przy cofaniu",
   "anchorTools.speechFix": "{why} — popraw to, potem dotknij „Sprawdź komendę”",
   "anchorTools.notReady": "Niegotowe: {list}.",
-  "anchorTools.readyLine": "Gotowe: cofaj, podam komendę do rzucenia.{unchecked}",
+  "anchorTools.readyLine": "Gotowe: cofaj z prędkością co najmniej {speed}, podam komendę do rzucenia.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: dotknij „Sprawdź komendę”, aby ją usłyszeć.",
   "anchorTools.sternTo": "Rufą do kei",
   "anchorTools.sternGap": "Od rufy do kei",

@@ -102,7 +102,7 @@ export const plChart: Translation<"pl", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Brak tu bieżącej prognozy pływów — odliczanie do mielizny i dokładny zapas wody wymagają lokalnego pływu.",
   "chart.tide.failedBanner":
-    "⚠ Pływ niedostępny — głębokości podane dla średniego poziomu morza; mapa kotwiczenia i zapas wody są wyłączone. Ponawianie…",
+    "⚠ Pływ niedostępny — głębokości podane bez pływu; mapa kotwiczenia i zapas wody są wyłączone. Ponawianie…",
   "chart.tide.envelopeAssumes":
     "Brak tu bieżącej prognozy pływów — mapa kotwiczenia zakłada największe pływy syzygijne. Sprawdź na miejscu.",
   "chart.tide.stale": "⚠ Dane o pływach mają ~{n} mies. — połącz się z siecią, aby je odświeżyć.",

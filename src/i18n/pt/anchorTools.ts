@@ -72,7 +72,7 @@ export const ptAnchorTools: Translation<"pt", typeof anchorTools> = {
   "anchorTools.bowPoints": "a proa aponta para o cais — só aviso quando entra à ré",
   "anchorTools.speechFix": "{why} — corrija isso e toque em «Testar o aviso»",
   "anchorTools.notReady": "Não está pronto: {list}.",
-  "anchorTools.readyLine": "Pronto: entre à ré, eu aviso quando largar.{unchecked}",
+  "anchorTools.readyLine": "Pronto: entre à ré a {speed} ou mais, eu aviso quando largar.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: toque em «Testar o aviso» para o ouvir.",
   "anchorTools.sternTo": "Popa ao cais",
   "anchorTools.sternGap": "Popa ao cais",

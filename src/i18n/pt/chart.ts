@@ -102,7 +102,7 @@ export const ptChart: Translation<"pt", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Sem previsão de maré aqui — as contagens até ao encalhe e as folgas exatas precisam de uma maré local.",
   "chart.tide.failedBanner":
-    "⚠ Maré indisponível — profundidades ao nível médio do mar; mapa de fundeio e folgas desativados. A tentar de novo…",
+    "⚠ Maré indisponível — profundidades sem maré; mapa de fundeio e folgas desativados. A tentar de novo…",
   "chart.tide.envelopeAssumes":
     "Sem previsão de maré aqui — o mapa de fundeio supõe as maiores marés vivas. Confirme no local.",
   "chart.tide.stale": "⚠ Os dados de maré têm ~{n} meses — ligue-se à internet para os atualizar.",

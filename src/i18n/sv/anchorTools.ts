@@ -72,7 +72,7 @@ export const svAnchorTools: Translation<"sv", typeof anchorTools> = {
   "anchorTools.bowPoints": "fören pekar mot kajen — jag ropar bara när du backar in",
   "anchorTools.speechFix": "{why} — åtgärda det och tryck sedan på Testa ropet",
   "anchorTools.notReady": "Inte redo: {list}.",
-  "anchorTools.readyLine": "Redo: backa in, så ropar jag när du ska fälla.{unchecked}",
+  "anchorTools.readyLine": "Redo: backa in med minst {speed}, så ropar jag när du ska fälla.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: tryck på Testa ropet för att höra det.",
   "anchorTools.sternTo": "Akter mot kaj",
   "anchorTools.sternGap": "Akter till kaj",

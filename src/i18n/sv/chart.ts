@@ -96,7 +96,7 @@ export const svChart: Translation<"sv", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Ingen aktuell tidvattenprognos här — nedräkning till grundstötning och exakta marginaler kräver ett lokalt tidvatten.",
   "chart.tide.failedBanner":
-    "⚠ Tidvatten ej tillgängligt — djupen visas vid medelvattenytan; ankringskarta och marginaler är av. Försöker igen…",
+    "⚠ Tidvatten ej tillgängligt — djupen visas utan tidvatten; ankringskarta och marginaler är av. Försöker igen…",
   "chart.tide.envelopeAssumes":
     "Ingen aktuell tidvattenprognos här — ankringskartan räknar med den största springfloden. Kontrollera på plats.",
   "chart.tide.stale": "⚠ Tidvattendata är ~{n} månader gamla — anslut för att uppdatera.",

@@ -72,7 +72,7 @@ export const trAnchorTools: Translation<"tr", typeof anchorTools> = {
   "anchorTools.bowPoints": "pruva rıhtıma bakıyor — komutu yalnızca tornistanda veririm",
   "anchorTools.speechFix": "{why} — düzeltip “Komutu dene”ye dokunun",
   "anchorTools.notReady": "Hazır değil: {list}.",
-  "anchorTools.readyLine": "Hazır: tornistanla yanaşın, funda komutunu ben veririm.{unchecked}",
+  "anchorTools.readyLine": "Hazır: en az {speed} hızla tornistanla yanaşın, funda komutunu ben veririm.{unchecked}",
   "anchorTools.speechUnchecked": " {why}: duymak için “Komutu dene”ye dokunun.",
   "anchorTools.sternTo": "Kıçtankara",
   "anchorTools.sternGap": "Kıç–rıhtım arası",

@@ -95,7 +95,7 @@ export const trChart: Translation<"tr", typeof chart> = {
   "chart.tide.envelopeNoLive":
     "Burada güncel gelgit tahmini yok — karaya oturma geri sayımı ve kesin omurga altı boşluk için yerel gelgit gerekir.",
   "chart.tide.failedBanner":
-    "⚠ Gelgit yok — derinlikler ortalama deniz seviyesine göre; demirleme haritası ve boşluk kapalı. Yeniden deneniyor…",
+    "⚠ Gelgit yok — derinlikler gelgitsiz; demirleme haritası ve boşluk kapalı. Yeniden deneniyor…",
   "chart.tide.envelopeAssumes":
     "Burada güncel gelgit tahmini yok — demirleme haritası en büyük sizigi gelgitini varsayar. Yerinde kontrol edin.",
   "chart.tide.stale": "⚠ Gelgit verisi ~{n} ay eski — yenilemek için internete bağlanın.",
