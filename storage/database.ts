@@ -44,7 +44,8 @@ export async function inTransaction<Result>(
     } catch {
       // It ended by itself.
     }
-    if (transaction.durability === STRICT_DURABILITY.durability && isDiskFull(error)) askForRoom();
+    const isFull = isDiskFull(error) || isDiskFull(transaction.error);
+    if (isFull && transaction.durability === STRICT_DURABILITY.durability) askForRoom();
     throw error;
   }
 }

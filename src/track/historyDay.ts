@@ -24,6 +24,9 @@ export function historyDay(src: string, day: number, digests: Iterable<ChunkDige
   return { src, day, chunks: Float64Array.from(ordered.flatMap(({ start, n, h }) => [start, n, h])) };
 }
 
+export const isSameDay = ({ chunks: a }: HistoryDay, { chunks: b }: HistoryDay): boolean =>
+  a.length === b.length && a.every((value, i) => value === b[i]);
+
 export function chunksOfDay({ src, chunks }: HistoryDay): ChunkDigest[] {
   return Array.from({ length: chunks.length / FIELDS }, (_, i) => {
     const [start = 0, n = 0, h = 0] = chunks.subarray(i * FIELDS, (i + 1) * FIELDS);

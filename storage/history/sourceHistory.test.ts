@@ -106,6 +106,17 @@ test("digests follow folds of this context and of others", async () => {
   expect(await a.store.digests(START + SLOT)).toEqual([]);
 });
 
+test("a day that another context did not change stays the same object: nobody looks through it again", async () => {
+  const [a, b] = madeStores(2);
+  if (!b) throw new Error("one context");
+  await a.store.append(ref("x"), [fix(1), fix(200 * SLOT)]);
+  const [before, later] = await a.store.days(0);
+  await b.store.append(ref("x"), [fix(201 * SLOT)]);
+  await b.store.compact();
+  await vi.waitFor(async () => expect((await a.store.days(0))[1]).not.toBe(later));
+  expect((await a.store.days(0))[0]).toBe(before);
+});
+
 test("what an older build kept, without an index and unpacked, is known and read like the rest", async () => {
   const name = `history-older-${count}`;
   const request = indexedDB.open(name, 1);

@@ -1,6 +1,6 @@
 // The database of position histories: new fixes in a journal, older ones in chunks of ten minutes for each source.
 import { isRecord } from "../../src/json.ts";
-import { chunksOfDay, dayOfTime, type HistoryDay } from "../../src/track/historyDay.ts";
+import { chunksOfDay, dayOfTime, type HistoryDay, isSameDay } from "../../src/track/historyDay.ts";
 import {
   type ChunkDigest,
   type HistoryChunk,
@@ -62,7 +62,9 @@ export class SourceHistoryDb {
   private foldCount = 0;
   /** Another context changed chunks. */
   readonly folded = new Listeners<void>();
-  private known: Map<string, HistoryDay> | undefined;
+  /** What the index said last. */
+  private readonly known = new Map<string, HistoryDay>();
+  private isKnown = false;
 
   constructor(name = HISTORY, inventories = INVENTORIES) {
     this.open = openVersionedDb<HistorySchema>(
@@ -168,7 +170,7 @@ export class SourceHistoryDb {
       throw error;
     }
     this.foldCount += 1;
-    for (const day of changed) this.known?.set(historyDayKey(day), day);
+    for (const day of changed) this.known.set(historyDayKey(day), day);
     if (folds.length > 0) this.foldChannel()?.postMessage(0);
     return true;
   }
@@ -176,8 +178,8 @@ export class SourceHistoryDb {
   /** What each source has of each day from a time on. A day that stays as it is stays the same object. */
   async days(from: number): Promise<HistoryDay[]> {
     this.foldChannel();
-    const known = this.known ?? (await this.readDays());
-    return [...known.values()].filter(({ day }) => day >= dayOfTime(from - CHUNK_MS));
+    const days = this.isKnown ? [...this.known.values()] : await this.readDays();
+    return days.filter(({ day }) => day >= dayOfTime(from - CHUNK_MS));
   }
 
   /** Of all chunks that reach past a time. */
@@ -185,7 +187,7 @@ export class SourceHistoryDb {
     return (await this.days(from)).flatMap(chunksOfDay).filter(({ start }) => start + CHUNK_MS > from);
   }
 
-  private async readDays(): Promise<Map<string, HistoryDay>> {
+  private async readDays(): Promise<HistoryDay[]> {
     const { foldCount } = this;
     const database = await this.open();
     for (let next: ChunkKey | null = ["", 0]; next; ) {
@@ -194,9 +196,13 @@ export class SourceHistoryDb {
       const stores = { chunks: transaction.objectStore("chunks"), days: transaction.objectStore("days") };
       next = await inTransaction(transaction, () => indexNextDay(stores, from));
     }
-    const rows = (await database.getAll("days")).filter(isSourceDay);
-    const days = new Map(rows.map((day) => [historyDayKey(day), day]));
-    if (foldCount === this.foldCount) this.known = days;
+    const days = (await database.getAll("days")).filter(isSourceDay).map((day) => {
+      const before = this.known.get(historyDayKey(day));
+      return before && isSameDay(before, day) ? before : day;
+    });
+    if (foldCount !== this.foldCount) return days;
+    for (const day of days) this.known.set(historyDayKey(day), day);
+    this.isKnown = true;
     return days;
   }
 
@@ -210,7 +216,7 @@ export class SourceHistoryDb {
     this.folds = new BroadcastChannel(this.channelName);
     this.folds.onmessage = () => {
       this.foldCount += 1;
-      this.known = undefined;
+      this.isKnown = false;
       this.folded.tell();
     };
     return this.folds;

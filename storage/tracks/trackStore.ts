@@ -1,4 +1,5 @@
 // Everything that is recorded along a track on this device: positions, observations, and the tracks themselves.
+import { packChunk } from "../../src/track/packedChunk.ts";
 import {
   quantizeFix,
   type TrackFix,
@@ -162,5 +163,5 @@ function encodeFixes(start: number, fixes: readonly TrackFix[]): ChunkRecord {
   if (JSON.stringify(readTrackFixChunk(bytes)) !== JSON.stringify(rounded)) {
     throw new Error("track-fix chunk failed round-trip verification");
   }
-  return { start, end: rounded.at(-1)?.t ?? start, version: 1, bytes, rawBytes: bytes.length };
+  return { start, end: rounded.at(-1)?.t ?? start, version: 1, bytes: packChunk(bytes), rawBytes: bytes.length };
 }

@@ -1,8 +1,8 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
-import { fromB64url } from "../../../src/bytes.ts";
-import type { TrackMeta } from "../../../src/track/trackFix.ts";
-import { readTrackFixChunk } from "../../../src/track/trackFixChunk.ts";
+import { b64url, fromB64url } from "../../../src/bytes.ts";
+import { quantizeFix, type TrackMeta } from "../../../src/track/trackFix.ts";
+import { readTrackFixChunk, writeTrackFixChunk } from "../../../src/track/trackFixChunk.ts";
 import { SourceHistoryDb } from "../../../storage/history/sourceHistoryDb.ts";
 import { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
 import { openTrackDatabase } from "../../../storage/tracks/trackDatabase.ts";
@@ -207,6 +207,23 @@ test.each([false, true])(
     expect(heldMinutes("ann")).toEqual(minutes(0, 22));
   },
 );
+
+test("ten minutes are sent for a fifth of what they take unpacked, where each position names its vessel", async () => {
+  const { history, facts, open } = madeDevice();
+  const random = new SeededRandom(1);
+  const fixes = Array.from({ length: 600 }, (_, second) => {
+    const { t, lat, lon } = fix(second / 60);
+    const place = { lat: lat + random.between(0, 2e-6), lon: lon + random.between(0, 2e-6) };
+    const motion = { speed: random.between(2.5, 3.5), course: random.between(80, 100) };
+    return quantizeFix({ t, ...place, ...motion, accuracy: 3, vesselId: "5f0c2a52-0b6e-7c3a-8f00-000000000001" });
+  });
+  await history.append(own, fixes);
+  facts.rows = [track("a", 0, 10)];
+  const { uploader } = open();
+  await uploader.step();
+  expect(uploader.stats.posts).toBe(1);
+  expect(uploader.stats.bytes).toBeLessThan(b64url(writeTrackFixChunk(START, fixes)).length / 5);
+});
 
 test("whoever takes up the device for a moment sends what is new, but not with every glance", async () => {
   const { history, facts, open, heldMinutes } = madeDevice();
