@@ -53,22 +53,29 @@ test.each(ENCOUNTERS.map((encounter) => [encounter.id, encounter] as const))("%s
   for (const deg of [0, 90, 180, 270]) expect(judged(turnedEncounter<Encounter>(encounter, deg))).toBe(encounter.gives);
 });
 
-test("whoever gives way turns clear of the other's bow", () => {
-  for (const { a, b, gives, turn, id } of ENCOUNTERS as readonly Encounter[]) {
+/** The nearest that a sailing boat goes to the wind. */
+const CLOSE_HAULED_DEG = 40;
+
+test("whoever gives way keeps clear of the other, crosses no bow, and sails where the wind lets her", () => {
+  for (const { a, b, gives, turn, id, windFrom = 0 } of ENCOUNTERS as readonly Encounter[]) {
     const [giver, other] = gives === "b" ? [b, a] : [a, b];
-    // The bow of the other lies where she goes on from the crossing.
-    const after = { ...giver, course: giver.course + turn };
-    const nearest = Math.min(
-      ...Array.from({ length: 60 }, (_, i) => {
-        const t = i / 30;
-        const start = place(giver);
-        const rad = (after.course * Math.PI) / 180;
-        const x = start.x + giver.away * t * Math.sin(rad);
-        const y = start.y + giver.away * t * Math.cos(rad);
-        const left = place({ ...other, away: other.away * (1 - t) });
-        return Math.hypot(x - left.x, y - left.y);
-      }),
-    );
-    expect([id, nearest > 0.18]).toEqual([id, true]);
+    const start = place(giver);
+    const after = (turn + giver.course) * (Math.PI / 180);
+    const ways = Array.from({ length: 90 }, (_, i) => {
+      const t = i / 30;
+      const left = place({ ...other, away: other.away * (1 - t) });
+      const east = start.x + giver.away * t * Math.sin(after) - left.x;
+      const north = start.y + giver.away * t * Math.cos(after) - left.y;
+      const away = Math.hypot(east, north);
+      return { away, bearing: relative((Math.atan2(east, north) * 180) / Math.PI, other.course) };
+    });
+    const crossesBow = ways.some(({ bearing }, i) => {
+      const { bearing: before } = ways[i - 1] ?? { bearing };
+      return Math.abs(bearing) < 90 && Math.abs(before) > 1 && Math.sign(before) !== Math.sign(bearing);
+    });
+    const courses = [a.course, b.course, giver.course + turn].filter((_, i) => [a, b, giver][i]?.kind === "sail");
+    const isSailed = courses.every((course) => Math.abs(relative(windFrom, course)) >= CLOSE_HAULED_DEG);
+    const isClear = Math.min(...ways.map(({ away }) => away)) > 0.3;
+    expect({ id, isClear, crossesBow, isSailed }).toEqual({ id, isClear: true, crossesBow: false, isSailed: true });
   }
 });

@@ -39,7 +39,7 @@ export const daRules: Translation<"da", typeof rules> = {
   "rules.overtaking.why": "Den, der overhaler, holder sig klar, til den er forbi.",
   "rules.overtakingSail.does": "B passerer med god afstand på en af siderne.",
   "rules.overtakingSail.why": "Den, der overhaler, holder sig klar, også en sejlbåd, der overhaler en motorbåd.",
-  "rules.sailPower.does": "B drejer til styrbord og går agten om A.",
+  "rules.sailPower.does": "B drejer væk og går agten om A.",
   "rules.sailPower.why": "En motorbåd viger for en sejlbåd. En sejlbåd med motoren i gang regnes for en motorbåd.",
   "rules.otherTack.does": "B drejer væk og går agten om A.",
   "rules.otherTack.why": "Af to sejlbåde viger den, der har vinden ind om bagbord.",

@@ -39,7 +39,7 @@ export const deRules: Translation<"de", typeof rules> = {
   "rules.overtaking.why": "Wer überholt, hält sich frei, bis er vorbei ist.",
   "rules.overtakingSail.does": "B überholt mit gutem Abstand, auf welcher Seite auch immer.",
   "rules.overtakingSail.why": "Wer überholt, hält sich frei, auch ein Segelboot, das ein Motorboot überholt.",
-  "rules.sailPower.does": "B dreht nach Steuerbord und geht hinter A vorbei.",
+  "rules.sailPower.does": "B dreht ab und geht hinter A vorbei.",
   "rules.sailPower.why":
     "Ein Motorboot weicht einem Segelboot aus. Ein Segelboot mit laufendem Motor gilt als Motorboot.",
   "rules.otherTack.does": "B dreht ab und geht hinter A vorbei.",

@@ -43,7 +43,7 @@ export const rules = {
   "rules.overtaking.why": "Whoever overtakes keeps clear until she is past.",
   "rules.overtakingSail.does": "B passes well clear, on either side.",
   "rules.overtakingSail.why": "Whoever overtakes keeps clear, also a sailing boat that overtakes a motor boat.",
-  "rules.sailPower.does": "B turns to starboard and passes astern of A.",
+  "rules.sailPower.does": "B turns away and passes astern of A.",
   "rules.sailPower.why":
     "A motor boat gives way to a sailing boat. A sailing boat with her engine on counts as a motor boat.",
   "rules.otherTack.does": "B turns away and passes astern of A.",

@@ -39,7 +39,7 @@ export const esRules: Translation<"es", typeof rules> = {
   "rules.overtaking.why": "Quien alcanza se mantiene apartado hasta que ha pasado.",
   "rules.overtakingSail.does": "B pasa con buen margen, por cualquier banda.",
   "rules.overtakingSail.why": "Quien alcanza se mantiene apartado, también un velero que alcanza a un barco a motor.",
-  "rules.sailPower.does": "B cae a estribor y pasa por la popa de A.",
+  "rules.sailPower.does": "B se aparta y pasa por la popa de A.",
   "rules.sailPower.why":
     "Un barco a motor cede el paso a un velero. Un velero con el motor en marcha cuenta como barco a motor.",
   "rules.otherTack.does": "B se aparta y pasa por la popa de A.",

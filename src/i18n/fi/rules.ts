@@ -39,7 +39,7 @@ export const fiRules: Translation<"fi", typeof rules> = {
   "rules.overtaking.why": "Ohittava pysyy poissa tieltä, kunnes on ohi.",
   "rules.overtakingSail.does": "B ohittaa reilun matkan päästä kummalta puolelta tahansa.",
   "rules.overtakingSail.why": "Ohittava pysyy poissa tieltä, myös purjevene, joka ohittaa moottoriveneen.",
-  "rules.sailPower.does": "B kääntyy oikealle ja menee A:n perän takaa.",
+  "rules.sailPower.does": "B kääntyy pois ja menee A:n perän takaa.",
   "rules.sailPower.why": "Moottorivene väistää purjevenettä. Purjevene, jonka moottori käy, on moottorivene.",
   "rules.otherTack.does": "B kääntyy pois ja menee A:n perän takaa.",
   "rules.otherTack.why": "Kahdesta purjeveneestä väistää se, johon tuuli käy vasemmalta.",

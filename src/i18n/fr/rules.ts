@@ -39,7 +39,7 @@ export const frRules: Translation<"fr", typeof rules> = {
   "rules.overtaking.why": "Celui qui rattrape s’écarte jusqu’à ce qu’il soit passé.",
   "rules.overtakingSail.does": "B passe à bonne distance, d’un côté ou de l’autre.",
   "rules.overtakingSail.why": "Celui qui rattrape s’écarte, même un voilier qui rattrape un bateau à moteur.",
-  "rules.sailPower.does": "B vient sur tribord et passe derrière A.",
+  "rules.sailPower.does": "B s’écarte et passe derrière A.",
   "rules.sailPower.why":
     "Un bateau à moteur s’écarte d’un voilier. Un voilier qui marche au moteur compte comme bateau à moteur.",
   "rules.otherTack.does": "B s’écarte et passe derrière A.",

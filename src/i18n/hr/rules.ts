@@ -37,7 +37,7 @@ export const hrRules: Translation<"hr", typeof rules> = {
   "rules.overtaking.why": "Tko pretječe, uklanja se dok ne prođe.",
   "rules.overtakingSail.does": "B prolazi na dobroj udaljenosti, s bilo koje strane.",
   "rules.overtakingSail.why": "Tko pretječe, uklanja se, pa i jedrilica koja pretječe motorni brod.",
-  "rules.sailPower.does": "B skreće udesno i prolazi iza krme broda A.",
+  "rules.sailPower.does": "B skreće i prolazi iza krme broda A.",
   "rules.sailPower.why": "Motorni brod uklanja se jedrilici. Jedrilica s upaljenim motorom vrijedi kao motorni brod.",
   "rules.otherTack.does": "B skreće i prolazi iza krme broda A.",
   "rules.otherTack.why": "Od dviju jedrilica uklanja se ona kojoj vjetar puše s lijeve strane.",

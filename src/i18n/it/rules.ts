@@ -38,7 +38,7 @@ export const itRules: Translation<"it", typeof rules> = {
   "rules.overtaking.why": "Chi raggiunge si tiene libero finché non è passato.",
   "rules.overtakingSail.does": "B passa ben al largo, da un lato o dall’altro.",
   "rules.overtakingSail.why": "Chi raggiunge si tiene libero, anche una barca a vela che raggiunge una a motore.",
-  "rules.sailPower.does": "B accosta a dritta e passa di poppa ad A.",
+  "rules.sailPower.does": "B si scosta e passa di poppa ad A.",
   "rules.sailPower.why":
     "Una barca a motore dà la precedenza a una a vela. Una barca a vela con il motore acceso vale come barca a motore.",
   "rules.otherTack.does": "B si scosta e passa di poppa ad A.",

@@ -38,7 +38,7 @@ export const nbRules: Translation<"nb", typeof rules> = {
   "rules.overtaking.why": "Den som innhenter, holder av veien til den er forbi.",
   "rules.overtakingSail.does": "B passerer med god avstand på en av sidene.",
   "rules.overtakingSail.why": "Den som innhenter, holder av veien, også en seilbåt som innhenter en motorbåt.",
-  "rules.sailPower.does": "B svinger til styrbord og går aktenom A.",
+  "rules.sailPower.does": "B svinger unna og går aktenom A.",
   "rules.sailPower.why": "En motorbåt viker for en seilbåt. En seilbåt med motoren i gang regnes som motorbåt.",
   "rules.otherTack.does": "B svinger unna og går aktenom A.",
   "rules.otherTack.why": "Av to seilbåter viker den som har vinden inn om babord.",

@@ -39,7 +39,7 @@ export const nlRules: Translation<"nl", typeof rules> = {
   "rules.overtaking.why": "Wie oploopt, blijft vrij tot hij voorbij is.",
   "rules.overtakingSail.does": "B passeert op ruime afstand, aan welke kant ook.",
   "rules.overtakingSail.why": "Wie oploopt, blijft vrij, ook een zeilboot die een motorboot oploopt.",
-  "rules.sailPower.does": "B draait naar stuurboord en gaat achter A langs.",
+  "rules.sailPower.does": "B draait weg en gaat achter A langs.",
   "rules.sailPower.why": "Een motorboot wijkt uit voor een zeilboot. Een zeilboot met de motor aan telt als motorboot.",
   "rules.otherTack.does": "B draait weg en gaat achter A langs.",
   "rules.otherTack.why": "Van twee zeilboten wijkt uit wie de wind over bakboord heeft.",

@@ -37,7 +37,7 @@ export const plRules: Translation<"pl", typeof rules> = {
   "rules.overtaking.why": "Kto wyprzedza, trzyma się z dala, aż przejdzie.",
   "rules.overtakingSail.does": "B mija w dużej odległości, z dowolnej strony.",
   "rules.overtakingSail.why": "Kto wyprzedza, trzyma się z dala, także jacht żaglowy, który wyprzedza łódź motorową.",
-  "rules.sailPower.does": "B skręca w prawo i przechodzi za rufą A.",
+  "rules.sailPower.does": "B odchodzi i przechodzi za rufą A.",
   "rules.sailPower.why":
     "Łódź motorowa ustępuje jachtowi żaglowemu. Jacht żaglowy na silniku liczy się jako łódź motorowa.",
   "rules.otherTack.does": "B odchodzi i przechodzi za rufą A.",

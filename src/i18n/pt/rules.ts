@@ -38,7 +38,7 @@ export const ptRules: Translation<"pt", typeof rules> = {
   "rules.overtaking.why": "Quem alcança mantém-se afastado até ter passado.",
   "rules.overtakingSail.does": "B passa bem afastado, por qualquer dos lados.",
   "rules.overtakingSail.why": "Quem alcança mantém-se afastado, também um veleiro que alcança um barco a motor.",
-  "rules.sailPower.does": "B guina para estibordo e passa pela popa de A.",
+  "rules.sailPower.does": "B desvia-se e passa pela popa de A.",
   "rules.sailPower.why": "Um barco a motor cede a um veleiro. Um veleiro com o motor ligado conta como barco a motor.",
   "rules.otherTack.does": "B desvia-se e passa pela popa de A.",
   "rules.otherTack.why": "De dois veleiros, cede o que recebe o vento por bombordo.",

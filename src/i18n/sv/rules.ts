@@ -39,7 +39,7 @@ export const svRules: Translation<"sv", typeof rules> = {
   "rules.overtaking.why": "Den som hinner upp håller undan tills den är förbi.",
   "rules.overtakingSail.does": "B passerar med gott avstånd på endera sidan.",
   "rules.overtakingSail.why": "Den som hinner upp håller undan, även en segelbåt som hinner upp en motorbåt.",
-  "rules.sailPower.does": "B girar styrbord och går akter om A.",
+  "rules.sailPower.does": "B girar undan och går akter om A.",
   "rules.sailPower.why": "En motorbåt väjer för en segelbåt. En segelbåt med motorn igång räknas som motorbåt.",
   "rules.otherTack.does": "B girar undan och går akter om A.",
   "rules.otherTack.why": "Av två segelbåtar väjer den som har vinden in från babord.",

@@ -39,7 +39,7 @@ export const trRules: Translation<"tr", typeof rules> = {
   "rules.overtaking.why": "Yetişen, geçip gidene kadar uzak durur.",
   "rules.overtakingSail.does": "B açıktan geçer, hangi taraftan olursa olsun.",
   "rules.overtakingSail.why": "Yetişen uzak durur; motorlu bir tekneye yetişen yelkenli de.",
-  "rules.sailPower.does": "B sancağa döner ve A’nın kıçından geçer.",
+  "rules.sailPower.does": "B açar ve A’nın kıçından geçer.",
   "rules.sailPower.why": "Motorlu tekne yelkenliye yol verir. Motoru çalışan yelkenli, motorlu tekne sayılır.",
   "rules.otherTack.does": "B açar ve A’nın kıçından geçer.",
   "rules.otherTack.why": "İki yelkenliden, rüzgârı iskeleden alan yol verir.",
