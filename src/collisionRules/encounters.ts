@@ -8,7 +8,7 @@ export interface Craft {
   readonly kind: CraftKind;
   /** Degrees. */
   readonly course: number;
-  /** How far she is from where the ways cross, of what the picture shows to a side. Both are there at once. */
+  /** How far she is from where the ways cross, against the others. Both are there at once. */
   readonly away: number;
 }
 
@@ -27,6 +27,8 @@ export interface Encounter {
   readonly rule?: number;
   /** How far whoever gives way turns, degrees to starboard. */
   readonly turn: number;
+  /** She passes close astern of the other one. */
+  readonly isAstern?: true;
 }
 
 export const ENCOUNTERS = [
@@ -40,47 +42,47 @@ export const ENCOUNTERS = [
     id: "crossing",
     a: { kind: "power", course: 0, away: 0.8 },
     b: { kind: "power", course: 270, away: 0.8 },
-    ...{ gives: "a", rule: 15, turn: 60 },
+    ...{ gives: "a", rule: 15, turn: 60, isAstern: true },
   },
   {
     id: "crossingPort",
     a: { kind: "power", course: 330, away: 0.8 },
     b: { kind: "power", course: 60, away: 0.8 },
-    ...{ gives: "b", rule: 15, turn: 60 },
+    ...{ gives: "b", rule: 15, turn: 60, isAstern: true },
   },
   {
     id: "overtaking",
-    a: { kind: "power", course: 20, away: 0.9 },
-    b: { kind: "power", course: 20, away: 0.3 },
-    ...{ gives: "a", rule: 13, turn: 25 },
+    a: { kind: "power", course: 20, away: 1.1 },
+    b: { kind: "power", course: 20, away: 0.2 },
+    ...{ gives: "a", rule: 13, turn: 45 },
   },
   {
     id: "overtakingSail",
-    a: { kind: "power", course: 290, away: 0.3 },
-    b: { kind: "sail", course: 290, away: 0.9 },
+    a: { kind: "power", course: 290, away: 0.2 },
+    b: { kind: "sail", course: 290, away: 1.1 },
     windFrom: 180,
-    ...{ gives: "b", rule: 13, turn: 25 },
+    ...{ gives: "b", rule: 13, turn: 45 },
   },
   {
     id: "sailPower",
     a: { kind: "sail", course: 0, away: 0.8 },
     b: { kind: "power", course: 270, away: 0.8 },
-    windFrom: 270,
-    ...{ gives: "b", rule: 18, turn: -60 },
+    windFrom: 315,
+    ...{ gives: "b", rule: 18, turn: -60, isAstern: true },
   },
   {
     id: "otherTack",
     a: { kind: "sail", course: 315, away: 0.8 },
     b: { kind: "sail", course: 45, away: 0.8 },
     windFrom: 0,
-    ...{ gives: "b", rule: 12, turn: 70 },
+    ...{ gives: "b", rule: 12, turn: 70, isAstern: true },
   },
   {
     id: "sameTack",
     a: { kind: "sail", course: 315, away: 0.8 },
-    b: { kind: "sail", course: 260, away: 0.8 },
+    b: { kind: "sail", course: 240, away: 0.8 },
     windFrom: 0,
-    ...{ gives: "b", rule: 12, turn: -65 },
+    ...{ gives: "b", rule: 12, turn: -55, isAstern: true },
   },
   {
     id: "unseenTack",
@@ -92,13 +94,13 @@ export const ENCOUNTERS = [
   {
     id: "fishing",
     a: { kind: "sail", course: 90, away: 0.8 },
-    b: { kind: "fishing", course: 0, away: 0.5 },
+    b: { kind: "fishing", course: 0, away: 0.4 },
     windFrom: 0,
-    ...{ gives: "a", rule: 18, turn: 50 },
+    ...{ gives: "a", rule: 18, turn: 85 },
   },
   {
     id: "channel",
-    a: { kind: "sail", course: 0, away: 0.8 },
+    a: { kind: "sail", course: 0, away: 1.2 },
     b: { kind: "power", course: 90, away: 0.9 },
     ...{ windFrom: 225, isInChannel: true },
     ...{ gives: "a", rule: 9, turn: -75 },
@@ -107,8 +109,8 @@ export const ENCOUNTERS = [
     id: "draught",
     a: { kind: "sail", course: 180, away: 0.7 },
     b: { kind: "draught", course: 250, away: 0.9 },
-    windFrom: 20,
-    ...{ gives: "a", rule: 18, turn: -95 },
+    windFrom: 110,
+    ...{ gives: "a", rule: 18, turn: 150 },
   },
   {
     id: "restricted",
@@ -128,7 +130,7 @@ export const ENCOUNTERS = [
     a: { kind: "anchored", course: 300, away: 0 },
     b: { kind: "sail", course: 30, away: 0.8 },
     windFrom: 300,
-    ...{ gives: "b", turn: 40 },
+    ...{ gives: "b", turn: 75 },
   },
 ] as const satisfies readonly Encounter[];
 

@@ -27,6 +27,11 @@ test.each([
   expect(views.map((view) => [...told(id, view)].sort().join(""))).toEqual(
     [ahead, abeam, astern].map((lights) => [...lights].sort().join("")),
   );
+  const { lights } = LIT_SHIPS.find((ship) => ship.id === id) ?? { lights: [] };
+  for (const view of views) {
+    const places = seenLights(lights, view).map(({ x, up }) => `${x.toFixed(1)} ${up}`);
+    expect([view, new Set(places).size]).toEqual([view, places.length]);
+  }
   // Who looks at her bow has her starboard side on the left.
   if (ahead.endsWith("gr")) expect(told(id, "ahead")).toMatch(/gr$/);
 });

@@ -60,7 +60,7 @@ export const LIT_SHIPS = [
   { id: "notCommand", lights: [...column(0.1, 4, AROUND, "red", "red"), ...UNDER_WAY], shapes: ["ball", "ball"] },
   {
     id: "restricted",
-    lights: [...column(0.1, 5, AROUND, "red", "white", "red"), light("white", AHEAD, 0.6, 4), ...UNDER_WAY],
+    lights: [...column(0.1, 4, AROUND, "red", "white", "red"), light("white", AHEAD, 0.6, 5), ...UNDER_WAY],
     shapes: ["ball", "diamond", "ball"],
   },
   {

@@ -92,12 +92,12 @@ export class CollisionRulesPage {
     const take = (given: Giver) => {
       if (this.answer !== null) return;
       this.answer = given;
-      this.view.draw();
+      this.goOn();
     };
     const next = () => {
       this.passed += 1;
       this.answer = null;
-      this.view.draw();
+      this.goOn();
     };
     const givers = [
       ["a", `A: ${kindA}`],
@@ -116,7 +116,7 @@ export class CollisionRulesPage {
     return html`<div class="qm-rules-ways">
         ${encounterDrawing(encounter, drawn, { shown: answer, press: take })}
         <div>
-          <h3>${t("rules.ask")} <small>${t("rules.count", { n: (passed % all) + 1, all })}</small></h3>
+          <h3><span>${t("rules.ask")}</span> <small>${t("rules.count", { n: (passed % all) + 1, all })}</small></h3>
           <div class="qm-rules-told" aria-live="polite">${told}</div>
         </div>
       </div>
@@ -124,6 +124,12 @@ export class CollisionRulesPage {
         <summary>${t("rules.stands.title")}</summary>
         <p>${t("rules.stands.holds")} ${t("rules.stands.doubt")} ${t("rules.stands.must")} <small>${t("rules.rule", { n: 17 })}</small></p>
       </details>`;
+  }
+
+  /** The pressed button is gone: the focus goes to the one in its place. */
+  private goOn(): void {
+    this.view.drawNow();
+    this.view.root.querySelector<HTMLElement>(".qm-rules-told button")?.focus();
   }
 
   // Lights and shapes
@@ -153,7 +159,7 @@ export class CollisionRulesPage {
         ? andList(ship.shapes.map((shape) => t(`rules.shape.${shape}`)))
         : t("rules.seen.noShapes");
     return html`<div class="qm-rules-ships">${names}</div>
-      <p>${t(`rules.ship.${ship.id}Text`)}</p>
+      <p class="qm-rules-about">${t(`rules.ship.${ship.id}Text`)}</p>
       <div class="qm-rules-views">
         ${SEEN.map(
           (seen) =>

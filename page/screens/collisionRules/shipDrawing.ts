@@ -22,7 +22,7 @@ export function shipAtNight(ship: LitShip, view: View, words: string): unknown {
   const half = ship.isLong ? HALF_LONG : HALF_SHORT;
   const lights = seenLights(ship.lights, view).map(({ colour, x, up }) => {
     const [cx, cy] = [x * half, DECK_Y - 4 - up * STEP_PX];
-    return svg`<circle class="qm-rules-glow" data-colour=${colour} cx=${cx} cy=${cy} r="7" />
+    return svg`<circle class="qm-rules-glow" data-colour=${colour} cx=${cx} cy=${cy} r="5.500" />
       <circle class="qm-rules-light" data-colour=${colour} cx=${cx} cy=${cy} r="2.600" />`;
   });
   return html`<svg class="qm-rules-night" viewBox="-70 0 140 76" role="img" aria-label=${words}>
