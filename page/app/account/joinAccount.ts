@@ -28,7 +28,7 @@ export function joinAccount({ crew, mainBar, menu, tasks, unsent, watch }: PageP
   const unsentWrites = () => unsent.all.length;
   const openUnsent = () => void tasks.openPage(UNSENT_PAGE);
   const crewLines = () => crewSignOutLines(crew.view, kindNoun(crew.view.self.kind));
-  const unsentMessages = () => (watch.core.watchState?.chat?.unsent ?? 0) + fileMessages.waiting().length;
+  const unsentMessages = () => watch.core.watchState?.chat?.unsent ?? 0;
   const afterSignOut = () => watchAfterSignOut(watch.core.watchState?.armed, Boolean(crew.view.crew?.anchor));
   const asked = {
     ...{ isAtAnchor: () => Boolean(watch.core.watchState?.armed?.anchor), watchAfterSignOut: afterSignOut },
@@ -40,9 +40,23 @@ export function joinAccount({ crew, mainBar, menu, tasks, unsent, watch }: PageP
   menu.add(new ContactEditor(account, edits).menuPage);
   menu.add(new BlockedPeoplePage(account).menuPage);
   unsent.sources.push({ all: () => waitingEdits(edits), onChange: (hear) => edits.onChange(hear) });
+  unsent.sources.push({ all: waitingFiles, onChange: (hear) => fileMessages.onChange(hear) });
   menu.add(new UnsentPage(unsent).menuPage);
   unsent.onChange(() => mainBar.draw());
 }
+
+/** Who left the conversation would not learn that its photo or film was refused. */
+const waitingFiles = (): readonly UnsentWrite[] =>
+  fileMessages.waiting().map((message) => {
+    const { id, text, names, state } = message;
+    const isRefused = state === "failed";
+    return {
+      ...{ id, what: t("messages.field"), said: text || names.join(" · "), isRefused },
+      why: isRefused ? message.message : t("places.own.unsent"),
+      ...{ sendAgain: () => fileMessages.sendAgain(message) },
+      drop: () => fileMessages.takeBack(message, () => true).then(() => true),
+    };
+  });
 
 /** They wait beside the other writes: a sign-out would lose them too. */
 function waitingEdits(edits: ProfileEdits): readonly UnsentWrite[] {

@@ -69,6 +69,15 @@ test("a refused photo goes back to who sent it, and nothing of it stays", async 
   backend.faults.set("chat", { kind: "refuse", refusal: new Refusal(403, "42501", "No") });
   await page.messages.add(THREAD, "Look", [photo]);
   await until(() => expect(state(page)).toMatch(/^Not sent: /));
+  // Sent again it goes, once nothing is against it.
+  const [refused] = page.messages.waiting();
+  if (refused) await page.messages.sendAgain(refused);
+  await until(() => expect([give.mock.calls.length, state(page)]).toEqual([1, undefined]));
+
+  give.mockClear();
+  backend.faults.set("chat", { kind: "refuse", refusal: new Refusal(403, "42501", "No") });
+  await page.messages.add(THREAD, "Look", [photo]);
+  await until(() => expect(state(page)).toMatch(/^Not sent: /));
   const take = vi.fn(() => true);
   for (const message of page.messages.waiting()) await page.messages.takeBack(message, take);
   expect(take).toHaveBeenCalledWith([photo]);

@@ -108,6 +108,12 @@ export class FileMessages {
     return Array.isArray(files) ? files.filter((file) => file instanceof File) : [];
   }
 
+  /** One that was refused. */
+  async sendAgain({ id }: Pick<FileMessage, "id">): Promise<void> {
+    const message = this.queue.items.get(id);
+    if (message && (await this.queue.save({ ...message, state: "queued", message: "" }))) void this.queue.send();
+  }
+
   /** It does not go, if somebody takes its files. */
   async takeBack(message: FileMessage, take: (files: readonly File[]) => boolean): Promise<void> {
     if (this.taking.has(message.id)) return;
