@@ -3,15 +3,27 @@ import type { Browser, Page } from "playwright-core";
 import type { LocalApplication } from "../../scripts/localApplication.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { command, hearCore, signedIn } from "./coreOfPage.ts";
+import { drawNoChart } from "./servedApplication.ts";
 
 const PLACE = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
 
-export async function signedInPage(browser: Browser, application: LocalApplication, email: string): Promise<Page> {
+export interface PageOptions {
+  /** Off where no test looks at it. */
+  readonly hasChart?: boolean;
+}
+
+export async function signedInPage(
+  browser: Browser,
+  application: LocalApplication,
+  email: string,
+  { hasChart = true }: PageOptions = {},
+): Promise<Page> {
   const context = await browser.newContext({
     ...{ viewport: { width: 844, height: 390 }, permissions: ["geolocation"], geolocation: PLACE },
   });
   context.setDefaultTimeout(2 * SLOW_MS);
   await hearCore(context);
+  if (!hasChart) await drawNoChart(context);
   const page = await context.newPage();
   const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
   await page.goto(`${application.address}#sign-in=${mail?.token}`);

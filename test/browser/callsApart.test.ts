@@ -8,7 +8,8 @@ import { inFlotillas, sendFlotilla, TOGETHER } from "./flotillaPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 import { followVoices, heard, VOICE_ARGS } from "./voices.ts";
 
-const served = servedApplication(VOICE_ARGS);
+// Without a chart the pages leave the machine to the calls.
+const served = servedApplication(["--disable-3d-apis", ...VOICE_ARGS]);
 
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: typeof name === "string" }).first();

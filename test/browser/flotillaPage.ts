@@ -1,15 +1,20 @@
 // The page of flotillas, for tests with two boats of one.
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { goAboard, signedInPage } from "./accountPage.ts";
+import { goAboard, type PageOptions, signedInPage } from "./accountPage.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import type { Served } from "./servedApplication.ts";
 
 export const TOGETHER = "Summer cruise";
 
 /** Signed in, aboard a boat of that name, and on the page of flotillas. */
-export async function inFlotillas(served: Served, who: "account" | "second", name: string): Promise<Page> {
-  const page = await signedInPage(served.browser, served.application, served.application[who].email);
+export async function inFlotillas(
+  { browser, application }: Served,
+  who: "account" | "second",
+  name: string,
+  options?: PageOptions,
+): Promise<Page> {
+  const page = await signedInPage(browser, application, application[who].email, options);
   await goAboard(page, name);
   await page.getByRole("button", { name: "Menu" }).click();
   await page.getByRole("button", { name: /^Flotillas/ }).click();

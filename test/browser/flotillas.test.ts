@@ -12,7 +12,7 @@ const known = (table: "seats" | "boat_live", vessel: string) => knownBoat(served
 test(
   "a boat that publishes her place shows to the others of her flotilla, in its list and on the chart, until they leave",
   async () => {
-    const ann = await inFlotillas(served, "account", "Wild Duck");
+    const ann = await inFlotillas(served, "account", "Wild Duck", { hasChart: false });
     await known("seats", "wild duck");
     await sendFlotilla(ann, "New flotilla name", TOGETHER, "Create");
     await ann.getByRole("button", { name: "Invite" }).click();

@@ -16,7 +16,7 @@ test(
   "a friend link opens the question, its yes brings the boat onto the chart, and the end of the friendship takes her off",
   async () => {
     const { application, browser } = served;
-    const ann = await signedInPage(browser, application, application.account.email);
+    const ann = await signedInPage(browser, application, application.account.email, { hasChart: false });
     await goAboard(ann, BOAT);
     await knownBoat(application, "boat_live", BOAT.toLowerCase());
     await press(ann, "Menu");

@@ -14,7 +14,8 @@ const label = (page: Page, name: string) => page.locator(".qm-social-label", { h
 test(
   "a boat shows to others as her owner chose, on their charts and by a link",
   async () => {
-    const ann = await signedInPage(served.browser, served.application, served.application.account.email);
+    const { browser, application } = served;
+    const ann = await signedInPage(browser, application, application.account.email, { hasChart: false });
     await goAboard(ann, BOAT);
     await knownBoat(served.application, "boat_live", BOAT.toLowerCase());
     await ann.getByRole("button", { name: "Menu" }).click();
