@@ -29,13 +29,16 @@ export class LeaptGps {
     this.last = null;
   }
 
-  /** Whether she can be at that place, when it was told at that monotonic time. */
-  believes({ lat, lon }: LatLon, m: number): boolean {
+  /**
+   * Whether she can be at that place, when it was told at that monotonic time. Near her anchor she always can: a receiver
+   * that starts anew may first tell where it was switched off.
+   */
+  believes({ lat, lon }: LatLon, m: number, anchor: LatLon): boolean {
     const { last } = this;
     const farM = last ? distanceM(last, { lat, lon }) : 0;
     // While it lasts, her way does not become a longer one.
     if (last && !this.leap) this.reachM = LEAP_M + (FASTEST_MPS * (m - last.sinceM)) / 1000;
-    if (last && farM > this.reachM) {
+    if (last && farM > this.reachM && distanceM(anchor, { lat, lon }) > LEAP_M) {
       this.leap = { distanceM: farM, sinceM: this.leap?.sinceM ?? m };
       this.stays = m - this.leap.sinceM >= STAYS_MS;
       return false;

@@ -125,7 +125,8 @@ export class SourcePositions {
   private standIn(c: StepClock, fix: SourceFix): void {
     const { drag, settings } = this.state;
     const { anchor, radius, alarmOn } = drag.state;
-    if (!anchor || this.ownHold !== null || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m)) return;
+    if (!anchor || this.ownHold !== null || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m, anchor))
+      return;
     const farM = distanceM(anchor, fix);
     if (farM <= radius) this.ownInsideM = c.m;
     this.sourceM ??= c.m;
@@ -261,7 +262,8 @@ export class SourcePositions {
   }
 
   private judge(c: StepClock, fix: SourceFix): void {
-    if (this.armed && validLatLon(fix.lat, fix.lon) && !this.leapt.believes(fix, c.m)) {
+    const { anchor } = this.state.drag.state;
+    if (anchor && validLatLon(fix.lat, fix.lon) && !this.leapt.believes(fix, c.m, anchor)) {
       this.takeHeld(c);
       return;
     }

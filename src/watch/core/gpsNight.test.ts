@@ -311,6 +311,19 @@ describe("a GPS that leaps 5 km within a second", () => {
     night.clock.pass(300_000);
     expect(night.device.alarms).toEqual(alarms);
   });
+
+  it("and began there, as after a cold start, is believed once it tells where she lies", () => {
+    const night = new Night();
+    const isAway = () => night.clock.m < 20_000;
+    night.everySecond(() => night.hear(gpsSentences.rmc(isAway() ? leapt(night) : night.boat(), night.gpsTime)));
+    night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.runTo(60_000);
+    expect(night.device.out.watchLine).toBe("");
+    night.drag();
+    const { length } = night.device.alarms;
+    night.clock.pass(60_000);
+    expect(night.device.alarms.slice(length)).toEqual(["drag: DRAGGING ANCHOR"]);
+  });
 });
 
 it("a GPS that stands still in a calm has its chime, and the second GPS that sees her drag has another", () => {
