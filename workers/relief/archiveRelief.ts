@@ -1,4 +1,6 @@
 // Reads plates and coverage out of the release's relief archives.
+
+import { backoffMs } from "../../src/backoff.ts";
 import { composeLevels, levelSide, reduceLevel, splitLevelFile } from "../../src/chart/hachure/levelFile.ts";
 import { emptyPlate, PLATE_ZOOM, type Plate, plateKey } from "../../src/chart/hachure/plate.ts";
 import { decodePlate } from "../../src/chart/hachure/plateFile.ts";
@@ -31,21 +33,23 @@ interface ArchiveReliefOptions {
   readonly now?: () => number;
 }
 
-/** A release without archives may get some. */
-const AGAIN_MS = 10 * 60_000;
+/** A release without archives may get some, and a list that could not be read may come: each tile asks for it. */
+const AGAIN_MS = { first: 20_000, cap: 10 * 60_000 } as const;
 const COMPOSED_BYTES = 24 * 2 ** 20;
 
 interface Listed {
   readonly version: string;
-  readonly readAt: number;
   readonly archives: Promise<ReliefArchives | undefined>;
-  isEmpty: boolean;
+  /** Until then nobody asks for it anew. */
+  againAt: number;
 }
 
 export class ArchiveRelief {
   private readonly options: ArchiveReliefOptions;
   private readonly now: () => number;
   private listed: Listed | undefined;
+  /** In a row. */
+  private failures = 0;
   private readonly composed = new TileLru<Bytes>();
   private readonly composing: SharedReads<Bytes | undefined> = new Map();
 
@@ -58,18 +62,19 @@ export class ArchiveRelief {
   private async archives(signal: AbortSignal): Promise<ReliefArchives | undefined> {
     const version = await this.options.reads.version(signal);
     const { listed } = this;
-    const isStale = listed?.isEmpty && this.now() - listed.readAt > AGAIN_MS;
-    if (listed?.version === version && !isStale) return listed.archives;
+    if (listed?.version === version && this.now() < listed.againAt) return listed.archives;
     // Shared by all who ask now: one who leaves does not end it for the others.
     const archives = this.readList();
-    const fresh: Listed = { version, readAt: this.now(), archives, isEmpty: false };
+    const fresh: Listed = { version, archives, againAt: Number.POSITIVE_INFINITY };
     this.listed = fresh;
     try {
       const found = await archives;
-      fresh.isEmpty = found === undefined;
+      this.failures = 0;
+      if (!found) fresh.againAt = this.now() + AGAIN_MS.cap;
       return found;
     } catch (error) {
-      if (this.listed === fresh) this.listed = undefined;
+      this.failures += 1;
+      fresh.againAt = this.now() + backoffMs(this.failures, AGAIN_MS.first, AGAIN_MS.cap);
       throw error;
     }
   }

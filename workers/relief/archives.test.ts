@@ -98,6 +98,20 @@ test("the coarsest levels are composed once, and a release without archives is a
   expect(plate).toBeUndefined();
 });
 
+test("a list that cannot be read is asked for less and less often, however many tiles want it", async () => {
+  let [now, asked] = [0, 0];
+  const doc = () => {
+    asked += 1;
+    throw new Error("not found");
+  };
+  const relief = new ArchiveRelief({ ...levelsOf([], doc), now: () => now });
+  const tile = { zr: 7, tx: 1, ty: 1, dpr: 0.125 };
+  for (; now < 3_600_000; now += 5000) {
+    await expect(relief.level(tile, new AbortController().signal)).rejects.toThrow("not found");
+  }
+  expect(asked).toBeLessThan(12);
+});
+
 test("coverage that was shown before is not decoded again, though its bytes went to the page", async () => {
   const kept = new Map<string, Uint8Array<ArrayBuffer>>();
   const cache = {
