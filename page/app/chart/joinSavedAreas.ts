@@ -9,6 +9,8 @@ import { SavedAreasPage } from "../../screens/savedAreas/savedAreasPage.ts";
 import type { ChartScreen } from "../pageParts.ts";
 
 const MARGIN_PX = 24;
+/** Of the chart's height. Where the readouts of a low phone leave less, the area goes on beneath them. */
+const LEAST_HIGH = 0.4;
 const PAGE = "saved-areas";
 const FIT = { maxZoom: 15, ms: 550 } as const;
 /** How long a saved area stays outlined that was looked up. */
@@ -22,8 +24,9 @@ export function joinSavedAreas({ chart, follow, layout, menu, savedAreas, tasks,
 
   /** What the user sees of the chart, less a margin. */
   const boxInView = (): Bbox => {
-    const { top, right, bottom, left } = layout.openChartPadding(MARGIN_PX);
+    const { top: open, right, bottom, left } = layout.openChartPadding(MARGIN_PX);
     const { clientWidth: width, clientHeight: height } = map.getContainer();
+    const top = height - open - bottom < LEAST_HIGH * height ? MARGIN_PX : open;
     const corners = [
       [left, top],
       [width - right, top],

@@ -300,7 +300,8 @@ function measuredForm(label: HTMLElement, form: (typeof FORMS)[number]): LabelFo
   const isWhole =
     form.lines === 1 ? label.scrollWidth <= label.clientWidth : label.scrollHeight <= label.clientHeight + 1;
   const room = label.clientWidth * form.lines;
-  const size = { width: label.offsetWidth, height: label.offsetHeight };
+  // Widths are told in whole pixels: half a one less, and the last letters give way to dots.
+  const size = { width: label.offsetWidth + 1, height: label.offsetHeight };
   if (!isWhole || form.lines === 1) return { ...size, isWhole, room };
   // Two lines are seldom as wide as they may be.
   const words = document.createRange();
