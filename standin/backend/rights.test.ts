@@ -30,7 +30,7 @@ test("two people of whom one blocked the other do not see each other", async () 
 });
 
 const DEVICE = "0a0a0a0a0a0a";
-const BENS_DEVICE = "0b0b0b0b0b0b";
+const OTHER_DEVICE = "0b0b0b0b0b0b";
 const PROOF = "1".repeat(64);
 const SPOT = { p_lon: -30, p_lat: 46.8 };
 const BOX = { p_w: -31, p_s: 46, p_e: -29, p_n: 47 };
@@ -58,7 +58,7 @@ async function annsThings(ann: MadePerson, ben: MadePerson, flo: MadePerson, bac
   await ben.rpc("review_put", { p_id: review, p_place: place, p_rating: 5 });
   await ben.rpc("place_suggest", { p_place: place, p_fields: { description: "Deep" } });
   await did("place_edit", { p_id: place, p_fields: { description: "Shallow" } });
-  await ben.rpc("request_crew_join", { p_vessel: "v1", p_device: BENS_DEVICE, p_key: "k".repeat(87) });
+  await ann.rpc("request_crew_join", { p_vessel: "v1", p_device: OTHER_DEVICE, p_key: "k".repeat(87) });
   await did("place_add", { p_id: waiting, p_kind: "shop", p_name: "Bakery", ...SPOT });
   await did("list_create", { p_id: list, p_name: "Summer" });
   await did("map_post_add", { p_id: post, p_kind: "question", p_title: "Anybody here?", ...SPOT });
@@ -88,6 +88,8 @@ const boat = () => ({ p_vessel: "v1" });
 const seat = () => ({ p_vessel: "v1", p_device: DEVICE });
 const ann = ({ ann: p_user }: Things) => ({ p_user });
 const NOT_BLOCKED = "ann ben cara eve flo gil";
+/** What is published is there for those too whom its author blocked. */
+const EVERYBODY = "ann ben cara dan eve flo gil";
 const MATES = "ann ben eve flo";
 
 /** For whom there is something to see. Ben is a friend, Eve of the crew, Flo of the flotilla, Gil follows; Dan is blocked. */
@@ -103,10 +105,10 @@ const SEES: readonly Case[] = [
   ["photos_of", ({ ann: p_person }) => ({ p_person }), MATES],
   ["map_posts", () => BOX, NOT_BLOCKED],
   ["map_post", ({ post }) => ({ p_id: post }), NOT_BLOCKED],
-  ["place_detail", ({ place }) => ({ p_id: place }), NOT_BLOCKED],
+  ["place_detail", ({ place }) => ({ p_id: place }), EVERYBODY],
   ["place_detail", ({ waiting }) => ({ p_id: waiting }), "ann"],
-  ["place_reviews", ({ place }) => ({ p_id: place }), NOT_BLOCKED],
-  ["place_history", ({ place }) => ({ p_id: place }), NOT_BLOCKED],
+  ["place_reviews", ({ place }) => ({ p_id: place }), EVERYBODY],
+  ["place_history", ({ place }) => ({ p_id: place }), EVERYBODY],
   ["list_read", ({ list }) => ({ p_id: list }), "ann"],
   ["boat_profile", boat, MATES],
   ["boat_sharing", boat, "ann eve"],
@@ -151,12 +153,12 @@ const MAY: readonly Case[] = [
   [
     "place_suggest",
     ({ place }) => ({ p_place: place, p_id: randomUUID(), p_fields: { description: "New" } }),
-    "ben cara eve flo gil",
+    "ben cara dan eve flo gil",
   ],
   ["place_put_back", ({ place }) => ({ p_place: place, p_rev: 1 }), "ann"],
   ["suggestion_answer", ({ suggestion }) => ({ p_id: suggestion, p_accept: true }), "ann"],
   ["review_delete", ({ review }) => ({ p_id: review }), "ben"],
-  ["review_put", ({ place }) => ({ p_id: randomUUID(), p_place: place, p_rating: 4 }), "ben cara eve flo gil"],
+  ["review_put", ({ place }) => ({ p_id: randomUUID(), p_place: place, p_rating: 4 }), "ben cara dan eve flo gil"],
   ["list_item_add", ({ list, place }) => ({ p_list: list, p_place: place }), "ann"],
   ["list_change", ({ list }) => ({ p_id: list, p_name: "Winter" }), "ann"],
   ["list_share", ({ list, ann: p_user }) => ({ p_list: list, p_user, p_role: null }), "ann"],
@@ -171,7 +173,7 @@ const MAY: readonly Case[] = [
   ["live_share_set_from", ({ link }) => ({ p_link: link, p_from: "all" }), "ann"],
   ["live_share_revoke", ({ link }) => ({ p_id: link }), "ann"],
   ["publish_boat_instrument_samples", () => ({ ...seat(), p_samples: [] }), "ann"],
-  ["answer_crew_join", ({ ben }) => ({ ...seat(), p_for: BENS_DEVICE, p_from: ben, p_answer: "{}" }), "ann"],
+  ["answer_crew_join", ({ ann: asker }) => ({ ...seat(), p_for: OTHER_DEVICE, p_from: asker, p_answer: "{}" }), "ann"],
   ["vessel_watch_upload", () => ({ ...seat(), p_spans: [] }), "ann eve"],
   ["flotilla_leave", ({ flotilla }) => ({ p_id: flotilla }), "flo"],
   ["flotilla_transfer", ({ flotilla, flo }) => ({ p_id: flotilla, p_captain: flo }), "ann"],

@@ -42,12 +42,12 @@ test("a device on the boat's topic keeps her live and hears who wants to join; a
   const ticket = (await ann.rpc("relay_ticket", { p_topic: "boat-v1" })).body;
   hers.socket.send(join(1, KIND.TICKET, fromB64url(ticket)));
   await hers.hears("joined");
-  const ask = async () =>
-    (await ben.rpc("request_crew_join", { p_vessel, p_device: "0b0b0b0b0b0b", p_key: "k".repeat(87) })).body;
+  const ask = async (who = ann) =>
+    (await who.rpc("request_crew_join", { p_vessel, p_device: "0b0b0b0b0b0b", p_key: "k".repeat(87) })).body;
   expect(await ask()).toBe("offline");
   hers.socket.send(presence(1, '{"listening":true}'));
   await expect.poll(() => backend.relay.aboard("v1").isListening).toBe(true);
-  expect(await ask()).toBe("sent");
+  expect([await ask(), await ask(ben)]).toEqual(["sent", "offline"]);
 
   // At rest she saves nothing for hours.
   now += 540_000;

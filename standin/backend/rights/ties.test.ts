@@ -91,7 +91,7 @@ it("keeps the crew's seats while their owner is aboard alone with another device
 });
 
 it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {
-  const { ann, ben, cara, eve, nobody, clock, claim, sail, told } = await madeCrew();
+  const { ann, ben, cara, eve, nobody, clock, claim, sail, seat, told } = await madeCrew();
   await claim(ann, OLD, true);
   await claim(eve);
   await cara.rpc("claim_boat", {
@@ -103,6 +103,8 @@ it("leaves with the seller what is hers when a boat is sold, and with the buyer 
   await cara.rpc("flotilla_join", { p_code });
   await sail(ann, HOME, "The key lies under the mat");
   const p_vessel = "duck";
+  const p_spans = [["anchor", clock.now, null]];
+  expect((await ann.rpc("vessel_watch_upload", { ...seat(ann), p_spans })).body).toEqual({ ok: true });
   const link = { p_vessel, p_start: null, p_from: "all", p_since: null };
   const { token } = (await ann.rpc("live_share_create", link)).body;
   clock.now += DAY_MS;
@@ -122,6 +124,9 @@ it("leaves with the seller what is hers when a boat is sold, and with the buyer 
   expect(buyers).toMatchObject({ home: false, away: true, text: expect.not.stringContaining("under the mat") });
   expect(sellers.text).toContain("under the mat");
   expect(sellers.text).not.toContain("She is ours");
+  // No watch of hers keeps him from taking the boat off his account.
+  await ben.rpc("release_boat", seat(ben));
+  expect((await ben.rpc("delete_account_vessel", { p_vessel })).body.reason).toBeUndefined();
   // Somebody still looks after the flotilla.
   expect((await cara.rpc("my_flotillas")).body).toMatchObject([{ owner_id: cara.id, boats: [{ name: "Swan" }] }]);
 });

@@ -67,6 +67,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       "her line on the chart": "DELETE FROM boat_tracks WHERE vessel_id = :vessel",
       "when her trip began": "DELETE FROM boat_starts WHERE vessel = :vessel",
       "requests to join": "DELETE FROM join_requests WHERE vessel = :vessel",
+      "watches aboard": "DELETE FROM watch_spans WHERE vessel = :vessel",
     },
   },
   /** Between a boat and those who have the key of a crew of hers. */

@@ -5,7 +5,7 @@ import { jsonText, matching, uuid } from "../../arguments.ts";
 import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { hasSeatAt, signedIn } from "../../rights.ts";
+import { hasSeatAt, isAboard, signedIn } from "../../rights.ts";
 import { crewDevices } from "./live.ts";
 import { boatChanged, JOIN_REQUEST_MS } from "./projection.ts";
 import { device, vessel } from "./seats.ts";
@@ -28,6 +28,8 @@ export const joinRequests: Feature = {
       const { p_vessel } = args;
       if (!db.get("SELECT 1 FROM boats WHERE vessel = :p_vessel", { p_vessel })) throw refused("gone");
       countOne(asked, "join request", { perMinute: REQUESTS_PER_MINUTE });
+      // Devices aboard answer their own account and the owner. Others don't learn either whether anybody is there.
+      if (!isAboard(p_vessel, asked)) return "offline";
       db.run("INSERT OR REPLACE INTO join_requests VALUES (:p_vessel, :p_device, :me, :p_key, :nowMs, NULL)", {
         ...{ ...args, me, nowMs },
       });

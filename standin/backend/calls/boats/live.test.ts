@@ -50,18 +50,22 @@ it("carries a request to join to the devices aboard, and their answer back, for 
   const { ann, ben } = await madeBackend({ now: () => now });
   await ann.rpc("claim_boat", seat);
   const asks = { p_vessel: "v1", p_device: second.p_device };
-  const status = async () => (await ben.rpc("crew_join_status", asks)).body;
-  expect((await ben.rpc("request_crew_join", { ...asks, p_key: "k".repeat(87) })).body).toBe("offline");
+  const status = async () => (await ann.rpc("crew_join_status", asks)).body;
+  for (const who of [ann, ben]) {
+    expect((await who.rpc("request_crew_join", { ...asks, p_key: "k".repeat(87) })).body).toBe("offline");
+  }
+  // Nobody aboard would answer a stranger, who learns nothing.
+  expect((await ben.rpc("crew_join_status", asks)).body).toBeNull();
   const projection = (await ann.rpc("boat_projection", { p_vessel: "v1", p_device: seat.p_device })).body;
   expect(projection).toMatchObject({
-    requests: [{ user_id: ben.id, device_id: second.p_device, from_owner: false }],
+    requests: [{ user_id: ann.id, device_id: second.p_device, from_owner: true }],
     links: [],
   });
   const answer = {
     p_vessel: "v1",
     p_device: seat.p_device,
     p_for: second.p_device,
-    p_from: ben.id,
+    p_from: ann.id,
     p_answer: { x: "…" },
   };
   expect([(await ben.rpc("answer_crew_join", answer)).status, await status()]).toEqual([403, { listening: false }]);
