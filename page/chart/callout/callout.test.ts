@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type Box, overlaps } from "../../layout/box.ts";
 import { placeLabels } from "./placeLabels.ts";
-import { assignSlots, bestCentre, ringSlots } from "./ringSlots.ts";
+import { assignSlots, bestCentre, ringSlots, spreadSlots } from "./ringSlots.ts";
 
 const rounded = (slots: readonly { readonly x: number; readonly y: number }[]) =>
   slots.map(({ x, y }) => [Math.sign(Math.round(x)) + 0, Math.sign(Math.round(y)) + 0]);
@@ -27,12 +27,30 @@ test("a tap in the corner moves the buttons inward, and off what stands there", 
   const slots = ringSlots(4, 60, 40, 3);
   const area = { left: 0, top: 0, right: 800, bottom: 400 };
   const panel = { left: 0, top: 0, right: 300, bottom: 200 };
-  const { x, y } = bestCentre({ x: 5, y: 5 }, slots, { width: 63, height: 43 }, area, [panel]);
+  const { middle } = bestCentre({ x: 5, y: 5 }, slots, { width: 63, height: 43 }, area, [panel]);
+  const { x, y } = middle;
   for (const slot of slots) {
     const box = { left: x + slot.x - 30, right: x + slot.x + 30, top: y + slot.y - 20, bottom: y + slot.y + 20 };
     expect([box.left >= 0, box.top >= 0, overlaps(box, panel)]).toEqual([true, true, false]);
   }
-  expect(bestCentre({ x: 400, y: 300 }, slots, { width: 63, height: 43 }, area, [panel])).toEqual({ x: 400, y: 300 });
+  const free = bestCentre({ x: 400, y: 300 }, slots, { width: 63, height: 43 }, area, [panel]);
+  expect(free.middle).toEqual({ x: 400, y: 300 });
+});
+
+test.each([2, 5, 8, 12])("%d buttons on a low phone lie under nothing that stands there", (n) => {
+  const area = { left: 0, top: 0, right: 740, bottom: 360 };
+  const blocks = [
+    { left: 0, top: 0, right: 625, bottom: 125 },
+    { left: 110, top: 280, right: 630, bottom: 360 },
+    { left: 685, top: 120, right: 740, bottom: 280 },
+  ];
+  const { slots, middle } = spreadSlots({ x: 300, y: 200 }, n, { width: 88, height: 66, gap: 3 }, area, blocks);
+  const boxes = slots.map((slot) => {
+    const [x, y] = [middle.x + slot.x, middle.y + slot.y];
+    return { left: x - 44, right: x + 44, top: y - 33, bottom: y + 33 };
+  });
+  const covered = boxes.filter((box, i) => [...blocks, ...boxes.slice(0, i)].some((other) => overlaps(box, other)));
+  expect(covered).toEqual([]);
 });
 
 test("each thing gets the slot on its own side, also where the nearest one is another's", () => {

@@ -10,7 +10,7 @@ import type { ScreenPoint } from "../map/chartHost.ts";
 import { project } from "../map/project.ts";
 import type { TapHit } from "../map/tapOrder.ts";
 import { type LabelForm, type LabelledSign, placeLabels } from "./placeLabels.ts";
-import { assignSlots, bestCentre, ringSlots } from "./ringSlots.ts";
+import { assignSlots, spreadSlots } from "./ringSlots.ts";
 import { type IconPart, iconEl } from "./symbolIcon.ts";
 
 /** Something that the callout offers, with its symbol. */
@@ -176,7 +176,6 @@ export class MapCallout {
     }
     const width = Math.max(...placed.map(({ element }) => element.offsetWidth));
     const height = Math.max(...placed.map(({ element }) => element.offsetHeight));
-    const slots = ringSlots(placed.length, width, height, GAP_PX);
     const chart = boxOf(this.map.getContainer());
     const area = {
       left: Math.max(0, chart.left),
@@ -186,8 +185,8 @@ export class MapCallout {
     };
     const blocks = this.blocks();
     const at = plus(project(this.map, tap.lon, tap.lat), { x: chart.left, y: chart.top });
-    const cell = { width: width + GAP_PX, height: height + GAP_PX };
-    const shift = minus(bestCentre(at, slots, cell, area, blocks), at);
+    const { slots, middle } = spreadSlots(at, placed.length, { width, height, gap: GAP_PX }, area, blocks);
+    const shift = minus(middle, at);
     const order = assignSlots(
       placed.map(({ item }) => this.trueAt(tap, item)),
       slots,

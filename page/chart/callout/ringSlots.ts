@@ -41,19 +41,61 @@ function fittedRing(
   }
 }
 
+/** Side by side in one row or in some, for where rings do not fit. */
+function rowSlots(n: number, rows: number, { width, height }: Size): readonly ScreenPoint[] {
+  const inRow = Math.ceil(n / rows);
+  return Array.from({ length: n }, (_, i): ScreenPoint => {
+    const row = Math.floor(i / inRow);
+    const count = Math.min(inRow, n - row * inRow);
+    return { x: ((i % inRow) - (count - 1) / 2) * width, y: (row - (rows - 1) / 2) * height };
+  });
+}
+
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+interface Spread {
+  readonly slots: readonly ScreenPoint[];
+  readonly middle: ScreenPoint;
+}
+
+/** In rings about the tap, or in rows where a ring would lie under what stands on a low screen. */
+export function spreadSlots(
+  tap: ScreenPoint,
+  n: number,
+  { width, height, gap }: Size & { readonly gap: number },
+  area: Box,
+  blocks: readonly Box[],
+): Spread {
+  const cell = { width: width + gap, height: height + gap };
+  let best: (Spread & { readonly cost: number }) | null = null;
+  for (const rows of [0, 2, 1, 3]) {
+    const slots = rows === 0 ? ringSlots(n, width, height, gap) : rowSlots(n, rows, cell);
+    const found = bestCentre(tap, slots, cell, area, blocks);
+    if (!best || found.cost < best.cost - LEAST_GAIN) best = { slots, ...found };
+    if (best.cost === 0) break;
+  }
+  return best as Spread;
+}
+
 const STEP_PX = 8;
 const DIRECTIONS = 24;
 /** A middle farther off must be better by this many square pixels. */
 const LEAST_GAIN = 0.5;
 
-/** Around which middle the buttons lie within the area and on none of the blocks: the nearest one to the tap, or the best. */
+/**
+ * Around which middle the buttons lie within the area and on none of the blocks: the nearest one to the tap, or the best.
+ * `cost`: so much of them lies elsewhere, in square pixels.
+ */
 export function bestCentre(
   tap: ScreenPoint,
   slots: readonly ScreenPoint[],
-  cell: { readonly width: number; readonly height: number },
+  cell: Size,
   area: Box,
   blocks: readonly Box[],
-): ScreenPoint {
+): { readonly middle: ScreenPoint; readonly cost: number } {
   const costOf = (middle: ScreenPoint): number =>
     slots.reduce((sum, slot) => {
       const [x, y] = [middle.x + slot.x, middle.y + slot.y];
@@ -72,7 +114,7 @@ export function bestCentre(
       if (cost < best.cost - LEAST_GAIN) best = { middle, cost };
     }
   }
-  return best.middle;
+  return best;
 }
 
 const sharedArea = (a: Box, b: Box): number => Math.max(0, sharedWidth(a, b)) * Math.max(0, sharedHeight(a, b));
