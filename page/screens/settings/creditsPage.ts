@@ -16,7 +16,7 @@ const publicDomain = "chrome.licence.publicDomain";
 
 /** What is part of the application. Charts, depths, relief and currents come with a release, which says whom to thank. */
 const BUILT_IN: readonly Source[] = [
-  { gives: "chrome.source.tides", who: "@neaps/tide-database", licence: publicDomain },
+  { gives: "chrome.source.tides", who: "NOAA CO-OPS, Neaps tide database", licence: publicDomain },
   { gives: "chrome.source.magnetic", who: "World Magnetic Model 2025, NOAA NCEI, BGS", licence: publicDomain },
   { gives: "chrome.source.landOutlines", who: "Natural Earth", licence: publicDomain },
   { gives: "chrome.source.lettering", who: "Old Standard, Noto Sans", licence: "SIL Open Font License 1.1" },
@@ -29,9 +29,9 @@ const licenceOf = (licence: string): string => (licence === publicDomain ? t(pub
 export function creditsPage(shown: () => readonly string[], changed: Follow): MenuPage {
   return {
     ...{ name: "credits", icon: "help", titleKey: "menu.credits", follows: [changed] },
-    summary: () => BUILT_IN.map(({ who }) => who.split(",")[0]).join(", "),
+    summary: () => BUILD_ID ?? "",
     template: () => html`
-      <h3>${t("chrome.source.officialCharts")}</h3>
+      <h3>${t("chrome.mapCredits")}</h3>
       <ul class="qm-rows">
         ${shown().map((who) => html`<li class="qm-row"><span>${who}</span></li>`)}
       </ul>
@@ -42,7 +42,7 @@ export function creditsPage(shown: () => readonly string[], changed: Follow): Me
             html`<li class="qm-row"><span><strong>${t(gives)}</strong><br />${who} (${licenceOf(licence)})</span></li>`,
         )}
       </ul>
-      <p class="qm-hint">Quillomarn ${BUILD_ID}</p>
+      <p class="qm-hint">Quillomarn ${BUILD_ID ?? ""}</p>
     `,
   };
 }
