@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { NAMESPACES } from "./src/i18n/en/index.ts";
 
 const FOLDERS = ["src", "node", "desktop", "storage", "workers", "page", "standin", "test"] as const;
@@ -12,6 +13,22 @@ const WHOLE_PROGRAMS = [
   "desktop/main.test.ts",
   "standin/phone/*.test.ts",
 ];
+
+/** Of those, what mostly waits, for clocks, servers and sounds that take their time: they run beside the others. */
+const WAITING = ["test/{desktop,service,signalk}/**/*.test.ts", "test/browser/dropSound.test.ts"];
+
+/** They serve the whole application to several people, or sail through a night. */
+const isLong = ({ moduleId }: TestSpecification) =>
+  /\/test\/(phone|simulation)\//.test(moduleId) ||
+  /\bserved(Application|Sailors)\(/.test(readFileSync(moduleId, "utf8"));
+
+/** Where nothing is known of earlier runs the largest files would begin, and these, which are small, end alone. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
 
 /**
  * These reckon for long. Node runs their modules itself, as in the product: with the runner's own loader each call
@@ -44,6 +61,7 @@ export default defineConfig({
     hookTimeout: 60_000,
     // On a busy machine a socket's answer takes its time.
     expect: { poll: { timeout: 15_000 } },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         extends: true,
@@ -81,7 +99,18 @@ export default defineConfig({
         test: {
           name: "programs",
           include: WHOLE_PROGRAMS,
+          exclude: WAITING,
           // More of them only wait for each other, until their time is up.
+          maxWorkers: "50%",
+          sequence: { groupOrder: 0 },
+          benchmark: { include: [] },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "waiting",
+          include: WAITING,
           maxWorkers: "50%",
           sequence: { groupOrder: 0 },
           benchmark: { include: [] },

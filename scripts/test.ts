@@ -39,11 +39,11 @@ async function runTests(...words: readonly string[]): Promise<Results> {
 
 /** Whole programs wait much: all other tests run beside them. */
 async function runAll(words: readonly string[]): Promise<Results> {
-  // Two runners print at once: neither may draw over the other.
+  // Three runners print at once: none may draw over another.
   process.env.CI ??= "1";
-  const programs = runTests("--passWithNoTests", "--project=programs", ...words);
-  const others = runTests("--passWithNoTests", "--project=!programs", "--maxWorkers=50%", ...words);
-  const all = await Promise.all([programs, others]);
+  const run = (...projects: readonly string[]) =>
+    runTests("--passWithNoTests", "--maxWorkers=50%", ...projects.map((name) => `--project=${name}`), ...words);
+  const all = await Promise.all([run("programs"), run("waiting"), run("code", "alone", "reckoning")]);
   return { files: all.flatMap(({ files }) => files), isStray: all.some(({ isStray }) => isStray) };
 }
 
