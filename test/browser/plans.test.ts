@@ -76,6 +76,8 @@ test(
     await page.reload();
     await openPlans(page);
     await page.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();
+    // Their charts would be drawn on beside the next one.
+    for (const device of [page, other]) await device.context().close();
   },
   6 * SLOW_MS,
 );
