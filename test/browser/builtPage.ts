@@ -22,24 +22,28 @@ vi.setConfig({ testTimeout: 2 * SLOW_MS, hookTimeout: 2 * SLOW_MS });
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
+/** `page`: the folder beside this file whose `main.ts` is the page's script. */
+export const buildPage = (page: string, folder: string): Promise<unknown> =>
+  build({
+    configFile: false,
+    logLevel: "warn",
+    root: here("."),
+    base: "./",
+    define: { ...buildConstants(), "import.meta.env.PAGE": JSON.stringify(page) },
+    worker: { format: "es" },
+    // As in the product: tests run in an environment of their own, and would get the libraries' slower builds.
+    resolve: { conditions: ["module", "browser", "production"] },
+    build: { outDir: folder, emptyOutDir: true, target: "es2022", minify: false },
+  });
+
 export class BuiltPage {
   readonly folder = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
   readonly served = new ServedFolder(this.folder);
   private browser: Browser | undefined;
 
-  /** `page`: the folder beside this file whose `main.ts` is the page's script. */
+  /** As `buildPage`. */
   async start(page: string): Promise<void> {
-    await build({
-      configFile: false,
-      logLevel: "warn",
-      root: here("."),
-      base: "./",
-      define: { ...buildConstants(), "import.meta.env.PAGE": JSON.stringify(page) },
-      worker: { format: "es" },
-      // As in the product: tests run in an environment of their own, and would get the libraries' slower builds.
-      resolve: { conditions: ["module", "browser", "production"] },
-      build: { outDir: this.folder, emptyOutDir: true, target: "es2022", minify: false },
-    });
+    await buildPage(page, this.folder);
     await this.buildOfflineWorker();
     await this.served.start();
     this.browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
