@@ -156,7 +156,7 @@ export const deAccount: Translation<"de", typeof account> = {
     "Vorhersagen, keine Messungen; mancherorts ein weltweites Modell, das deutlich abweichen kann; Windstau, Luftdruck und Flussabfluss fehlen",
   "account.disclaimer.weather": "Wetterwarnungen",
   "account.disclaimer.weatherDetail":
-    "aus Radar- und Blitzdaten; sie können spät kommen, ein Gewitter verpassen oder grundlos ertönen. In US-Gewässern kommt etwa die Hälfte der Squalls ohne Warnung, und an der Golfküste gibt es mehr Fehlalarme",
+    "aus Radar- und Blitzdaten; sie können spät kommen, ein Gewitter verpassen oder grundlos ertönen. In US-Gewässern kommt etwa die Hälfte der Gewitterböen ohne Warnung, und an der Golfküste gibt es mehr Fehlalarme",
   "account.disclaimer.alarms": "Alarme",
   "account.disclaimer.alarmsDetail":
     "Anker- und Tiefenalarm hängen von deinem Gerät ab: von GPS, Akku und Ton, und davon, dass die App weiterläuft",

@@ -103,7 +103,7 @@ export const deChart: Translation<"de", typeof chart> = {
     "Hier keine Gezeitenvorhersage — die Ankerkarte nimmt die größten Springtiden an. Prüfe vor Ort.",
   "chart.tide.stale": "⚠ Die Gezeitendaten sind ~{n} Monate alt — geh online, um sie zu erneuern.",
   "chart.plotter.needsAndroid":
-    "Ein Browser kann das Bordnetz nicht durchsuchen: Gib die Adresse eines Signal K-Servers ein oder nimm die Desktop-Anwendung.",
+    "Ein Browser kann das Bordnetz nicht durchsuchen: Gib die Adresse eines Signal-K-Servers ein oder nimm die Desktop-Anwendung.",
   "chart.plotter.connectedTo": "Verbunden mit {name}",
   "chart.plotter.searching": "Das Netzwerk wird nach einem Plotter durchsucht\u00a0…",
   "chart.plotter.searchFailed":

@@ -47,8 +47,8 @@ export const de: Translation<"de", typeof core> = {
   "core.statusNotChecking": "Quillomarn prüft das Boot seit {s} s nicht",
   "core.sourceSilent": "Keine Position von {source} seit {since}",
   "core.sourceSilentRefused":
-    "Keine Position von {source} seit {since}: Der Signal K-Server hat dieses Gerät abgewiesen",
-  "core.sourceSilentUnreachable": "Keine Position von {source} seit {since}: Der Signal K-Server ist nicht erreichbar",
+    "Keine Position von {source} seit {since}: Der Signal-K-Server hat dieses Gerät abgewiesen",
+  "core.sourceSilentUnreachable": "Keine Position von {source} seit {since}: Der Signal-K-Server ist nicht erreichbar",
   "core.sounderSilent": "Keine Tiefenmessung vom Echolot seit {since}",
   "core.coreLagLine": "Der Hintergrundprozess hinkt hinterher -- {s} s",
   "core.coreLagTitle": "HINTERGRUNDPROZESS HINKT HINTERHER",

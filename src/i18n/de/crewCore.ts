@@ -91,12 +91,12 @@ export const deCrew: Translation<"de", typeof crewCore> = {
   "crewCore.watchUnheard.off": "{name}: Alarm aus. Kein anderes Gerät überwacht den Anker.",
   "crewCore.weather.points": "N NNO NO ONO O OSO SO SSO S SSW SW WSW W WNW NW NNW",
   "crewCore.weather.squall": {
-    one: "Squall-Linie {where}, nähert sich. Erwartet in ungefähr {n} Minute.",
-    other: "Squall-Linie {where}, nähert sich. Erwartet in ungefähr {n} Minuten.",
+    one: "Böenlinie {where}, nähert sich. Erwartet in ungefähr {n} Minute.",
+    other: "Böenlinie {where}, nähert sich. Erwartet in ungefähr {n} Minuten.",
   },
   "crewCore.weather.squallOverhead": {
-    one: "Squall-Linie über dem Boot, nähert sich. Erwartet in ungefähr {n} Minute.",
-    other: "Squall-Linie über dem Boot, nähert sich. Erwartet in ungefähr {n} Minuten.",
+    one: "Böenlinie über dem Boot, nähert sich. Erwartet in ungefähr {n} Minute.",
+    other: "Böenlinie über dem Boot, nähert sich. Erwartet in ungefähr {n} Minuten.",
   },
   "crewCore.follow.title": "{name} ist in deiner Nähe",
   "crewCore.follow.aSailor": "Ein Segler",
