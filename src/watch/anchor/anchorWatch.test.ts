@@ -325,7 +325,6 @@ describe("the crew", () => {
 
   it("a Raise of other anchors silences nothing here", () => {
     device.command(0, "drop", { ...ANCHOR, radius: 30 });
-    device.watch.receiveAnchor(device.c, told(device.watch.sharedAnchor));
     device.own(1000, off(40));
     device.step(3501);
     const raise = { kind: "crew-raise", from: "ann", name: "Ann", at: device.c.t } as const;
@@ -333,6 +332,9 @@ describe("the crew", () => {
       device.watch.crewFacts(device.c, [{ ...raise, ends }]);
       return device.drag.dragging;
     };
+    // The crew has not had this one yet.
+    expect(sounds("5")).toBe(true);
+    device.watch.receiveAnchor(device.c, told(device.watch.sharedAnchor));
     expect([sounds("5"), sounds("5", `${T0}`)]).toEqual([true, false]);
   });
 

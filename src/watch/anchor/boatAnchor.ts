@@ -267,9 +267,9 @@ export class BoatAnchor {
     if (shared && !isBefore && this.isMeant(raise) && drag.state.dragging) drag.acknowledge(c);
   }
 
-  /** Not where other anchors are raised than the one held here. */
+  /** Not where other anchors are raised than the one held here, or where a full store keeps that one from the crew. */
   isMeant({ ends }: CrewRaiseFact): boolean {
-    return ends === undefined || this.name === null || ends.includes(this.name);
+    return ends === undefined || this.state.shared === null || (this.name !== null && ends.includes(this.name));
   }
 
   heardSilence(c: StepClock, { silence, at, late = false }: CrewSilenceFact): void {

@@ -112,7 +112,7 @@ it("is told in plain lines", () => {
   link.notices = [{ id: "n", kind: "refused", command: "crew.remove", why: "Only the owner." }];
   expect(crewViewText(buildView(link, c)).split("\n")).toEqual([
     "crew of Wild Duck: 2 aboard, this device is captain",
-    "  Ben's device: heard over lan, quiet, position of now, alarm off",
+    "  Ben’s device: heard over lan, quiet, position of now, alarm off",
     "no anchor",
     "the alarm here rests on the crew",
     "fetching the format of another version",
