@@ -39,6 +39,8 @@ class MadeSounder {
   private sinceM: number;
   /** The shoal that the crew must be told of: in deep water and without a fault for long enough before it. */
   private expected = false;
+  /** When a Silence last held. */
+  private mutedM = Number.NEGATIVE_INFINITY;
 
   constructor(world: World) {
     this.world = world;
@@ -68,13 +70,15 @@ class MadeSounder {
     return {
       name: "a shoal under the boat is told",
       afterStep: (step) => {
+        const sounder = step.state.depth?.sounder;
+        if (sounder?.muted) this.mutedM = this.world.clock.m;
         if (step.input.cmd?.type === "anchor.raise") this.expected = false;
         if (!this.expected || this.lastedMs < TOLD_MS) return;
         this.expected = false;
         if (!armed(step) || this.world.calmMs() < this.lastedMs) return;
-        const sounder = step.state.depth?.sounder;
         const isSounding = sounder?.alarm && step.out.sound?.tone === "depth";
-        if (!isSounding && !sounder?.muted) throw new Error(`the alarm is ${JSON.stringify(sounder)}`);
+        if (!isSounding && this.world.clock.m - this.mutedM > TOLD_MS)
+          throw new Error(`the alarm is ${JSON.stringify(sounder)}`);
       },
     };
   }
