@@ -14,6 +14,8 @@ export interface ChunkRecord {
   readonly version: 1;
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly rawBytes: number;
+  /** How many positions it has; earlier builds did not note it. */
+  readonly count?: number;
 }
 
 export interface SummaryRecord extends ObservationSummary {

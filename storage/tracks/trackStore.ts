@@ -84,7 +84,7 @@ export class TrackStore extends ObservationStore {
     const records = await (await this.open()).getAll("fixChunks", slotsBetween(from, to));
     return new Map(
       records.flatMap((record) => {
-        const count = decodeChunk("fixChunks", record, countTrackFixes);
+        const count = record.count ?? decodeChunk("fixChunks", record, countTrackFixes);
         return count === undefined || record.start !== tenMinuteSlotStart(record.start) ? [] : [[record.start, count]];
       }),
     );
@@ -163,5 +163,6 @@ function encodeFixes(start: number, fixes: readonly TrackFix[]): ChunkRecord {
   if (JSON.stringify(readTrackFixChunk(bytes)) !== JSON.stringify(rounded)) {
     throw new Error("track-fix chunk failed round-trip verification");
   }
-  return { start, end: rounded.at(-1)?.t ?? start, version: 1, bytes: packChunk(bytes), rawBytes: bytes.length };
+  const [end, count] = [rounded.at(-1)?.t ?? start, rounded.length];
+  return { start, end, version: 1, bytes: packChunk(bytes), rawBytes: bytes.length, count };
 }
