@@ -121,5 +121,8 @@ test("each takes the others' positions and the anchor, all sound, and Silence an
   phones[1]?.command("raise");
   const watching = () => phones.map(({ isWatching }) => isWatching).concat(laptop.state?.drag?.anchor != null);
   await until(() => !watching().some(Boolean), "no watch", JOIN_MS);
-  expect(phones.map(({ sounds }) => sounds)).toEqual(["", ""]);
+  const sounding = () => phones.map(({ sounds }) => sounds);
+  // The other phone, whose alarm was on, tells the end by a chime.
+  expect(sounding()).not.toContain("siren");
+  await until(() => !sounding().some(Boolean), "the end of the chime", JOIN_MS);
 });
