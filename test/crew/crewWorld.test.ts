@@ -16,6 +16,21 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+/** Takes a rule away. */
+type Spoil = (real: object) => object;
+
+const earlierKeyCounts: Spoil = (real) => {
+  const { FrameChannel } = real as typeof import("../../src/watch/crew/sealing/frameChannel.ts");
+  return {
+    FrameChannel: class extends FrameChannel {
+      override take(...args: Parameters<InstanceType<typeof FrameChannel>["take"]>) {
+        const taken = super.take(...args);
+        return taken && "stale" in taken ? { ...taken, stale: false } : taken;
+      }
+    },
+  };
+};
+
 it("a crew whose devices are killed, sleep and lose each other has one watch", () => {
   const { failure, story } = crewWorld(240);
   expect(failure, story.join("\n")).toBeNull();
@@ -230,47 +245,51 @@ describe("a rule taken out is found out:", () => {
   );
 
   // Not every seed carries the frame that shows it.
-  it.each<[string, Night, string, object, RegExp, number]>([
+  it.each<[string, Night, Readonly<Record<string, Spoil>>, RegExp, number]>([
     [
       "who was removed silences nobody",
       "one that does not know that it was removed presses Silence",
-      "crewRoles",
-      { wasRemoved: () => false },
+      // Whoever was removed has the earlier key alone: its frames would have to count as well.
+      { "document/crewRoles": () => ({ wasRemoved: () => false }), "sealing/frameChannel": earlierKeyCounts },
       / is quiet while the boat drags/,
       2,
     ],
     [
       "a Raise ends the anchors that were known where it was pressed",
       "one is away, and raises the anchor of before",
-      "crewAnchors",
-      { mergeAnchors: lastWriteWins },
+      { "document/crewAnchors": () => ({ mergeAnchors: lastWriteWins }) },
       /the watch of [AB] ends by itself/,
       1,
     ],
     [
       "all devices of an account leave together",
       "somebody leaves with all devices of the account",
-      "crewRights",
-      { disembarkAlso: () => [] },
+      { "document/crewRights": () => ({ disembarkAlso: () => [] }) },
       /C stays aboard when B leaves/,
       1,
     ],
     [
       "a long document is not handed over whole",
       "one joins without internet, and the crew has written much",
-      "docParts",
-      { smallDoc: (doc: CrewDoc) => doc },
+      { "document/docParts": () => ({ smallDoc: (doc: CrewDoc) => doc }) },
       /a line of \d+ octets; 16384 may go/,
       1,
     ],
   ])(
     "%s",
-    async (_, name, module, faulty, failure, seed) => {
-      const file = `../../src/watch/crew/document/${module}.ts`;
+    async (_, name, spoils, failure, seed) => {
+      const faulty = Object.entries(spoils).map(
+        ([module, spoil]) => [`../../src/watch/crew/${module}.ts`, spoil] as const,
+      );
       vi.resetModules();
-      vi.doMock(file, async (original) => ({ ...(await original<object>()), ...faulty }));
+      for (const [file, spoil] of faulty) {
+        vi.doMock(file, async (original) => {
+          const real = await original<object>();
+          return { ...real, ...spoil(real) };
+        });
+      }
       const spoilt = await import("./crewWorld.ts");
-      vi.doUnmock(file);
+      for (const [file] of faulty) vi.doUnmock(file);
       expect(spoilt.crewWorld(seed, { plan: NIGHTS[name] }).failure).toMatch(failure);
     },
     120_000,
