@@ -121,7 +121,7 @@ test("a position never gets younger than the crew said, and those ashore are tol
   const rows = positionSourceRows(sources, { kind: "device", id: "Bob" }, null, false, T);
   expect(rows).toMatchObject([
     { source: { id: "Ann" }, detail: "3 s ago · ± 4 m" },
-    { source: { id: "Bob" }, off: "Bob's phone is ashore" },
+    { source: { id: "Bob" }, off: "Bob’s phone is ashore" },
   ]);
   const [self] = positionSourceRows(sources, { kind: "self" }, null, false, T).slice(-1);
   expect(self?.off).toMatch(/^Location blocked/);
