@@ -69,7 +69,7 @@ test("no template of the page holds words of its own, but for the product's name
   const found = MODULES.flatMap(({ name, program }) =>
     [...templatesIn(program)].flatMap(wordsOf).map((words) => `${name}: ${words}`),
   );
-  expect(found).toEqual(["start/signInGate.ts: Quillomarn"]);
+  expect(found.sort()).toEqual(["screens/settings/creditsPage.ts: Quillomarn", "start/signInGate.ts: Quillomarn"]);
 });
 
 test("nothing keeps words from when it was made, but for those that are said anew in a moment", () => {

@@ -73,5 +73,5 @@ test("two devices that one person shares are told apart", () => {
     { id: "cccccccccccc", name: "Ann", kind: "iPad", camera },
   ];
   const cameras = new CameraWatch({ command: () => {}, watchState: { crew: { members } } as unknown as WatchState });
-  expect(cameras.cameraSources.map(({ name }) => name)).toEqual(["Ann's phone", "Ann's tablet"]);
+  expect(cameras.cameraSources.map(({ name }) => name)).toEqual(["Ann’s phone", "Ann’s tablet"]);
 });

@@ -27,8 +27,8 @@ test("what the core held before the page came is not told, and a captain of choi
     { id: "4", kind: "disbanded", by: "Ben", boat: "" },
   );
   expect(told.slice(0, 2)).toEqual([
-    "Ben's device is now captain",
-    "The captain left the crew. Ben's device is captain now.",
+    "Ben’s device is now captain",
+    "The captain left the crew. Ben’s device is captain now.",
   ]);
   expect(told[2]).toMatch(/^Ben disbanded the crew.* Its tracks stay on it\.$/);
   take({ id: "5", kind: "removed", anchor: true });
