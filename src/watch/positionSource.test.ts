@@ -35,7 +35,7 @@ describe("the boat's position", () => {
   it("is the first there is: boat GPS, the judged crew device, this device, the newest crew device", () => {
     const source = new PositionSource();
     const crew = [member("a1", T - 2000), member("b2", T - 1000)];
-    expect(at(source, wake(T), {}, crew)).toMatchObject({ id: "b2", label: "Ann's phone", accuracy: 5 });
+    expect(at(source, wake(T), {}, crew)).toMatchObject({ id: "b2", label: "Ann’s phone", accuracy: 5 });
     expect(at(source, fix(T), {}, crew)).toEqual({ ...BOAT, time: T, accuracy: 5, speed: null, heading: null });
     expect(at(source, wake(T), {}, crew, "a1")).toMatchObject({ id: "a1", time: T - 2000 });
     expect(at(source, wake(T), boatGps(T, 2), crew, "a1")).toMatchObject({
