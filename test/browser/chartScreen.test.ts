@@ -60,6 +60,8 @@ const isCircleInSight = (source: string) =>
 
 /** The bay is 8 m deep at chart datum, and the tide adds up to 4.5 m. */
 const DEPTH = String.raw`\b(8|9|1[0-2])\.\d\s*m`;
+/** Its source in words. */
+const CHARTED = "(from survey|derived from chart)";
 
 test(
   "the readouts tell the depth under the boat, by her sounder and by the chart",
@@ -67,7 +69,7 @@ test(
     const depth = page.locator(".qm-hud-depth");
     await depth.filter({ hasText: /\d\.\d\s*m\s*sounder/ }).waitFor();
     await depth.click();
-    await depth.filter({ hasText: new RegExp(String.raw`${DEPTH}\s*chart`) }).waitFor();
+    await depth.filter({ hasText: new RegExp(String.raw`${DEPTH}\s*${CHARTED}`) }).waitFor();
     await depth.click();
   },
   3 * SLOW_MS,
@@ -239,13 +241,13 @@ test(
     const measured = page.getByLabel("Measured depth at the boat");
     const depth = page.locator(".qm-hud-depth");
     await depth.click();
-    await depth.filter({ hasText: /chart/ }).waitFor();
+    await depth.filter({ hasText: new RegExp(CHARTED) }).waitFor();
     for (let press = 0; press < 2; press += 1) {
       await measured.fill("15");
       await page.getByRole("button", { name: "Correct the chart" }).click();
     }
     // The correction is kept in whole centimetres, and depths are shown to the shoal side.
-    await depth.filter({ hasText: /(14\.9|15\.0)\s*m\s*chart/ }).waitFor();
+    await depth.filter({ hasText: new RegExp(String.raw`(14\.9|15\.0)\s*m\s*${CHARTED}`) }).waitFor();
   },
   4 * SLOW_MS,
 );

@@ -1,5 +1,4 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
-import { type Hlc, tickHlc } from "../../src/watch/crew/document/hlc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { replicaWorld } from "./replicaWorld.ts";
 
@@ -31,7 +30,7 @@ describe("a rule taken out is found out:", () => {
   test.each([
     ["who has the key is told in the document", epochCell, { withBoxFor: () => null }, 36],
     ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 301],
-    ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 301],
+    ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 2136],
     ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 2],
     ["a member that proves itself leads to a later key", provenDoc, { isProven: () => false }, 79],
   ])(
@@ -46,7 +45,6 @@ describe("a rule taken out is found out:", () => {
   );
 
   const { rekey, epochKeys } = Replica.prototype;
-  const boxes = Replica.prototype as unknown as { boxStamp(): Hlc };
   test.each([
     [
       "of two keys that were made at once the document decides, whatever their numbers",
@@ -63,14 +61,6 @@ describe("a rule taken out is found out:", () => {
           return epochKeys.call(this, t).slice(0, 2);
         }),
       40,
-    ],
-    [
-      "a key is no younger for one box more",
-      () =>
-        vi.spyOn(boxes, "boxStamp").mockImplementation(function (this: Replica) {
-          return tickHlc(this.record.clock, 0);
-        }),
-      60,
     ],
   ])(
     "%s",

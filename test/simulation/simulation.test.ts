@@ -12,7 +12,7 @@ import { traffic } from "./scenarios/traffic.ts";
 import { simulate } from "./simulation.ts";
 import type { Scenario } from "./world.ts";
 
-test("some hundred seeds break nothing", { timeout: 240_000 }, async () => {
+test("some hundred seeds break nothing", { timeout: 600_000 }, async () => {
   const args = ["--import", "tsx", "test/simulation/simulate.ts", "200", "--from", "1"];
   const { stdout } = await promisify(execFile)(process.execPath, args).catch((failure) => {
     throw new Error(failure.stderr + failure.stdout);

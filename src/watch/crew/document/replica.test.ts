@@ -5,7 +5,7 @@ import { CREW_KV } from "../storeKeys.ts";
 import type { BoatTrack } from "./boatTrack.ts";
 import { parseCrewRecord } from "./crewRecord.ts";
 import { type CrewDocUpdate, makeCrewDocUpdate } from "./docUpdate.ts";
-import type { Hlc } from "./hlc.ts";
+import { compareHlc, FLOOR_HLC, type Hlc } from "./hlc.ts";
 import { Replica } from "./replica.ts";
 
 const ANN = "0a0a0a0a0a0a";
@@ -65,6 +65,25 @@ test("a key that a full store refused is written once it takes it: a restart kno
   pass(MINUTE);
   ann.saveStep(c);
   expect([Replica.load(c, ANN)?.key, ann.saveDue]).toEqual([keyOf("n"), null]);
+});
+
+test("a key is no younger for one box more: one that was made since stays the present one", () => {
+  const cell = (n: number, ...ids: string[]) => ({
+    ...{ t: "epoch", n },
+    keys: Object.fromEntries(ids.map((id) => [id, { id, n } as never])),
+  });
+  ann.update(c, cell(1, ANN, BEN) as never);
+  const first = ann.doc.epoch;
+  pass(MINUTE);
+  const second = { ...cell(2, ANN) };
+  ben = made(Replica.handed(bens, BEN, ann.handoff(), NEW));
+  ben.update(bens, second as never);
+  pass(MINUTE);
+  const { keys } = first?.v ?? { keys: {} };
+  ann.update(c, { ...cell(1), keys: { ...keys, [CAT]: { id: CAT } } } as never);
+  expect(Object.keys(ann.doc.epoch?.v.keys ?? {})).toContain(CAT);
+  const [older, newer] = [ann.doc.epoch?.at, ben.doc.epoch?.at].map((at) => at ?? FLOOR_HLC);
+  expect(compareHlc(older ?? FLOOR_HLC, newer ?? FLOOR_HLC)).toBeLessThan(0);
 });
 
 test("without a store nobody comes into a crew, and no change is made", () => {
