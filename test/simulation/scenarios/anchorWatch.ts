@@ -12,6 +12,8 @@ const EDGE_M = 10;
 const LATE_MS = 40_000;
 /** After faults the boat's position must be back by then. */
 const BACK_MS = 20_000;
+/** By then the boat's position is there again, whatever went wrong with it. */
+const SEEN_MS = 45_000;
 /** The confirm time, two readings and their delay. */
 const TOLD_MS = 6_000;
 /** The siren lasts for two minutes, less what a step may come early. */
@@ -149,7 +151,9 @@ class WatchedBoat {
         this.drag = dragOf(step);
         const circle = this.drag?.circle;
         const isElsewhere = before?.lat !== circle?.lat || before?.lon !== circle?.lon;
-        if (isElsewhere || this.drag?.alarmOff) this.outsideSinceM = null;
+        // A receiver whose clock is set right while this device sleeps is heard as late for a while.
+        const isBlind = this.drag?.source.kind === "boat" && !step.state.instruments?.position && calmMs() < SEEN_MS;
+        if (isElsewhere || isBlind || this.drag?.alarmOff) this.outsideSinceM = null;
         if (this.outsideSinceM === null || calmMs() < BACK_MS || !this.drag) return;
         const outsideMs = clock.m - this.outsideSinceM;
         if (outsideMs <= TOLD_MS || this.drag.silenced) return;
