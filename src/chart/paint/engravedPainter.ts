@@ -9,7 +9,7 @@ import { packed, strokeOver } from "./strokes.ts";
 
 /** Paints the frame's rows `row0` to `row1` - 1. */
 export function engravedPainter(strip: StripFields, row0: number, row1: number): void {
-  const { frame, field, fieldRow0, out, outRow0 } = strip;
+  const { frame, field, lineField, fieldRow0, out, outRow0 } = strip;
   const { geo, paint } = frame;
   const { eng } = paint;
   if (!eng) throw new Error("an engraved chart frame without its paint");
@@ -27,7 +27,7 @@ export function engravedPainter(strip: StripFields, row0: number, row1: number):
     const end = Math.min(row1, chunk + CHUNK_ROWS);
     for (let y = chunk; y < end; y += 1) {
       const from = (y + margin - fieldRow0) * (geo.width + 2 * margin) + margin;
-      ground.row(field.values, from, out, (y - outRow0) * geo.width, y);
+      ground.row(field.values, lineField.values, from, out, (y - outRow0) * geo.width, y);
     }
     lines.measure(chunk, end);
     const to = (chunk - outRow0) * geo.width;

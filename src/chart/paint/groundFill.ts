@@ -10,10 +10,11 @@ import { type Packed, packed, strokeOver } from "./strokes.ts";
 /** Of a depth field's value that is no code: land, very shallow, shallow, deep, unsurveyed, open ocean, cleared. */
 type DepthClass = 0 | 1 | 2 | 3 | 4 | 5 | 6;
 
-export function depthClass(value: number, vs: number, shallow: number): DepthClass {
+/** `line`: the place's value in the field of the contours. Shallow water reaches as far as its contour. */
+export function depthClass(value: number, line: number, vs: number, shallow: number): DepthClass {
   if (value <= 0) return 0;
   if (value >= FREE_MIN) return value >= CLEAR_MIN ? 6 : value - FREE_OFF >= FREE_OCEAN_V ? 5 : 4;
-  return value < vs ? 1 : value < shallow ? 2 : 3;
+  return value < vs ? 1 : value < shallow || line < shallow ? 2 : 3;
 }
 
 const NOTHING: Rgba = [0, 0, 0, 0];
@@ -57,13 +58,14 @@ export class GroundFill {
     this.#cleared = paint.rule[3] > 0 ? clearedRowsMask(frame, row0, row1) : null;
   }
 
-  /** Paints row `y` of the frame, whose depths begin at `from`, into `out` from `to` on. */
-  row(field: Int32Array, from: number, out: Int32Array, to: number, y: number): void {
+  /** Paints row `y` of the frame, whose depths begin at `from` in both fields, into `out` from `to` on. */
+  row(field: Int32Array, lineField: Int32Array, from: number, out: Int32Array, to: number, y: number): void {
     const fills = this.#fills;
     const { vs, shallow } = this.#frame.paint;
     const { width } = this.#frame.geo;
     // Neighbours mostly share their depth.
     let last = 0;
+    let lastLine = 0;
     let fill = fills[0] as number;
     for (let x = 0; x < width; x += 1) {
       const value = field[from + x] as number;
@@ -71,9 +73,11 @@ export class GroundFill {
         out[to + x] = this.#noDepth(value, x, y);
         continue;
       }
-      if (value !== last) {
+      const line = lineField[from + x] as number;
+      if (value !== last || line !== lastLine) {
         last = value;
-        fill = fills[depthClass(value, vs, shallow)] as number;
+        lastLine = line;
+        fill = fills[depthClass(value, line, vs, shallow)] as number;
       }
       out[to + x] = fill;
     }

@@ -221,6 +221,25 @@ test.each<[string, number, Colour, Colour]>([
   }
 });
 
+test.each<[string, Partial<ChartStyle>, Colour, Colour]>([
+  ["standard", {}, ({ shallowC }) => shallowC, ({ deep }) => deep],
+  ["engraved", ENGRAVED, ({ eng }) => eng?.washShallow, ({ eng }) => eng?.paper],
+])("shallow water has its colour up to its smoothed contour: %s", (_, style, shallow, deep) => {
+  // Deeper from west to east, in bends.
+  const slope = (lon: number, lat: number) => -500 - 50_000 * (lon + 29.993) - 60 * Math.sin(lat * 5000);
+  const { frame, mosaics } = madeFrame(madeCamera({ width: 96, height: 64 }), madeStyle(style), slope);
+  const smoothed = mosaics.map((mosaic) => mosaic.map((texel) => texel + 110));
+  const pixels = pixelsOf(frame, [...mosaics, ...smoothed], NO_RULING);
+  const names = new Map(
+    [shallow, deep].map((colour, k) => [packed(colour(frame.paint) ?? []), ["shallow", "deep"][k]]),
+  );
+  const rows = Array.from({ length: 64 }, (_row, y) => {
+    const row = Array.from(pixels.subarray(96 * y, 96 * (y + 1)), (pixel) => names.get(pixel) ?? "line");
+    return row.filter((name, x) => name !== row[x - 1]).join(" ");
+  });
+  expect([...new Set(rows)]).toEqual(["shallow line deep"]);
+});
+
 /** Surveyed water of one depth, and beside it another texel. */
 function border(style: Partial<ChartStyle>, beside: number, depth = -3000) {
   const isWest = (lon: number) => lon < -29.993;

@@ -53,7 +53,7 @@ export function paintStrip(
     depths: [1, paint.vs, paint.shallow, ...waterLines, ...(hasLines ? [] : contours)],
     distances: [FREE_OCEAN_V, ...waterLines],
   });
-  const lineField = hasLines ? depthRows(true, { depths: contours, distances: [] }) : field;
+  const lineField = hasLines ? depthRows(true, { depths: [paint.shallow, ...contours], distances: [] }) : field;
   const out = usedInt32(geo.width * (row1 - row0));
   const strip = {
     frame,

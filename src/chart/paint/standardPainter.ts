@@ -12,7 +12,7 @@ import { isqrt, lineCoverage, type Packed, packed, strokeOver } from "./strokes.
 
 /** Paints the frame's rows `row0` to `row1` - 1. */
 export function standardPainter(strip: StripFields, row0: number, row1: number): void {
-  const { frame, field, fieldRow0, out, outRow0 } = strip;
+  const { frame, field, lineField, fieldRow0, out, outRow0 } = strip;
   const { geo, paint } = frame;
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
@@ -25,7 +25,7 @@ export function standardPainter(strip: StripFields, row0: number, row1: number):
     near.measure(chunk, end);
     for (let y = chunk; y < end; y += 1) {
       const from = (y + margin - fieldRow0) * across + margin;
-      ground.row(field.values, from, out, (y - outRow0) * geo.width, y);
+      ground.row(field.values, lineField.values, from, out, (y - outRow0) * geo.width, y);
       seams?.row(y, near, (y - chunk) * geo.width);
     }
     const to = (chunk - outRow0) * geo.width;

@@ -20,11 +20,13 @@ uniform ivec4 uHatchBase, uHatchStripe, uLoading;
 uniform int uRuleP, uRuleS, uRulePhase;
 uniform ivec4 uRule;
 
-int depthClass(int depth) {
+/** Shallow water reaches as far as its contour. */
+int depthClass(int depth, ivec2 pixel) {
   if (depth <= 0) return 0;
   if (depth >= CLEAR_MIN) return 6;
   if (depth >= FREE_MIN) return depth - FREE_OFF >= FREE_OCEAN_V ? 5 : 4;
-  return depth < uVs ? 1 : depth < uShallow ? 2 : 3;
+  if (depth < uVs) return 1;
+  return depth < uShallow || texelFetch(uLineField, pixel + uMargin, 0).r < uShallow ? 2 : 3;
 }
 
 ivec4 ruled(ivec4 base, int depth, ivec2 pixel) {
@@ -41,7 +43,7 @@ ivec4 groundAt(int depth, ivec2 pixel) {
     return (uHatchP * 65536 + uHatchPhase + pixel.x - pixel.y) % uHatchP < uHatchS ? uHatchStripe : uHatchBase;
   }
   if (depth < SENTINEL) return depth == LOADING ? uLoading : ivec4(0);
-  return ruled(uFills[depthClass(depth)], depth, pixel);
+  return ruled(uFills[depthClass(depth, pixel)], depth, pixel);
 }
 `;
 
