@@ -43,6 +43,11 @@ export interface CallBusy extends Signal<"call-busy"> {
 
 export type CallSignal = CallOffer | CallAnswer | CallIce | CallHangup | CallBusy;
 
+/** What is said, before it is known in which call and by whom. */
+export type UnsentSignal<Said = CallSignal> = Said extends CallSignal
+  ? Omit<Said, "v" | "cid" | "from" | "name">
+  : never;
+
 export interface CallDescription {
   readonly type: RTCSdpType;
   readonly sdp: string;
@@ -65,6 +70,16 @@ export const isMemberId = (value: unknown): value is string => typeof value === 
 export function newConnectionId(callId: string, selfId: string): string {
   return `${callId}.${selfId}.${crypto.randomUUID().slice(0, 8)}`;
 }
+
+export const signalOf = (callId: string, selfName: string, signal: UnsentSignal): CallSignal =>
+  ({ ...signal, v: 1, cid: callId, ...(signal.t !== "call-ice" && { name: selfName }) }) as CallSignal;
+
+/** `pcid`: null before there was a connection. */
+export const hangupOf = (reason: string, pcid: string | null): UnsentSignal<CallHangup> => ({
+  t: "call-hangup",
+  reason,
+  ...(pcid !== null && { pcid }),
+});
 
 const isConnectionId = (value: unknown) => typeof value === "string" && CONNECTION_ID.test(value);
 
