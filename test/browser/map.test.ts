@@ -1,6 +1,7 @@
 // The chart's map in a real browser: its adjusted steps, its gestures, and how it comes back from a lost context.
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { STANDARD } from "../../src/chart/style/palettes.ts";
 import { BuiltPage } from "./builtPage.ts";
 import type {} from "./mapPage/main.ts";
 
@@ -34,7 +35,7 @@ const colourAt = (x: number, y: number) =>
 
 test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
   expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe(
-    "labels masks strips parts shown tiles eases overtaken outdated changed matrices copies washes paced crowded",
+    "labels masks strips parts shown tiles eases overtaken outdated changed matrices copies paced crowded",
   );
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);
@@ -295,11 +296,11 @@ test("the whole chart comes back after a lost context, the own ship too", async 
 });
 
 test("the heat map shows its newest picture and keeps no memory of the others", async () => {
-  const { kept, underWhite } = await page.evaluate(async () => {
+  const kept = await page.evaluate(async () => {
     const { chart, map, colourAt } = window.chartStage;
     const canvas = new OffscreenCanvas(4, 4);
     const context = canvas.getContext("2d");
-    chart.setLayerVisible("heat", true);
+    if (!context) throw new Error("no canvas");
     const gl = map.painter.context.gl;
     let textures = 0;
     const { createTexture, deleteTexture } = gl;
@@ -311,27 +312,55 @@ test("the heat map shows its newest picture and keeps no memory of the others", 
       textures -= 1;
       deleteTexture.call(gl, texture);
     };
+    chart.setLayerVisible("heat", true);
     const kept = [];
-    const seen = [];
-    for (const colour of ["#ffffff", "#00ff00", "#0000ff", "#ff0000"]) {
-      if (!context) throw new Error("no canvas");
+    for (const colour of ["#00ff00", "#0000ff", "#ff0000"]) {
       context.fillStyle = colour;
       context.fillRect(0, 0, 4, 4);
       const image = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
-      const idle = new Promise((resolve) => map.once("idle", resolve));
+      const before = String(await colourAt(200, 100));
       chart.heat.updateHeat([-30.1, 46.7, -29.9, 46.9], image);
-      await idle;
-      map.redraw();
+      while (String(await colourAt(200, 100)) === before);
       kept.push(textures);
-      seen.push(await colourAt(200, 100));
     }
     Object.assign(gl, { createTexture, deleteTexture });
-    return { kept, underWhite: seen[0] };
+    return kept;
   });
-  expect(underWhite, "a wash never lightens the ink under it").toEqual(WATER);
-  expect(new Set(kept.slice(1)).size).toBe(1);
+  expect(new Set(kept).size).toBe(1);
   const [red = 0, green = 0, blue = 0] = await colourAt(200, 100);
-  expect(red - Math.max(green, blue)).toBeGreaterThan(60); // The last picture was red; the depths show through it.
+  expect(red - Math.max(green, blue)).toBeGreaterThan(60); // The last picture was red.
+});
+
+test.each(["day", "night"] as const)(
+  "by %s the heat map looks no better on shallow water, and hides no ink",
+  async (theme) => {
+    const { deep, shallow, sounding } = STANDARD[theme];
+    const seen = await page.evaluate(
+      async ([shown, grounds]) => {
+        const { chart, map, colourAt } = window.chartStage;
+        chart.setTheme(shown);
+        const colours = [];
+        for (const ground of grounds) {
+          map.setPaintProperty("bg", "background-color", `rgb(${ground})`);
+          // A ground takes its colour by and by.
+          await new Promise((resolve) => void map.once("idle", resolve));
+          colours.push(await colourAt(200, 100));
+        }
+        chart.setTheme("day");
+        return colours;
+      },
+      [theme, [deep, shallow, sounding]] as const,
+    );
+    const [onDeep = [], onShallow = [], ink = []] = seen;
+    const apart = (a: readonly number[], b: readonly number[]) =>
+      Math.max(...a.map((value, i) => Math.abs(value - (b[i] ?? 0))));
+    expect(apart(onDeep, [...deep, 255])).toBeGreaterThan(40);
+    expect(apart(onDeep, onShallow)).toBeLessThanOrEqual(2);
+    expect(apart(ink, onDeep)).toBeGreaterThan(100);
+  },
+);
+
+test("a heat map that is switched off is gone", async () => {
   await page.evaluate(() => window.chartStage.chart.setLayerVisible("heat", false));
   expect(await colourAt(200, 100)).toEqual(WATER);
 });

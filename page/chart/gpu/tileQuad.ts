@@ -40,24 +40,26 @@ export function worldBoxOf(cam: ChartCamera): WorldBox {
   return { left: x - halfWidth, right: x + halfWidth, top: y - halfHeight, bottom: y + halfHeight };
 }
 
-/** Worked out here, for the processor's numbers are too coarse for places in the world. */
 export function placeTile(
   gl: WebGL2RenderingContext,
   at: UniformLookup,
   cam: ChartCamera,
   { z, x, y }: WorldTile,
 ): void {
+  const count = 2 ** z;
+  placeBox(gl, at, cam, { left: x / count, right: (x + 1) / count, top: y / count, bottom: (y + 1) / count });
+}
+
+/** Worked out here, for the processor's numbers are too coarse for places in the world. */
+export function placeBox(gl: WebGL2RenderingContext, at: UniformLookup, cam: ChartCamera, box: WorldBox): void {
   const [cos, sin] = turnOf(cam);
   const world = 512 * 2 ** cam.zoom;
-  const side = world / 2 ** z;
-  const east = (x / 2 ** z - mercX(cam.lon)) * world;
-  const south = (y / 2 ** z - mercY(cam.lat)) * world;
   const clip = (toEast: number, toSouth: number) =>
     [
-      (2 * (cos * toEast + sin * toSouth)) / cam.cssWidth,
-      (-2 * (cos * toSouth - sin * toEast)) / cam.cssHeight,
+      (2 * world * (cos * toEast + sin * toSouth)) / cam.cssWidth,
+      (-2 * world * (cos * toSouth - sin * toEast)) / cam.cssHeight,
     ] as const;
-  gl.uniform2f(at("uCorner"), ...clip(east, south));
-  gl.uniform2f(at("uRight"), ...clip(side, 0));
-  gl.uniform2f(at("uDown"), ...clip(0, side));
+  gl.uniform2f(at("uCorner"), ...clip(box.left - mercX(cam.lon), box.top - mercY(cam.lat)));
+  gl.uniform2f(at("uRight"), ...clip(box.right - box.left, 0));
+  gl.uniform2f(at("uDown"), ...clip(0, box.bottom - box.top));
 }

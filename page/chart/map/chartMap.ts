@@ -26,7 +26,6 @@ import { applyChartPalette, VESSEL_PALETTE } from "./chartPalette.ts";
 import { type ChartWater, chartStyleOf, imageryCoverOf, isEngraved } from "./chartStyle.ts";
 import { mountDebugChip, publishDebugObject } from "./debugChip.ts";
 import { HeatRaster } from "./heatRaster.ts";
-import { ImageTextures } from "./imageTextures.ts";
 import { addInOrder } from "./layerOrder.ts";
 import { type LayerGroup, LayerVisibility } from "./layerVisibility.ts";
 import { EMPTY, OverlaySources } from "./overlaySources.ts";
@@ -67,8 +66,6 @@ export class ChartMap implements ChartHost {
   readonly settled: MoveSettle;
   readonly visibility: LayerVisibility;
   readonly sources: OverlaySources;
-  /** For whoever shows pictures that are replaced. */
-  readonly textures: ImageTextures;
   /** The graphics processor was lost and does not come back: nothing can be drawn. Or it did come back. */
   readonly gpuGone = new Listeners<boolean>();
   /** Aerial imagery is wanted and does not come. Or it does. */
@@ -77,7 +74,7 @@ export class ChartMap implements ChartHost {
   readonly taggedNames = new Listeners<readonly string[]>();
   /** Other signs stand on the chart, and names make room for them. */
   readonly restood = new Listeners<void>();
-  readonly heat: HeatRaster;
+  readonly heat = new HeatRaster();
   readonly kept = new KeptChart();
   readonly tapped: TappedPin;
   readonly art = new IdleTaskQueue(() => this.map.isMoving());
@@ -118,8 +115,7 @@ export class ChartMap implements ChartHost {
     this.settled = new MoveSettle(map);
     this.visibility = new LayerVisibility(map);
     this.sources = new OverlaySources(map, this.visibility);
-    this.textures = new ImageTextures(map);
-    this.heat = this.add(new HeatRaster(this.textures));
+    this.add(this.heat);
     this.tapped = this.add(new TappedPin(this));
     if (!options.view) {
       keepViewOf(map);
@@ -139,10 +135,7 @@ export class ChartMap implements ChartHost {
         this.tellImagery();
       },
     });
-    recoverGpuContext(map, {
-      lost: () => this.textures.forget(),
-      gone: (isGone) => this.gpuGone.tell(isGone),
-    });
+    recoverGpuContext(map, (isGone) => this.gpuGone.tell(isGone));
     // Not "load", which waits for every tile: the own ship is drawn whatever the land does.
     map.once("style.load", () => this.firstLoad(options.depth));
   }

@@ -22,7 +22,6 @@ import type { SavedView } from "./savedView.ts";
 import { shareTileMasks } from "./sharedMasks.ts";
 import { drawShownLayers } from "./shownLayers.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
-import { blendWashes } from "./washedLayers.ts";
 
 const FIRST_VIEW: SavedView = { lon: -64.6177, lat: 18.3155, zoom: 14 };
 const MAX_ZOOM = 19;
@@ -42,7 +41,6 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   changed: tellChangedLayers,
   matrices: leaveOutLayerMatrices,
   copies: leaveOutCameraCopies,
-  washes: blendWashes,
   paced: paceFrames,
   crowded: leaveOutCrowdedTiles,
 };

@@ -11,7 +11,7 @@ test("a graphics processor that does not come back is told after a while, and wh
   const inner = { _render: nothing, _setupPainter: nothing, _update: nothing, _maxCanvasSize: [4096, 4096] };
   const map = { ...inner, getCanvas: () => canvas, on: nothing, resize: nothing } as unknown as MapRenderer;
   const told: boolean[] = [];
-  recoverGpuContext(map, { lost: nothing, gone: (isGone) => told.push(isGone) });
+  recoverGpuContext(map, (isGone) => told.push(isGone));
   const pass = (event: string, ms: number) => {
     canvas.dispatchEvent(new Event(event));
     vi.advanceTimersByTime(ms);

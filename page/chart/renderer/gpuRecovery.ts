@@ -5,18 +5,12 @@ import { type InnerLayer, type InnerStyle, insideOf } from "./rendererInside.ts"
 /** Mostly it comes back within a second. */
 const GONE_MS = 10_000;
 
-interface GpuHearer {
-  /** The context is lost. */
-  readonly lost: () => void;
-  /** It has not come back for long, and then: it has. */
-  readonly gone: (isGone: boolean) => void;
-}
-
 /**
  * The renderer's own way throws the style away and cannot bring custom layers back: the own ship would be gone. Here
- * the style stays, and only what lay in the lost memory is made anew.
+ * the style stays, and only what lay in the lost memory is made anew. `gone` hears that the context has not come back for
+ * long, and then that it has.
  */
-export function recoverGpuContext(map: MapRenderer, hearer: GpuHearer): void {
+export function recoverGpuContext(map: MapRenderer, gone: (isGone: boolean) => void): void {
   const inside = insideOf(map);
   const canvas = map.getCanvas();
   const { _render: render } = inside;
@@ -30,13 +24,12 @@ export function recoverGpuContext(map: MapRenderer, hearer: GpuHearer): void {
     // A lost context has no size, and the renderer would take that for its limit.
     maxCanvasSize ??= inside._maxCanvasSize;
     inside._render = () => map;
-    hearer.lost();
     clearTimeout(goneTimer);
-    goneTimer = setTimeout(() => hearer.gone(true), GONE_MS);
+    goneTimer = setTimeout(() => gone(true), GONE_MS);
   };
   const restored = () => {
     clearTimeout(goneTimer);
-    hearer.gone(false);
+    gone(false);
     if (maxCanvasSize) inside._maxCanvasSize = maxCanvasSize;
     maxCanvasSize = null;
     inside._setupPainter();

@@ -4,7 +4,8 @@ import { latOfMercY, lonOfMercX } from "../../../src/geo.ts";
 import type { Strip } from "../depth/depthLayer.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
-import { copyPieces, type KeptMove, moveBetween, type PixelPoint, type PixelSize } from "./keptMove.ts";
+import { type ScreenTexture, screenTexture } from "../gpu/screenTexture.ts";
+import { copyPieces, type KeptMove, moveBetween, type PixelPoint } from "./keptMove.ts";
 import { isCameraMoving } from "./movingCamera.ts";
 import { drawMissing, type FrameKeeper, type MissingPart } from "./partialFrames.ts";
 import { type PictureState, pictureBeneath, samePicture } from "./pictureState.ts";
@@ -44,7 +45,6 @@ interface Drawing {
   readonly program: WebGLProgram;
   readonly at: UniformLookup;
   readonly vao: WebGLVertexArrayObject | null;
-  readonly texture: WebGLTexture | null;
 }
 
 export class KeptChart extends CustomGlLayer implements FrameKeeper {
@@ -57,7 +57,7 @@ export class KeptChart extends CustomGlLayer implements FrameKeeper {
   isOn = true;
 
   private drawing: Drawing | null = null;
-  private size: PixelSize = { width: 0, height: 0 };
+  private texture: ScreenTexture | null = null;
   private copy: Copy | null = null;
   private frame: Frame | null = null;
   private isDecided = false;
@@ -82,20 +82,20 @@ export class KeptChart extends CustomGlLayer implements FrameKeeper {
     this.drawing = null;
     this.forget();
     const program = compileProgram(gl, FRAGMENT, this.glName);
-    this.drawing = { program, at: uniformLookup(gl, program), vao: gl.createVertexArray(), texture: null };
+    this.drawing = { program, at: uniformLookup(gl, program), vao: gl.createVertexArray() };
   }
 
   protected free(gl: WebGL2RenderingContext): void {
     gl.deleteProgram(this.drawing?.program ?? null);
     gl.deleteVertexArray(this.drawing?.vao ?? null);
-    gl.deleteTexture(this.drawing?.texture ?? null);
+    gl.deleteTexture(this.texture?.texture ?? null);
     this.drawing = null;
     this.forget();
   }
 
   private forget(): void {
     this.copy = null;
-    this.size = { width: 0, height: 0 };
+    this.texture = null;
   }
 
   /** A chart that is drawn anew each time is better than none. */
@@ -169,41 +169,28 @@ export class KeptChart extends CustomGlLayer implements FrameKeeper {
     // Of a chart that is zoomed nothing is worth keeping, nor of one that changed while it was drawn.
     const isSteady = state !== null && view.shape === shapeBefore;
     if (!isSteady || !samePicture(pictureBeneath(style, position, painter.transform.zoom), state)) return;
-    this.fit(gl, drawing, view);
+    this.texture = screenTexture(gl, this.texture, view);
     const offset = { x: 0, y: 0 };
     this.take(gl, [0, 0, view.width, view.height], offset);
     this.copy = { state, shape: view.shape, at: view.at, offset };
   }
 
-  private fit(gl: WebGL2RenderingContext, drawing: Drawing, { width, height }: PixelSize): void {
-    if (width === this.size.width && height === this.size.height) return;
-    // The room of a texture is set once.
-    gl.deleteTexture(drawing.texture);
-    const texture = gl.createTexture();
-    gl.bindTexture(gl.TEXTURE_2D, texture);
-    gl.texStorage2D(gl.TEXTURE_2D, 1, gl.RGBA8, width, height);
-    for (const filter of [gl.TEXTURE_MIN_FILTER, gl.TEXTURE_MAG_FILTER]) {
-      gl.texParameteri(gl.TEXTURE_2D, filter, gl.NEAREST);
-    }
-    this.drawing = { ...drawing, texture };
-    this.size = { width, height };
-  }
-
   /** From the screen into the copy, which goes on at its other edge. */
   private take(gl: WebGL2RenderingContext, strip: Strip, offset: PixelPoint): void {
     gl.activeTexture(gl.TEXTURE0);
-    gl.bindTexture(gl.TEXTURE_2D, this.drawing?.texture ?? null);
-    for (const { to, from } of copyPieces(strip, offset, this.size)) {
+    if (!this.texture) return;
+    gl.bindTexture(gl.TEXTURE_2D, this.texture.texture);
+    for (const { to, from } of copyPieces(strip, offset, this.texture)) {
       gl.copyTexSubImage2D(gl.TEXTURE_2D, 0, to.x, to.y, ...from);
     }
   }
 
-  private draw(gl: WebGL2RenderingContext, { program, at, vao, texture }: Drawing, { offset, rest }: KeptMove): void {
+  private draw(gl: WebGL2RenderingContext, { program, at, vao }: Drawing, { offset, rest }: KeptMove): void {
     gl.useProgram(program);
     gl.bindVertexArray(vao);
     for (const test of [gl.DEPTH_TEST, gl.STENCIL_TEST, gl.CULL_FACE, gl.BLEND]) gl.disable(test);
     gl.activeTexture(gl.TEXTURE0);
-    gl.bindTexture(gl.TEXTURE_2D, texture);
+    gl.bindTexture(gl.TEXTURE_2D, this.texture?.texture ?? null);
     gl.uniform1i(at("uCopy"), 0);
     gl.uniform2i(at("uOffset"), offset.x, offset.y);
     gl.enable(gl.SCISSOR_TEST);

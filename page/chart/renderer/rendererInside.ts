@@ -153,7 +153,6 @@ export interface InnerPainter {
   /** Whose tiles are masked just now. */
   currentStencilSource: string | undefined;
   readonly renderPass: string;
-  colorModeForRenderPass(): { readonly blendFunction: readonly [number, number] };
   render(style: InnerStyle, options: object): void;
   renderLayer(
     painter: InnerPainter,

@@ -2,7 +2,7 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { classOf, type InnerPainter, insideOf, wrapOnce } from "./rendererInside.ts";
 
-type StepName = "render" | "renderLayer" | "_renderTileClippingMasks" | "colorModeForRenderPass";
+type StepName = "render" | "renderLayer" | "_renderTileClippingMasks";
 type Step<Name extends StepName> = (
   this: InnerPainter,
   ...args: Parameters<InnerPainter[Name]>
