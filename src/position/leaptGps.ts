@@ -22,6 +22,11 @@ export class LeaptGps {
   private last: (LatLon & { readonly sinceM: number }) | null = null;
   private reachM = 0;
 
+  /** Since when, monotonic, it tells the last place that was believed; null for none. */
+  get toldSinceM(): number | null {
+    return this.last?.sinceM ?? null;
+  }
+
   /** Another anchor or source: whatever comes first is believed. */
   reset(): void {
     this.leap = null;

@@ -220,6 +220,20 @@ describe("the watch on a device", () => {
     expect(each(told)).toEqual([[], ["Anchored · alarm off"]]);
   });
 
+  it("that follows a phone left aboard, whose GPS stands still, is in peace while its own device rows ashore", () => {
+    ben.command("anchor.settings", { hullM: 8 });
+    ben.command("anchor.source", { source: { kind: "device", id: viewOf(ada).self.id } });
+    for (let s = 0; s < 120; s += 1) {
+      const at = (distanceM: number) => localDestination(ANCHOR.lat, ANCHOR.lon, distanceM, 90);
+      const fix = { kind: "fix", source: "gps", acc: 4, fixTime: clock.now(), gpsTime: clock.now() };
+      ada.receive({ ...fix, ...at(20) });
+      ben.receive({ ...fix, ...at(20 + Math.max(0, s - 65)) });
+      clock.pass(SECOND);
+    }
+    expect(ben.out.watchLine).toMatch(/has not moved|is stuck/);
+    expect(ben.alarms).toEqual([]);
+  });
+
   it("ends everywhere when the crew does", () => {
     ben.command("crew.disband");
     clock.pass(6 * SECOND);

@@ -316,6 +316,11 @@ export class AboardRule {
     return dirty;
   }
 
+  /** In a dinghy, perhaps: it hears no instruments, and the watched source has the boat in the circle that it has left. */
+  get mayHaveLeft(): boolean {
+    return this.since.has("circle");
+  }
+
   /** What the crew is told; nothing before the first evidence. */
   get crewCell(): CrewAboard | null {
     return this.why === null ? null : { ashore: this.ashore, spot: this.ashore ? this.stepped : null };

@@ -15,7 +15,7 @@ import type { CoreCommand, CoreInput } from "../input.ts";
 import type { CoreLogRow, Persist } from "../request.ts";
 import { anchorCommand } from "./anchorCommands.ts";
 import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
-import { type AnchorSource, SOURCE_QUIET_MS, sourceKey } from "./anchorSource.ts";
+import { type AnchorSource, sourceKey } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import { Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.ts";
 import { BoatAnchor, type CrewsAnchor, type WatchEnd } from "./boatAnchor.ts";
@@ -50,7 +50,7 @@ export class AnchorWatch {
   private readonly breadcrumb = new Breadcrumb();
   private linkProblem: BoatLinkProblem | null = null;
   private pressed: CoreCommand[] = [];
-  /** The watched source is silent, and the boat known to lie outside her circle. */
+  /** The watched source tells no place, and the boat is known to lie outside her circle. */
   private isElsewhere = false;
   /** Anchor events, each completed with the anchor that was held in the step that told it. */
   private readonly completed = new WeakMap<ToldEvent, ToldEvent>();
@@ -194,14 +194,13 @@ export class AnchorWatch {
   }
 
   /**
-   * A watched source that is silent tells nothing of a boat that sails off: where else she is known to be counts then.
-   * `isAboard`: this device is.
+   * A watched source that tells no place tells nothing of a boat that sails off: where else she is known to be counts
+   * then. `isAboard`: this device is.
    */
-  boatAt({ t }: StepClock, boat: BoatPosition | null, isAboard: boolean): void {
+  boatAt(c: StepClock, boat: BoatPosition | null, isAboard: boolean): void {
     this.positions.isAboard = isAboard;
-    const { anchor, judgedFix, radius } = this.state.drag.state;
-    const isSilent = judgedFix === null || t - judgedFix.time >= SOURCE_QUIET_MS;
-    const isKnown = anchor !== null && isSilent && boat !== null && boat.kind !== "last-known";
+    const { anchor, radius } = this.state.drag.state;
+    const isKnown = anchor !== null && this.positions.isLost(c) && boat !== null && boat.kind !== "last-known";
     this.isElsewhere = isKnown && distanceM(boat, anchor) > radius + 2 * boat.accuracy + this.hull;
   }
 

@@ -48,6 +48,8 @@ export interface BowFix extends LatLon {
 const CREW_GPS_FROZEN_MS = 60_000;
 /** Some receivers stand still in a calm: only after so long is that worth a word. */
 const BOAT_GPS_STILL_MS = 300_000;
+/** Below deck a single fix may lie far off. */
+const OWN_OUTSIDE_MS = 10_000;
 /** A link that stutters does not move the boat. */
 const BOAT_GPS_GAP_MS = 60_000;
 const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
@@ -87,13 +89,15 @@ export class SourcePositions {
   /** Of the watched source: the last position that was judged in this run, wall ms; 0 for none. */
   judgedFixAt = 0;
 
-  /** While the watched source is silent this device's GPS may find that she drags: if it is aboard. */
+  /** While the watched source tells no place, this device's GPS may find that she drags: if it is aboard. */
   isAboard = false;
   private standsIn = false;
   private readonly ownLeapt = new LeaptGps();
-  /** When the source was last heard, or began to be watched; null after a restart. When this device was inside. Monotonic. */
-  private sourceM: number | null = null;
+  /** When the source last told one, or began to be watched; null after a restart. Monotonic. */
+  private toldM: number | null = null;
+  /** When this device was last inside the circle, and since when it has been well outside. Monotonic. */
   private ownInsideM = Number.NEGATIVE_INFINITY;
+  private ownOutsideM: number | null = null;
 
   constructor(state: AnchorState, ownHold: OwnHold | null, crewHolds: readonly CrewHold[]) {
     this.state = state;
@@ -121,7 +125,13 @@ export class SourcePositions {
     else if (this.armed) this.takeHeld(c);
   }
 
-  /** Only one that is well outside begins to, and was inside when the source fell silent, or the boat had left already. */
+  /** The watched source tells no place that can be judged: it is silent, stands still, or has her where she cannot be. */
+  isLost({ m }: StepClock): boolean {
+    this.toldM ??= m;
+    return m - this.toldM >= SOURCE_QUIET_MS;
+  }
+
+  /** Only one that stays well outside begins to, and was inside when the source last told a place, or she had left. */
   private standIn(c: StepClock, fix: SourceFix): void {
     const { drag, settings } = this.state;
     const { anchor, radius, alarmOn } = drag.state;
@@ -129,11 +139,12 @@ export class SourcePositions {
       return;
     const farM = distanceM(anchor, fix);
     if (farM <= radius) this.ownInsideM = c.m;
-    this.sourceM ??= c.m;
-    if (!alarmOn || !this.isAboard || c.m - this.sourceM < SOURCE_QUIET_MS) return;
-    const wasInside = this.ownInsideM >= this.sourceM - SOURCE_QUIET_MS || !drag.insideRing;
     const isWellOutside = farM > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
-    if (!this.standsIn && !(wasInside && isWellOutside)) return;
+    this.ownOutsideM = isWellOutside ? (this.ownOutsideM ?? c.m) : null;
+    if (!this.isLost(c) || !alarmOn || !this.isAboard) return;
+    const wasInside = this.ownInsideM >= (this.toldM ?? c.m) - SOURCE_QUIET_MS || !drag.insideRing;
+    const staysOutside = this.ownOutsideM !== null && c.m - this.ownOutsideM >= OWN_OUTSIDE_MS;
+    if (!this.standsIn && !(wasInside && staysOutside)) return;
     this.standsIn = farM > radius;
     drag.update(c, fix);
   }
@@ -177,7 +188,7 @@ export class SourcePositions {
     if (this.source.kind === "boat") this.judgeRemote(c, this.boat);
   }
 
-  /** Its positions are judged all the same, as long as the boat lies still. */
+  /** Its positions are judged all the same, until this device's own GPS sees her drag. */
   private noteBoatHold({ t, m }: StepClock, position: PositionReading | undefined): void {
     if (position && m - this.boatSeenM > BOAT_GPS_GAP_MS) this.boatRun.reset();
     if (position) this.boatSeenM = m;
@@ -203,7 +214,6 @@ export class SourcePositions {
   }
 
   private takeHeld(c: StepClock): void {
-    this.sourceSpoke(c);
     this.heldTaken += 1;
     this.state.drag.heard(c);
   }
@@ -239,7 +249,8 @@ export class SourcePositions {
     if (anew) {
       this.remote = NONE_JUDGED;
       this.leapt.reset();
-      this.sourceSpoke(c);
+      this.toldM = c.m;
+      this.standsIn = false;
       this.ownInsideM = Number.NEGATIVE_INFINITY;
     }
     const fix = this.latest();
@@ -256,24 +267,23 @@ export class SourcePositions {
     return device && !device.held ? device.fix : null;
   }
 
-  private sourceSpoke({ m }: StepClock): void {
-    this.sourceM = m;
-    this.standsIn = false;
-  }
-
   private judge(c: StepClock, fix: SourceFix): void {
     const { anchor } = this.state.drag.state;
-    if (anchor && validLatLon(fix.lat, fix.lon) && !this.leapt.believes(fix, c.m, anchor)) {
+    const isBelieved = !anchor || !validLatLon(fix.lat, fix.lon) || this.leapt.believes(fix, c.m, anchor);
+    const isStill = this.sourceHold(c.t) !== null;
+    if (!isBelieved || (isStill && this.standsIn)) {
       this.takeHeld(c);
       return;
     }
-    this.sourceSpoke(c);
     const { fixTime, accuracy, source } = fix;
     const isBoat = this.source.kind === "boat" && this.state.shared?.hullPoint === "boat-gps-bow";
     const { lat, lon, withinM } = isBoat ? this.bowOf(fix) : fix;
     const within = withinM === undefined ? null : { withinM };
     const { drag } = this.state;
-    if (drag.update(c, { lat, lon, ...within, fixTime, accuracy, source })) this.judgedFixAt = drag.judgedFixAt;
+    if (!drag.update(c, { lat, lon, ...within, fixTime, accuracy, source })) return;
+    this.judgedFixAt = drag.judgedFixAt;
+    this.toldM = isStill ? this.leapt.toldSinceM : c.m;
+    this.standsIn = false;
   }
 
   private bowOf(fix: SourceFix & { readonly attitude?: AttitudeReading | null }): JudgedPoint {

@@ -68,6 +68,12 @@ const TOLD_M = 12;
 /** A receiver that stands still at the anchor, and says so. */
 const stuck = (night: Night): BoatState => ({ ...night.boat(), ...night.anchor, speedMps: 0 });
 
+/** One that tells a place 5 km away. */
+const leapt = (night: Night): BoatState => {
+  const { lat, lon } = night.anchor;
+  return { ...night.boat(), ...localDestination(lat, lon, 5000 + Math.sin(night.clock.m), 90) };
+};
+
 function bus(night: Night, src: number, pgn: number, fields: object): void {
   for (const frame of [pgnToYdgwRawFormat({ pgn, prio: 2, src, dst: 255, fields } as never)].flat()) {
     night.hear(`12:00:00.000 R ${frame}`);
@@ -259,44 +265,63 @@ describe("the own gateway falls silent", () => {
   });
 });
 
-describe("while the boat's GPS is silent", () => {
-  /** Her GPS falls silent after a minute at anchor; this device's own goes on, so far from the anchor. */
-  function ownGps(farM: (silentMs: number) => number): Night {
+describe("while the boat's GPS tells no place that can be judged", () => {
+  const LOST: Readonly<Record<string, (night: Night) => BoatState | null>> = {
+    "is silent": () => null,
+    "stands still": stuck,
+    "has leapt": leapt,
+  };
+  interface OwnFix {
+    readonly farM: number;
+    readonly acc?: number;
+  }
+
+  /** After a minute at anchor; this device's own GPS goes on. */
+  function ownGps(lost: string, own: (lostMs: number) => OwnFix): Night {
     const night = new Night();
     const { clock, device, anchor } = night;
     night.everySecond(() => {
-      const silentMs = clock.m - 65_000;
-      if (silentMs < 0) night.hear(rmc(night));
-      const place = localDestination(anchor.lat, anchor.lon, farM(silentMs) + Math.sin(clock.m), 90);
-      device.receive({ kind: "fix", source: "gps", ...place, fixTime: clock.now(), acc: 5 });
+      const lostMs = clock.m - 65_000;
+      const boat = lostMs < 0 ? night.boat() : LOST[lost]?.(night);
+      if (boat) night.hear(gpsSentences.rmc(boat, night.gpsTime));
+      const { farM, acc = 5 } = own(lostMs);
+      const place = localDestination(anchor.lat, anchor.lon, farM + Math.sin(clock.m), 90);
+      device.receive({ kind: "fix", source: "gps", ...place, fixTime: clock.now(), acc });
     });
+    device.command("anchor.settings", { hullM: 12 });
     device.command("anchor.drop", { ...anchor, radius: RADIUS_M, source: { kind: "boat" } });
-    clock.pass(400_000);
+    clock.pass(500_000);
     return night;
   }
-  const drags = (silentMs: number) => 15 + Math.max(0, silentMs - 100_000) / 1000;
 
-  it("this device's own wakes the crew when she drags, and the silence is still told", () => {
-    const { device } = ownGps(drags);
-    expect(device.alarms.slice(0, 2)).toEqual(["drag: DRAGGING ANCHOR", "anchor-stall: ANCHOR WATCH: NO POSITION"]);
-    expect(device.state?.drag?.source).toEqual({ kind: "boat" });
-    expect(device.out.watchLine).toMatch(/^No position from Boat GPS/);
-  });
+  it.each([
+    ["is silent", "NO POSITION", /^No position from Boat GPS/],
+    ["stands still", "GPS STANDS STILL", /^Boat GPS has not moved/],
+    ["has leapt", "GPS HAS JUMPED", /^Boat GPS has jumped/],
+  ])(
+    "because it %s, this device's own wakes the crew when she drags, and what is wrong is still told",
+    (lost, title, line) => {
+      const { device } = ownGps(lost, (lostMs) => ({ farM: 15 + Math.max(0, lostMs - 320_000) / 1000 }));
+      expect(device.alarms.toSorted()).toEqual([`anchor-stall: ANCHOR WATCH: ${title}`, "drag: DRAGGING ANCHOR"]);
+      expect(device.state?.drag?.source).toEqual({ kind: "boat" });
+      expect(device.out.watchLine).toMatch(line);
+    },
+  );
 
-  it.each<[string, (silentMs: number) => number]>([
-    ["was ashore before", () => 300],
-    ["swings a little further", (silentMs) => (silentMs > 100_000 ? 44 : 15)],
-    ["leaps by miles", (silentMs) => (silentMs > 100_000 ? 5000 : 15)],
-  ])("one that %s wakes nobody", (_, farM) => {
-    expect(ownGps(farM).device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+  const isLate = (lostMs: number) => lostMs > 320_000;
+  it.each<[string, (lostMs: number) => OwnFix]>([
+    ["lies in the circle as well", () => ({ farM: 15 })],
+    ["was ashore before", () => ({ farM: 300 })],
+    ["swings a little further", (lostMs) => ({ farM: isLate(lostMs) ? 44 : 15 })],
+    ["leaps by miles", (lostMs) => ({ farM: isLate(lostMs) ? 5000 : 15 })],
+    ["lies below deck, good to 60 m", (lostMs) => ({ farM: isLate(lostMs) ? 150 : 15, acc: 60 })],
+    ["errs for some seconds now and then", (lostMs) => ({ farM: isLate(lostMs) && lostMs % 30_000 < 8000 ? 150 : 15 })],
+  ])("one that %s wakes nobody", (_, own) => {
+    expect(ownGps("stands still", own).device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: GPS STANDS STILL"]);
   });
 });
 
 describe("a GPS that leaps 5 km within a second", () => {
-  const leapt = (night: Night): BoatState => {
-    const { lat, lon } = night.anchor;
-    return { ...night.boat(), ...localDestination(lat, lon, 5000 + Math.sin(night.clock.m), 90) };
-  };
   it.each<[string, number, readonly string[]]>([
     ["and back is told by a line", 5000, []],
     ["and stays there is told by a chime", 600_000, ["anchor-stall: ANCHOR WATCH: GPS HAS JUMPED"]],

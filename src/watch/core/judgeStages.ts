@@ -31,7 +31,8 @@ export const judgeStages = {
   }),
 
   anchorInstruments: clocked([], ({ anchor, instruments, position }, { selection, positions }, _, c) => {
-    anchor.boatAt(c, positions.boatPosition, !position.aboard.view.ashore);
+    const { view, mayHaveLeft } = position.aboard;
+    anchor.boatAt(c, positions.boatPosition, !view.ashore && !mayHaveLeft);
     anchor.instruments(c, selection.snapshot, selection.sources, instruments.receivers);
   }),
 
