@@ -1,6 +1,8 @@
 // The menu's page of notifications: whether this device is notified, and of what the account is.
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t, wordsOf } from "../../src/i18n/index.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import { StatusLine } from "../elements/statusLine.ts";
 import {
   PUSH_SWITCHES,
@@ -24,13 +26,13 @@ const STATES = {
 export class NotifyPage {
   private readonly device: DeviceNotices;
   private readonly push: PushRegistration;
-  private readonly status = new StatusLine(() => this.changed());
+  private readonly status = new StatusLine(() => this.changed.tell());
   /** Shown over what the account has until the backend has answered. */
   private sending: Partial<PushPrefs> = {};
   /** One after the other: the last press of a switch is the one that stands. */
   private sent: Promise<void> = Promise.resolve();
   private isReading = false;
-  private changed = () => {};
+  private readonly changed = new Listeners<void>();
 
   constructor(device: DeviceNotices, push: PushRegistration) {
     this.device = device;
@@ -42,13 +44,7 @@ export class NotifyPage {
       ...{ name: "notifications", icon: "bell", titleKey: "social.page.you.notify" },
       summary: () => wordsOf(STATES[this.device.state].short),
       template: () => this.template(),
-      follows: [
-        (changed) => this.device.onChange(changed),
-        (changed) => {
-          this.changed = changed;
-          return () => {};
-        },
-      ],
+      follows: [(changed) => this.device.onChange(changed), (changed) => this.changed.add(changed)],
       opened: () => {
         void this.device.refresh();
         void this.read();
@@ -96,10 +92,10 @@ export class NotifyPage {
 
   private async read(): Promise<void> {
     this.isReading = true;
-    this.changed();
+    this.changed.tell();
     await this.push.readPrefs();
     this.isReading = false;
-    this.changed();
+    this.changed.tell();
   }
 
   private set(name: PushSwitch, on: boolean): void {
@@ -112,7 +108,7 @@ export class NotifyPage {
       if (this.sending[name] !== on) return;
       const { [name]: _, ...others } = this.sending;
       this.sending = others;
-      if (kept) this.changed();
+      if (kept) this.changed.tell();
       else this.status.fail(t("account.failed"));
     });
   }

@@ -1,10 +1,12 @@
 // The menu's page of the user's marks.
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { positionTexts } from "../../../src/positionText.ts";
 import type { Mark } from "../../../src/route/mark.ts";
 import { fmtRange } from "../../../src/units.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import { ListSelection } from "../../elements/lists/listSelection.ts";
 import { longRows } from "../../elements/lists/longRows.ts";
 import type { MarksStore } from "../../model/marks/marksStore.ts";
@@ -23,7 +25,7 @@ export interface MarksPageOptions {
 
 export class MarksPage {
   private readonly options: MarksPageOptions;
-  private changed = () => {};
+  private readonly changed = new Listeners<void>();
   /** As they stood when the page opened, so that none moves away under a finger. */
   private order: readonly string[] = [];
   private readonly selection: ListSelection;
@@ -32,7 +34,7 @@ export class MarksPage {
     this.options = options;
     this.selection = new ListSelection({
       ids: () => this.listed().map(({ id }) => id),
-      changed: () => this.changed(),
+      changed: () => this.changed.tell(),
       onDelete: (ids) => {
         this.selection.exit();
         options.remove(ids);
@@ -53,16 +55,10 @@ export class MarksPage {
         return n === 0 ? t("chart.marks.none") : t("plans.import.marks", { n });
       },
       template: () => this.template(),
-      follows: [
-        (changed) => marks.onChange(changed),
-        (changed) => {
-          this.changed = changed;
-          return () => {};
-        },
-      ],
+      follows: [(changed) => marks.onChange(changed), (changed) => this.changed.add(changed)],
       opened: () => {
         this.order = [];
-        this.changed();
+        this.changed.tell();
       },
       left: () => this.selection.exit(),
     };

@@ -1,9 +1,11 @@
 // The menu's page "Charts offline": the areas that stay on the device, how much of each is there, and a new one.
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import type { Bbox, LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { positionTexts } from "../../../src/positionText.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import { type SavedArea, type SavedAreas, sizeWords } from "../../../storage/savedAreas.ts";
 import { icon } from "../../elements/icon.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
@@ -28,7 +30,7 @@ export class SavedAreasPage {
   private readonly options: SavedAreasPageOptions;
   /** By the area's box: one that is moved lies somewhere else. */
   private readonly names = new Map<string, string>();
-  private changed = () => {};
+  private readonly changed = new Listeners<void>();
 
   constructor(options: SavedAreasPageOptions) {
     this.options = options;
@@ -43,13 +45,7 @@ export class SavedAreasPage {
         return n === 0 ? t("data.offline.none") : t("data.offline.count", { n });
       },
       template: () => this.template(),
-      follows: [
-        (changed) => areas.changed.add(changed),
-        (changed) => {
-          this.changed = changed;
-          return () => {};
-        },
-      ],
+      follows: [(changed) => areas.changed.add(changed), (changed) => this.changed.add(changed)],
     };
   }
 
@@ -98,7 +94,7 @@ export class SavedAreasPage {
     void named.then((name) => {
       if (name === null) return;
       this.names.set(key, name);
-      this.changed();
+      this.changed.tell();
     });
     return position;
   }

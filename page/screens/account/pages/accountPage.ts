@@ -1,9 +1,11 @@
 // The menu's page of the account: signing out and deleting it, and the sign-in form while nobody is signed in.
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { accountRowWords } from "../../../../src/account/accountRow.ts";
 import { type SignOutFacts, signOutWarning } from "../../../../src/account/signOutWarning.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import type { CrewView } from "../../../../src/watch/crew/crewView.ts";
+import { Listeners } from "../../../../storage/listeners.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import { personRow } from "../../../elements/photos/personRow.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
@@ -37,8 +39,8 @@ export interface AccountPageOptions {
 
 export class AccountPage {
   private readonly options: AccountPageOptions;
-  private readonly status = new StatusLine(() => this.changed());
-  private changed = () => {};
+  private readonly status = new StatusLine(() => this.changed.tell());
+  private readonly changed = new Listeners<void>();
   /** What was typed stays while the page is open. */
   private form: SignInForm | null = null;
 
@@ -57,10 +59,7 @@ export class AccountPage {
         (changed) => profileCards.onChange(changed),
         (changed) => photoStore.onChange(changed),
         this.options.followRelay,
-        (changed) => {
-          this.changed = changed;
-          return () => {};
-        },
+        (changed) => this.changed.add(changed),
       ],
       // Another device may have changed it.
       opened: () => void this.options.account.refreshProfile(),

@@ -1,4 +1,5 @@
 // The page of the ways to reach the user, and of whom to call for him in an emergency.
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import {
@@ -11,6 +12,7 @@ import {
   hasContacts,
 } from "../../../../src/contacts.ts";
 import { type MessageKey, t, wordsOf } from "../../../../src/i18n/index.ts";
+import { Listeners } from "../../../../storage/listeners.ts";
 import { icon } from "../../../elements/icon.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
@@ -72,11 +74,11 @@ function draftOf({ methods, emergency }: Contacts): Draft {
 export class ContactEditor {
   private readonly account: AccountStore;
   private readonly edits: ProfileEdits;
-  private readonly status = new StatusLine(() => this.changed());
+  private readonly status = new StatusLine(() => this.changed.tell());
   private draft: Draft | null = null;
   /** Of the field that it belongs to. */
   private readonly faults = new Map<unknown, string>();
-  private changed = () => {};
+  private readonly changed = new Listeners<void>();
 
   constructor(account: AccountStore, edits: ProfileEdits) {
     this.account = account;
@@ -95,10 +97,7 @@ export class ContactEditor {
       follows: [
         (changed) => this.account.subscribe(changed),
         (changed) => this.edits.onChange(changed),
-        (changed) => {
-          this.changed = changed;
-          return () => {};
-        },
+        (changed) => this.changed.add(changed),
       ],
       left: () => {
         this.draft = null;
@@ -169,7 +168,7 @@ export class ContactEditor {
     const choose = ({ target }: Event) => {
       const kind = target instanceof HTMLSelectElement && CONTACT_KINDS.find((one) => one === target.value);
       if (kind) way.kind = kind;
-      this.changed();
+      this.changed.tell();
     };
     return html`<div class="qm-contact" role="group" aria-label=${KIND_WORDS[way.kind]()}>
       <select class="qm-input" aria-label=${t("account.contacts.kind")} @change=${choose}>
@@ -214,7 +213,7 @@ export class ContactEditor {
 
   private set(draft: Draft, changes: Partial<Draft>): void {
     Object.assign(draft, changes);
-    this.changed();
+    this.changed.tell();
   }
 
   private async save(event: SubmitEvent, draft: Draft): Promise<void> {

@@ -1,6 +1,8 @@
 // The page of the own name, words and photos, as other sailors see them.
+
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
+import { Listeners } from "../../../../storage/listeners.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
 import { profileCards } from "../../../model/account/profileCards.ts";
@@ -21,8 +23,8 @@ export class ProfileEditor {
   private readonly account: AccountStore;
   private readonly edits: ProfileEdits;
   private readonly handle: ProfileHandle;
-  private readonly status = new StatusLine(() => this.changed());
-  private changed = () => {};
+  private readonly status = new StatusLine(() => this.changed.tell());
+  private readonly changed = new Listeners<void>();
 
   constructor(account: AccountStore, edits: ProfileEdits, handle: ProfileHandle) {
     this.account = account;
@@ -41,10 +43,7 @@ export class ProfileEditor {
         (changed) => this.handle.onChange(changed),
         (changed) => profileCards.onChange(changed),
         (changed) => photoStore.onChange(changed),
-        (changed) => {
-          this.changed = changed;
-          return () => {};
-        },
+        (changed) => this.changed.add(changed),
       ],
       // Another device may have changed the photos.
       opened: () => {
