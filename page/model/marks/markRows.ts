@@ -3,10 +3,9 @@ import { stableStringify } from "../../../src/canonicalText.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord } from "../../../src/json.ts";
 import { MARK_NAME_MAX, type Mark, parseMark } from "../../../src/route/mark.ts";
-import { cutText } from "../../../src/route/planRecord.ts";
 import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
 import type { RecordKind } from "../../../storage/sync/recordSync.ts";
-import { timeId } from "../../run/timeId.ts";
+import { otherVersion } from "../records/otherVersion.ts";
 import { timeOfServer } from "../records/storedRow.ts";
 
 export interface SyncedMark extends Mark, SyncedRecord {}
@@ -25,15 +24,6 @@ function markOfServer(row: unknown): SyncedMark | undefined {
   return mark && { ...mark, deleted, dirty: false, owner: null, base: null };
 }
 
-/** The losing version of a conflict, under a name that tells it from the other one. */
-function otherVersion(row: SyncedMark): SyncedMark {
-  const now = Date.now();
-  const worded = (name: string) => t("marks.otherVersion", { name });
-  const name = row.name || t("marks.unnamed");
-  const over = Math.max(0, worded(name).length - MARK_NAME_MAX);
-  return { ...row, id: timeId(), name: worded(cutText(name, name.length - over)), createdAt: now, updatedAt: now };
-}
-
 const contentOf = ({ name, note, icon, lat, lon, planId }: SyncedMark): string =>
   stableStringify({ name, note, icon, lat, lon, planId });
 
@@ -50,5 +40,6 @@ export const MARK_RECORDS: RecordKind<SyncedMark> = {
     updated_at: new Date(updatedAt).toISOString(),
   }),
   isSame: (a, b) => contentOf(a) === contentOf(b),
-  copy: otherVersion,
+  copy: (row) =>
+    otherVersion(row, row.name || t("marks.unnamed"), (name) => t("marks.otherVersion", { name }), MARK_NAME_MAX),
 };

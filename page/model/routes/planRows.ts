@@ -4,10 +4,10 @@ import { t } from "../../../src/i18n/index.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
 import { SHALLOW_ID } from "../../../src/route/activePath.ts";
 import { migratePlan } from "../../../src/route/legacyPlan.ts";
-import { cutText, emptyGraph, PLAN_NAME_MAX, type Plan, type RouteStop } from "../../../src/route/planRecord.ts";
+import { emptyGraph, PLAN_NAME_MAX, type Plan, type RouteStop } from "../../../src/route/planRecord.ts";
 import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
 import type { RecordKind } from "../../../storage/sync/recordSync.ts";
-import { timeId } from "../../run/timeId.ts";
+import { otherVersion } from "../records/otherVersion.ts";
 import { timeOfServer } from "../records/storedRow.ts";
 
 export interface PlanRow extends Plan, SyncedRecord {}
@@ -24,21 +24,6 @@ function planOfServer(row: unknown): PlanRow | undefined {
   const old = isRecord(graph) && Array.isArray(graph.points) ? { points: graph.points, legs: graph.legs } : { graph };
   const plan = migratePlan({ ...given, ...old });
   return plan && { ...plan, deleted, dirty: false, owner: null, base: null };
-}
-
-/** The losing version of a conflict, under a name that tells it from the other one. */
-function otherVersion(row: PlanRow): PlanRow {
-  const now = Date.now();
-  const worded = (name: string) => t("plans.otherVersion", { name });
-  const name = row.name || t("plans.unnamedPlan");
-  const over = Math.max(0, worded(name).length - PLAN_NAME_MAX);
-  return {
-    ...row,
-    id: timeId(),
-    name: worded(cutText(name, name.length - over)),
-    createdAt: now,
-    updatedAt: now,
-  };
 }
 
 const isOwnAlternate = (stopId: string): boolean => stopId.startsWith(SHALLOW_ID);
@@ -72,5 +57,6 @@ export const PLAN_RECORDS: RecordKind<PlanRow> = {
     updated_at: new Date(updatedAt).toISOString(),
   }),
   isSame: (a, b) => contentOf(a) === contentOf(b),
-  copy: otherVersion,
+  copy: (row) =>
+    otherVersion(row, row.name || t("plans.unnamedPlan"), (name) => t("plans.otherVersion", { name }), PLAN_NAME_MAX),
 };
