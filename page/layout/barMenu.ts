@@ -100,7 +100,7 @@ export class BarMenu {
     };
     return html`${apart ? html`<hr />` : nothing}<button
         type="button"
-        class="qm-menu-item"
+        class="qm-choice"
         role="menuitem"
         ?data-danger=${danger}
         @click=${choose}

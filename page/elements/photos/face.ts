@@ -20,3 +20,10 @@ export const face = (photo: string | null, name: string, { large = false } = {})
   aria-hidden="true"
   ><span>${initials(name)}</span>${photo === null ? nothing : html`<img alt="" draggable="false" ${shownPhoto(photo, "t")} />`}</span
 >`;
+
+/** A large one, which opens the photos where there are any. `words`: what a screen reader says of it. */
+export function photosFace(photo: string | null, name: string, words: string, open: () => void): unknown {
+  const picture = face(photo, name, { large: true });
+  if (photo === null) return picture;
+  return html`<button type="button" class="qm-face-button" aria-label=${words} @click=${open}>${picture}</button>`;
+}

@@ -96,7 +96,7 @@ export class SourcePicker {
     };
     return html`
       ${group !== "" && group !== groupBefore ? html`<h3 class="qm-picker-group">${group}</h3>` : nothing}
-      <button type="button" class="qm-picker-option" role="option" aria-selected=${key === this.chosen} @click=${choose}>
+      <button type="button" class="qm-choice" role="option" aria-selected=${key === this.chosen} @click=${choose}>
         <span>${title}<small>${detail}</small></span>
         ${key === this.chosen ? icon("check") : nothing}
       </button>

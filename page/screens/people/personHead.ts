@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { icon } from "../../elements/icon.ts";
-import { face } from "../../elements/photos/face.ts";
+import { photosFace } from "../../elements/photos/face.ts";
 import "./people.css";
 
 export interface PersonHead {
@@ -15,16 +15,8 @@ export interface PersonHead {
 }
 
 export function personHead({ name, photos, viewPhotos, about, aboard }: PersonHead): unknown {
-  const [first = null] = photos;
-  const picture = face(first, name, { large: true });
   return html`<div class="qm-person-head">
-    ${
-      first === null
-        ? picture
-        : html`<button type="button" class="qm-person-face" aria-label=${t("posts.person.photos", { name })} @click=${viewPhotos}>
-            ${picture}
-          </button>`
-    }
+    ${photosFace(photos[0] ?? null, name, t("posts.person.photos", { name }), viewPhotos)}
     <div>
       ${
         aboard

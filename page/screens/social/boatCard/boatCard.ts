@@ -6,7 +6,7 @@ import type { BoatOwner, BoatPerson } from "../../../../src/social/boatProfile.t
 import type { BoatSample } from "../../../../src/social/boatSample.ts";
 import type { TaggedPhoto } from "../../../../src/social/photoTag.ts";
 import { icon } from "../../../elements/icon.ts";
-import { face } from "../../../elements/photos/face.ts";
+import { face, photosFace } from "../../../elements/photos/face.ts";
 import { photoStrip } from "../../../elements/photos/photoTile.ts";
 import { openPhotoViewer, type ViewedPhoto } from "../../../elements/photos/photoViewer.ts";
 import { type Follow, View } from "../../../elements/view.ts";
@@ -160,21 +160,10 @@ export class BoatCard {
   private head(facts: BoatCardFacts): unknown {
     const { name, status, social } = facts;
     const photos = social?.photos ?? [];
-    const picture = face(photos[0] ?? null, name, { large: true });
+    const view = () => this.viewPhotos(facts, 0);
     const preview = social?.preview ? html`<span class="qm-hint">${t("boatPage.card.preview")}</span>` : nothing;
     return html`<div class="qm-boat-head" data-least>
-      ${
-        photos.length === 0
-          ? picture
-          : html`<button
-              type="button"
-              class="qm-boat-face"
-              aria-label=${t("boatPage.photos", { name })}
-              @click=${() => this.viewPhotos(facts, 0)}
-            >
-              ${picture}
-            </button>`
-      }
+      ${photosFace(photos[0] ?? null, name, t("boatPage.photos", { name }), view)}
       <p><span>${status}</span>${preview}</p>
     </div>`;
   }

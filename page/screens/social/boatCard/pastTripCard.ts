@@ -3,7 +3,7 @@ import { html, nothing } from "lit-html";
 import { dayRange } from "../../../../src/i18n/dateWords.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import type { PastTrip } from "../../../../src/social/pastTrip.ts";
-import { face } from "../../../elements/photos/face.ts";
+import { photosFace } from "../../../elements/photos/face.ts";
 import { openPhotoViewer } from "../../../elements/photos/photoViewer.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import { View } from "../../../elements/view.ts";
@@ -58,17 +58,10 @@ export class PastTripCard {
     const { cover, crew, start, end } = shown.trip;
     const name = shown.trip.name ?? t("posts.person.boat");
     const when = dayRange(timeHere(start), timeHere(end), timeHere(Date.now()));
-    const picture = face(cover, name, { large: true });
     const view = () => cover !== null && openPhotoViewer({ title: name, photos: () => [cover] });
     return html`
       <div class="qm-boat-head" data-least>
-        ${
-          cover === null
-            ? picture
-            : html`<button type="button" class="qm-boat-face" aria-label=${t("boatPage.photos", { name })} @click=${view}>
-                ${picture}
-              </button>`
-        }
+        ${photosFace(cover, name, t("boatPage.photos", { name }), view)}
         <p>${t("boatPage.card.trip", { when })}</p>
       </div>
       ${peopleAboard({ label: t("boatPage.crew"), people: crew, markOf: host.markOf, open: host.openPerson })}
