@@ -345,6 +345,22 @@ test("in a crew's call nobody stays listed as being called who never comes", asy
   }
 });
 
+test("an offer that comes together with the end of the crew's call opens no microphone", async () => {
+  const members = [ADA, BEN, EVE];
+  const sdp = { type: "offer", sdp: "v=0" };
+  const media = [
+    { id: "1", from: ADA, media: { t: "call-hangup", v: 1, reason: "failed" } },
+    { id: "2", from: BEN, media: { t: "call-offer", v: 1, pcid: `${CALL}.${BEN}.12345678`, members, sdp } },
+  ];
+  const microphone = vi.spyOn(eve, "microphone");
+  eve.calls.syncCoreCall(view({ members }));
+  await eve.calls.answer();
+  eve.calls.syncCoreCall(view({ members, phase: "answered", startedAt: 5, media }));
+  await settle();
+  expect(eve.calls.current.endedReason).toBe("failed");
+  expect(microphone).not.toHaveBeenCalled();
+});
+
 test("who placed the crew's call offers once somebody answered", async () => {
   ada.coreTakes = true;
   expect(await ada.calls.startCall([BEN])).toBe(true);
