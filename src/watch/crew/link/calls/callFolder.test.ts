@@ -284,3 +284,13 @@ it("is refused in words, and says who must update first", () => {
   call(BEN);
   expect(link.notices.at(-1)).toMatchObject({ why: expect.stringContaining("in no crew") });
 });
+
+it("gives up who rings in vain also after another has answered", () => {
+  call(BEN, CY);
+  answer(BEN);
+  renew(CY, "");
+  hangUp(BEN);
+  expect(device(ANN).shown).toEqual(["answered", null, "left", "ringing"]);
+  pass(61_000);
+  expect(device(ANN).shown).toEqual(["ended", "no-answer", "left", "no-answer"]);
+});

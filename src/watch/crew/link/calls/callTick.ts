@@ -11,6 +11,7 @@ import {
   change,
   clearEnded,
   endCall,
+  endRings,
   isGone,
   leftBy,
   ringAgain,
@@ -84,6 +85,11 @@ function tickRinging(link: CallLink, c: CrewStepContext): void {
   if (!call || call.ringUntilM === null) return;
   if (c.m < call.ringUntilM) {
     if (call.ringAgainM !== null && c.m >= call.ringAgainM) ringAgain(link, c, call);
+    return;
+  }
+  if (call.phase === "answered") {
+    const rung = call.peers.filter(({ state }) => state === "invited" || state === "ringing").map(({ id }) => id);
+    leftBy(link, c, endRings(link, c, change(link, call, { ringUntilM: null }), rung, "no-answer"), "no-answer", false);
     return;
   }
   // The caller never said that it knows of the ring: it has given up by itself.

@@ -300,10 +300,10 @@ function takeAnswer(link: CallLink, c: CrewStepContext, call: CrewCall, from: st
   if (call.peers.some((peer) => peer.id === from && isGone(peer))) return;
   const answered = change(link, call, {
     ...withPeers(call, "answered", ({ id }) => id === from),
-    ...{ phase: "answered", startedAt: call.startedAt ?? c.t, ringUntilM: null },
-    makeOffer: call.role === "caller",
+    // The others still ring, and may never say that they stopped.
+    ...{ phase: "answered", startedAt: call.startedAt ?? c.t, makeOffer: call.role === "caller" },
   });
-  if (call.role === "caller") endSiblingRings(link, c, answered, from);
+  if (call.role === "caller") endRings(link, c, answered, siblingRings(link, answered, from), "decline");
 }
 
 /** A call to one person rings on all of that person's devices, until one answers: those that rang in vain. */
@@ -315,16 +315,22 @@ function siblingRings({ replica }: CallLink, { peers, from }: CrewCall, answered
   return called.filter(({ state }) => state === "invited" || state === "ringing").map(({ id }) => id);
 }
 
-function endSiblingRings(link: CallLink, c: CrewStepContext, call: CrewCall, answeredBy: string): void {
-  const rung = siblingRings(link, call, answeredBy);
-  if (rung.length === 0) return;
-  change(
+/** Answers the call without them. */
+export function endRings(
+  link: CallLink,
+  c: CrewStepContext,
+  call: CrewCall,
+  rung: readonly string[],
+  reason: string,
+): CrewCall {
+  if (rung.length === 0) return call;
+  link.delivery.drop(({ to, envelope }) => envelope.id === call.id && rung.includes(to));
+  for (const id of rung) link.delivery.send(link, c, id, call.id, { t: "end", reason });
+  return change(
     link,
     call,
     withPeers(call, "no-answer", ({ id }) => rung.includes(id)),
   );
-  link.delivery.drop(({ to, envelope }) => envelope.id === call.id && rung.includes(to));
-  for (const id of rung) link.delivery.send(link, c, id, call.id, { t: "end", reason: "decline" });
 }
 
 // ---- what is shown
