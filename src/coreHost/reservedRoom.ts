@@ -3,8 +3,11 @@
 import { asText, parseJson, recordOf } from "../json.ts";
 import { isFileSize, recordIn, type SlotFile, slotBytes } from "./slotRecord.ts";
 
-/** The records take turns: a power cut costs the one that is being written, and the one before it stands. */
-const HALF_BYTES = 65_536;
+/**
+ * The records take turns: a power cut costs the one that is being written, and the one before it stands. Half of it is
+ * enough for a whole track and the names of all vessels that a busy coast lets one hear in a day.
+ */
+const HALF_BYTES = 262_144;
 const KEY = "reserved";
 const LINE_FEED = 10;
 

@@ -189,7 +189,8 @@ test("a full disk takes what ends the watch if it is lost, again and again, and 
     return [again.get("watch"), again.get("other")];
   };
   for (let i = 1; i <= 50; i += 1) {
-    const value = `${i} `.padEnd(i * 500, "x");
+    // The longest restart record: a whole track, and the names of all vessels that were heard that day.
+    const value = JSON.stringify({ i, names: Array.from({ length: 100 * i }, (_, n) => ({ mmsi: 211_000_000 + n })) });
     expect([store.put("watch", value), store.put("other", "1")]).toEqual([true, false]);
     expect([store.get("watch"), ...found()]).toEqual([value, value, undefined]);
   }
