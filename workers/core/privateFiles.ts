@@ -1,13 +1,10 @@
 // The store's files in the browser's private storage for this site.
 import type { StoreFiles } from "../../src/coreHost/slotFileKv.ts";
-import { isFileSize, type SlotFile } from "../../src/coreHost/slotRecord.ts";
+import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
+import { whenLetGo } from "./heldFile.ts";
 
 const DIRECTORY = "watch-core";
 const NAMES = ["watch-core-kv-a", "watch-core-kv-b", "watch-core-kv-room"] as const;
-
-/** A worker that has just ended, of this tab or of another, may hold its files a little longer. */
-const HELD_TRIES = 40;
-const HELD_WAIT_MS = 250;
 
 export interface PrivateSlots {
   readonly files: StoreFiles;
@@ -52,18 +49,7 @@ async function privateDirectory(): Promise<FileSystemDirectoryHandle> {
 
 async function openFile(directory: FileSystemDirectoryHandle, name: string): Promise<FileSystemSyncAccessHandle> {
   const file = await directory.getFileHandle(name, { create: true });
-  for (let tries = 1; ; tries += 1) {
-    try {
-      const handle = await file.createSyncAccessHandle();
-      // One that cannot tell its size yet can soon.
-      if (isFileSize(handle.getSize()) || tries === HELD_TRIES) return handle;
-      handle.close();
-    } catch (error) {
-      const isHeld = error instanceof DOMException && error.name === "NoModificationAllowedError";
-      if (!isHeld || tries === HELD_TRIES) throw error;
-    }
-    await new Promise((resolve) => setTimeout(resolve, HELD_WAIT_MS));
-  }
+  return whenLetGo(() => file.createSyncAccessHandle());
 }
 
 const slotFile = (handle: FileSystemSyncAccessHandle): SlotFile => ({

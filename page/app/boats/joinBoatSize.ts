@@ -7,7 +7,7 @@ import type { PageParts } from "../pageParts.ts";
 
 const SKIPPED_KEY = "quillomarn:boat-size-asked";
 
-export function joinBoatSize({ setNotes, settings }: PageParts): void {
+export function joinBoatSize({ setNotes, settings, tasks }: PageParts): void {
   const { vessels } = settings;
   const skip = () => {
     deviceTexts.setItem(SKIPPED_KEY, "yes");
@@ -35,8 +35,13 @@ export function joinBoatSize({ setNotes, settings }: PageParts): void {
     const isAsked = draft !== null || loa !== null || !active || vessels.locked(active.id);
     const isOpen = !isAsked && deviceTexts.getItem(SKIPPED_KEY) === null;
     const answer = { words: () => t("settings.boatSize.enter"), run: open };
-    setNotes.show("size", isOpen ? { words: boatSizeQuestion, answer, later: skip } : null);
+    const choose = { words: () => t("menu.vessels"), run: () => void tasks.openPage("vessels") };
+    // The account has vessels with a size of their own, and she is one of them.
+    const isListed = vessels.isAssumed && vessels.vessels.some(({ id, archived }) => !archived && id !== active?.id);
+    if (isListed) setNotes.show("size", { words: boatSizeQuestion, answer: choose });
+    else setNotes.show("size", isOpen ? { words: boatSizeQuestion, answer, later: skip } : null);
   }
   settings.onChange(ask);
+  vessels.onListChange(ask);
   ask();
 }

@@ -97,7 +97,7 @@ export async function boardVessel(parts: PageParts, id: string, isAlone = false)
   const { vessels } = settings;
   const { core } = watch;
   // A depth alarm comes along; an anchor that is down stays with the vessel that lies to it.
-  if (core.watchState?.armed?.anchor && vessels.active?.id !== id)
+  if (core.watchState?.armed?.anchor && vessels.active?.id !== id && !vessels.isAssumed)
     return { ok: false, message: t("menu.vessel.watchOn") };
   if (!(await crewPanel.leaveFirst())) return { ok: true };
   const name = vessels.get(id)?.name || t("account.vessel.unnamed");

@@ -15,6 +15,10 @@ export interface SetNote {
   readonly later?: () => void;
 }
 
+/** All that the user reads of it. */
+const wordsOf = (note: SetNote | null | undefined): string =>
+  note ? `${worded(note.words)} ${worded(note.answer?.words ?? "")}` : "";
+
 export class SetNotes {
   private readonly changed: () => void;
   private readonly view = new View(() => this.line());
@@ -33,7 +37,7 @@ export class SetNotes {
 
   show(name: SetNoteName, note: SetNote | null): void {
     const told = this.notes.get(name);
-    if (note ? told && worded(told.words) === worded(note.words) : !told) return;
+    if (wordsOf(told) === wordsOf(note)) return;
     if (note) this.notes.set(name, note);
     else this.notes.delete(name);
     this.draw();

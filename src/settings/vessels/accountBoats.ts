@@ -174,12 +174,7 @@ function dropGenerated(state: VesselsState, account: string, mayChangeActive: bo
       id !== generated.id && !archived && !readOnly && !state.crewForbids(id) && state.rows.get(id)?.owner === account,
   );
   const isSure = state.crewKnown && others.length === 0;
-  if (!heir || !(mayChangeActive || isSure)) return;
-  const wasActive = state.activeId === generated.id;
-  if (wasActive && generated.nmea.enabled) state.put({ ...heir, nmea: generated.nmea });
-  state.remove(generated.id);
-  if (wasActive) state.activeId = heir.id;
-  state.generatedId = null;
+  if (heir && (mayChangeActive || isSure)) state.replaceGenerated(heir);
 }
 
 /** One boat of the account's. Answers whether her vessel changed. */

@@ -13,8 +13,7 @@ const keyOf = ({ crewId, vesselId }: CrewFacts): string => `${crewId}|${vesselId
 
 /** Takes what the crew says of its boat now; null without a crew. The caller sends the edits that this answers. */
 export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChange: boolean): void {
-  // No alarm has to go on by the size of one that was only assumed.
-  const mayChangeActive = mayChange || (state.generatedId !== null && state.activeId === state.generatedId);
+  const mayChangeActive = mayChange || state.isAssumed;
   const before = state.crew;
   const vessels = state.vessels;
   state.crew = facts;

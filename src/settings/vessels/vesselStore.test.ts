@@ -216,6 +216,16 @@ test.each([
   expect([store.active?.settings.draft, store.vessels.map(({ id }) => id)]).toEqual([2.4, ids]);
 });
 
+test("under an anchor the user says which vessel takes the place of one made for want of any", () => {
+  const { store } = made();
+  const [wren, heron] = [store.add("Wren"), store.add("Heron")];
+  store.use(heron, false);
+  expect([store.active?.id, store.vessels.map(({ id }) => id)]).toEqual([heron, [wren, heron]]);
+  // She is no guess.
+  store.use(wren, false);
+  expect(store.active?.id).toBe(heron);
+});
+
 test("vessels that the account knows nothing of are offered to it whole", () => {
   const { store } = made();
   store.update("v1", { values: { name: "Wren" } });

@@ -91,6 +91,11 @@ export class VesselStore {
     return this.state.get(id);
   }
 
+  /** The vessel in use was made for want of any: she may give way to another at any time. */
+  get isAssumed(): boolean {
+    return this.state.isAssumed;
+  }
+
   /** This device may not edit her settings. */
   locked(id: string): boolean {
     return this.state.lockId === id || this.get(id)?.readOnly === true;
@@ -146,8 +151,10 @@ export class VesselStore {
 
   /** @param mayChangeActive no anchor is down and no alarm runs on the active vessel's settings */
   use(id: string, mayChangeActive: boolean): ChangeSummary {
-    if (!this.get(id) || !mayChangeActive) return NO_CHANGE;
+    const vessel = this.get(id);
+    if (!vessel || !(mayChangeActive || this.isAssumed)) return NO_CHANGE;
     return this.change(() => {
+      if (this.isAssumed && this.state.activeId !== id) this.state.replaceGenerated(vessel);
       this.state.activeId = id;
     });
   }

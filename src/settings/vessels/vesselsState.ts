@@ -98,6 +98,11 @@ export class VesselsState {
     return this.get(this.activeId);
   }
 
+  /** The vessel in use is nobody's: her size is a guess, and no alarm has to go on by it. */
+  get isAssumed(): boolean {
+    return this.generatedId !== null && this.activeId === this.generatedId;
+  }
+
   get(id: string): Vessel | undefined {
     return this.vessels.find((vessel) => vessel.id === id);
   }
@@ -113,6 +118,17 @@ export class VesselsState {
     this.vessels = this.vessels.filter((vessel) => vessel.id !== id);
     if (this.activeId === id)
       this.activeId = this.vessels.find((vessel) => !vessel.archived)?.id ?? this.vessels[0]?.id ?? "";
+  }
+
+  /** Another vessel takes the place of the one that was made for want of any, with the instruments connected so far. */
+  replaceGenerated(heir: Vessel): void {
+    const generated = this.get(this.generatedId ?? "");
+    this.generatedId = null;
+    if (!generated) return;
+    const wasActive = this.activeId === generated.id;
+    if (wasActive && generated.nmea.enabled) this.put({ ...heir, nmea: generated.nmea });
+    this.remove(generated.id);
+    if (wasActive) this.activeId = heir.id;
   }
 
   get nowIso(): string {
