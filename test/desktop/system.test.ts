@@ -218,6 +218,15 @@ test("the application runs once, also after one that was killed", async () => {
   expect(await seconds.next()).toBe("second");
 });
 
+test("the application starts where no address can be had: another user may hold the last one", async () => {
+  const nowhere = join(madeFolder(), "no such directory");
+  vi.stubEnv("HOME", nowhere);
+  vi.stubEnv("TMPDIR", nowhere);
+  const isAlone = await lockInstance(nowhere, () => {});
+  vi.unstubAllEnvs();
+  expect(isAlone).toBe(true);
+});
+
 test.each([
   ["takes no sockets", "no such directory", "home"],
   ["takes no sockets, nor does the user's own", "no such directory either", "nowhere"],

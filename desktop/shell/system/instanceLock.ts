@@ -18,7 +18,8 @@ export async function lockInstance(dir: string, onSecond: () => void): Promise<b
       if (!(await removeDead(address))) return false;
     }
   }
-  return false;
+  // Nobody answers, and there is no address to be had: another user may hold the last one. Somebody has to watch.
+  return true;
 }
 
 /** Whether one runs. It takes this for a second start, and comes forward. */
