@@ -35,7 +35,7 @@ const colourAt = (x: number, y: number) =>
 
 test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
   expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe(
-    "labels masks strips parts shown tiles eases overtaken outdated changed matrices copies paced crowded",
+    "labels frames tiles eases overtaken outdated changed matrices copies paced crowded",
   );
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);
@@ -66,18 +66,6 @@ test("the minutes at her course are written in the letters of the look", async (
     const { ship, boat } = window.chartStage;
     ship.setVessel({ ...boat, headingDeg: 0, cogDeg: null, sogMps: 0, awaDeg: null });
   });
-});
-
-test("layers beneath a covering one draw only where it leaves gaps", async () => {
-  await page.evaluate(() => window.chartStage.coverBut([]));
-  expect(await colourAt(200, 100)).toEqual([0, 0, 0, 0]);
-  await page.evaluate(() => window.chartStage.coverBut([[0, 0, 400, 600]]));
-  expect(await colourAt(200, 100)).toEqual(WATER);
-  expect(await colourAt(600, 100)).toEqual([0, 0, 0, 0]);
-  // What lies above draws everywhere.
-  expect(await colourAt(400, 305)).toEqual(HULL);
-  await page.evaluate(() => window.chartStage.coverBut(null));
-  expect(await colourAt(600, 100)).toEqual(WATER);
 });
 
 test("covering tiles are worked out once for a camera and are those of the plain step", async () => {

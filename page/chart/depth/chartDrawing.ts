@@ -3,7 +3,6 @@
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
-import { commonPart } from "../renderer/uncoveredLayers.ts";
 import { type ChartImage, type EmptyGround, ImagePainter } from "./chartImages.ts";
 import type { Strip } from "./depthLayer.ts";
 import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
@@ -86,4 +85,10 @@ function groundOf({ style, notDrawn }: ShownPictures, screen: ChartCamera): Empt
   if (!notDrawn) return { colour: STANDARD[themeOf(style.night)].loading };
   const { hatchBase: base, hatchStripe: stripe, hatchP: pitch, hatchS: width } = paintRecord(screen, style);
   return { base, stripe, pitch, width };
+}
+
+function commonPart([ax, ay, aw, ah]: Strip, [bx, by, bw, bh]: Strip): Strip {
+  const x = Math.max(ax, bx);
+  const y = Math.max(ay, by);
+  return [x, y, Math.min(ax + aw, bx + bw) - x, Math.min(ay + ah, by + bh) - y];
 }

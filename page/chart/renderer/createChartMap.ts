@@ -16,12 +16,9 @@ import { hearFollowedSteps } from "./movingCamera.ts";
 import { reloadOutdatedTiles } from "./outdatedTiles.ts";
 import { forgetOvertakenTiles } from "./overtakenTiles.ts";
 import { paceFrames } from "./pacedFrames.ts";
-import { drawInParts } from "./partialFrames.ts";
+import { planFrames } from "./partialFrames.ts";
 import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
-import { shareTileMasks } from "./sharedMasks.ts";
-import { drawShownLayers } from "./shownLayers.ts";
-import { drawUnderStrips } from "./uncoveredLayers.ts";
 
 const FIRST_VIEW: SavedView = { lon: -64.6177, lat: 18.3155, zoom: 14 };
 const MAX_ZOOM = 19;
@@ -29,11 +26,7 @@ const MAX_ZOOM = 19;
 /** Each wraps an inner step of the renderer. Where that step is not found the renderer's own stays. */
 const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   labels: deferLabelPlacement,
-  masks: shareTileMasks,
-  strips: drawUnderStrips,
-  parts: drawInParts,
-  // After those two: they need not hear of the others.
-  shown: drawShownLayers,
+  frames: planFrames,
   tiles: rememberCoveringTiles,
   eases: continueEases,
   overtaken: forgetOvertakenTiles,

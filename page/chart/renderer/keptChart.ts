@@ -7,7 +7,7 @@ import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProg
 import { type ScreenTexture, screenTexture } from "../gpu/screenTexture.ts";
 import { copyPieces, type KeptMove, moveBetween, type PixelPoint } from "./keptMove.ts";
 import { isCameraMoving } from "./movingCamera.ts";
-import { drawMissing, type FrameKeeper, type MissingPart } from "./partialFrames.ts";
+import { drawMissingParts, type FrameKeeper, type MissingParts } from "./partialFrames.ts";
 import { type PictureState, pictureBeneath, samePicture } from "./pictureState.ts";
 import { type InnerPainter, type InnerStyle, insideOf } from "./rendererInside.ts";
 import { type ScreenView, screenView } from "./screenView.ts";
@@ -60,7 +60,6 @@ export class KeptChart extends CustomGlLayer implements FrameKeeper {
   private texture: ScreenTexture | null = null;
   private copy: Copy | null = null;
   private frame: Frame | null = null;
-  private isDecided = false;
   private shapeBefore = "";
   /** Where the camera truly is, while it stands on whole pixels for one frame. */
   private trueCentre: LngLat | null = null;
@@ -68,7 +67,7 @@ export class KeptChart extends CustomGlLayer implements FrameKeeper {
   /** Answers false where the renderer is not as it is known. */
   install(map: MapRenderer): boolean {
     const queue = insideOf(map)._renderTaskQueue;
-    if (!queue || !drawMissing(map, this)) return false;
+    if (!queue || !drawMissingParts(map, this)) return false;
     const { run } = queue;
     queue.run = (time) => {
       this.unsnap();
@@ -115,23 +114,15 @@ export class KeptChart extends CustomGlLayer implements FrameKeeper {
 
   // A frame ------------------------------------------------------------------------------------------------------------
 
-  begin(): void {
-    this.frame = null;
-    this.isDecided = false;
+  missing(painter: InnerPainter): MissingParts | null {
+    this.guarded(() => this.decide(painter));
+    const { frame } = this;
+    return frame?.move ? { view: frame.view, strips: frame.move.strips, position: frame.position } : null;
   }
 
   end(): void {
     this.frame = null;
     this.unsnap();
-  }
-
-  /** What is made ready before a frame has run by now. */
-  missingOf(painter: InnerPainter): MissingPart | null {
-    if (!this.isDecided) this.guarded(() => this.decide(painter));
-    this.isDecided = true;
-    const { frame } = this;
-    if (!frame?.move || painter.currentLayer >= frame.position) return null;
-    return { view: frame.view, strips: frame.move.strips };
   }
 
   private decide(painter: InnerPainter): void {

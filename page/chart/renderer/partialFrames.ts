@@ -1,85 +1,113 @@
-// Frames of which only strips are drawn: the rest of their picture is there already.
+// What the renderer draws of a frame: the layers that show, only strips where the rest of their picture is there already, and
+// no mask twice.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { Strip } from "../depth/depthLayer.ts";
-import type { InnerPainter } from "./rendererInside.ts";
+import { classOf, type InnerPainter, insideOf, type PlacedTile, wrapOnce } from "./rendererInside.ts";
 import { type ScreenView, tilesNear } from "./screenView.ts";
-import { wrapPainter } from "./wrapPainter.ts";
+
+/** What is missing of a frame's picture. */
+export interface MissingParts {
+  readonly view: ScreenView;
+  readonly strips: readonly Strip[];
+  /** Of the layers, those before this one. The others are drawn everywhere. */
+  readonly position: number;
+}
 
 /** Whoever has the rest. */
 export interface FrameKeeper {
-  begin(): void;
+  /** Asked once a frame, when what is made ready before it has run. Null: all is to be drawn. */
+  missing(painter: InnerPainter): MissingParts | null;
+  /** The frame is drawn. */
   end(): void;
-  /** Where the painter's current layer is drawn: null for everywhere. */
-  missingOf(painter: InnerPainter): MissingPart | null;
 }
 
-export interface MissingPart {
-  readonly view: ScreenView;
-  readonly strips: readonly Strip[];
-}
-
-interface KeptFrames {
-  readonly keeper: FrameKeeper;
+interface Frame {
+  readonly keeper: FrameKeeper | undefined;
+  missing?: MissingParts | null;
+  /** The part of the screen to which drawing is limited just now. */
   strip: Strip | null;
+  /** The tiles that masks were last made for. Sources with the same tiles share them. */
+  masked?: readonly PlacedTile[];
 }
-
-const byMap = new WeakMap<MapRenderer, KeptFrames>();
-/** By the map's inner painter, while it draws a frame. */
-const drawn = new WeakMap<InnerPainter, KeptFrames>();
 
 /** What is drawn tile by tile. A picture reaches beyond the tile that it is counted to. */
 const IN_TILES: ReadonlySet<string> = new Set(["fill", "line", "symbol"]);
 
-/** The part of the screen to which drawing is limited just now. */
-export const drawnStrip = (map: MapRenderer): Strip | null => byMap.get(map)?.strip ?? null;
+const keepers = new WeakMap<MapRenderer, FrameKeeper>();
+/** While they are drawn. */
+const frames = new WeakMap<InnerPainter, Frame>();
+
+export const drawnStrip = (map: MapRenderer): Strip | null => frames.get(insideOf(map).painter)?.strip ?? null;
 
 /** Answers false where the renderer is not as it is known. */
-export const drawInParts = (map: MapRenderer): boolean =>
-  wrapPainter(map, "partial frames", {
-    render: (render) =>
-      function (style, options) {
-        const frames = byMap.get(style.map);
-        frames?.keeper.begin();
-        if (frames) drawn.set(this, frames);
-        try {
-          render.call(this, style, options);
-        } finally {
-          drawn.delete(this);
-          if (frames) frames.strip = null;
-          frames?.keeper.end();
-        }
-      },
-    renderLayer: (renderLayer) =>
-      function (painter, tiles, layer, places, ...rest) {
-        const frames = drawn.get(this);
-        const missing = missingOf(this);
-        if (!frames || !missing) {
-          renderLayer.call(this, painter, tiles, layer, places, ...rest);
-          return;
-        }
-        const { gl } = this.context;
-        for (const strip of missing.strips) {
-          const near = IN_TILES.has(layer.type) && places ? tilesNear(missing.view, places, strip, layer) : places;
-          if (near?.length === 0) continue;
-          frames.strip = strip;
-          gl.enable(gl.SCISSOR_TEST);
-          gl.scissor(...strip);
-          renderLayer.call(this, painter, tiles, layer, near, ...rest);
-        }
-        frames.strip = null;
-        gl.disable(gl.SCISSOR_TEST);
-      },
-    _renderTileClippingMasks: (renderMasks) =>
-      function (layer, ...rest) {
-        if (missingOf(this)?.strips.length !== 0) renderMasks.call(this, layer, ...rest);
-      },
-  });
-
-export function drawMissing(map: MapRenderer, keeper: FrameKeeper): boolean {
-  if (!drawInParts(map)) return false;
-  byMap.set(map, { keeper, strip: null });
-  return true;
+export function drawMissingParts(map: MapRenderer, keeper: FrameKeeper): boolean {
+  keepers.set(map, keeper);
+  return planFrames(map);
 }
 
-const missingOf = (painter: InnerPainter): MissingPart | null =>
-  painter.renderPass === "offscreen" ? null : (drawn.get(painter)?.keeper.missingOf(painter) ?? null);
+/** Maps share their painter's class: its steps are wrapped once for the whole page. */
+export function planFrames(map: MapRenderer): boolean {
+  const shared = classOf(insideOf(map).painter, "render", "renderLayer", "_renderTileClippingMasks");
+  if (shared && wrapOnce(shared, "frames")) wrap(shared);
+  return shared !== null;
+}
+
+function wrap(shared: InnerPainter): void {
+  const { render, renderLayer, _renderTileClippingMasks: renderMasks } = shared;
+  shared.render = function (style, options) {
+    const { _order, _layers } = style;
+    const { zoom } = this.transform;
+    const keeper = keepers.get(style.map);
+    frames.set(this, { keeper, strip: null });
+    // Most are overlays that are off, or belong to another zoom.
+    style._order = _order.filter((id) => !_layers[id]?.isHidden(zoom));
+    try {
+      render.call(this, style, options);
+    } finally {
+      style._order = _order;
+      frames.delete(this);
+      keeper?.end();
+    }
+  };
+  shared.renderLayer = function (painter, tiles, layer, places, ...rest) {
+    const frame = frames.get(this);
+    const missing = frame && missingNow(this, frame);
+    if (!missing) {
+      renderLayer.call(this, painter, tiles, layer, places, ...rest);
+      return;
+    }
+    const { gl } = this.context;
+    for (const strip of missing.strips) {
+      const near = IN_TILES.has(layer.type) && places ? tilesNear(missing.view, places, strip, layer) : places;
+      if (near?.length === 0) continue;
+      frame.strip = strip;
+      gl.enable(gl.SCISSOR_TEST);
+      gl.scissor(...strip);
+      renderLayer.call(this, painter, tiles, layer, near, ...rest);
+    }
+    frame.strip = null;
+    gl.disable(gl.SCISSOR_TEST);
+  };
+  shared._renderTileClippingMasks = function (layer, tiles, ...rest) {
+    const frame = frames.get(this);
+    if (frame && missingNow(this, frame)?.strips.length === 0) return;
+    const { currentStencilSource: before } = this;
+    // None holds while there is no source.
+    if (before !== undefined && tiles && layer.isTileClipped() && areSame(frame?.masked, tiles)) {
+      this.currentStencilSource = layer.source;
+      return;
+    }
+    renderMasks.call(this, layer, tiles, ...rest);
+    if (frame && tiles && this.currentStencilSource !== before) frame.masked = tiles;
+  };
+}
+
+/** Of the painter's current layer. */
+function missingNow(painter: InnerPainter, frame: Frame): MissingParts | null {
+  if (painter.renderPass === "offscreen") return null;
+  if (frame.missing === undefined) frame.missing = frame.keeper?.missing(painter) ?? null;
+  return frame.missing && painter.currentLayer < frame.missing.position ? frame.missing : null;
+}
+
+const areSame = (a: readonly PlacedTile[] | undefined, b: readonly PlacedTile[]): boolean =>
+  a?.length === b.length && a.every(({ key }, i) => key === b[i]?.key);

@@ -1,8 +1,6 @@
-// A chart with a boat, a few names and a layer that covers what it is told to.
+// A chart with a boat and a few names.
 import "../../../page/chart/chart.css";
-import type { CustomLayerInterface } from "maplibre-gl";
 import { AnchorOverlay } from "../../../page/chart/anchor/anchorOverlay.ts";
-import type { Strip } from "../../../page/chart/depth/depthLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";
 import { pointFeature } from "../../../page/chart/map/features.ts";
 import { OwnVessel } from "../../../page/chart/ownShip/ownVessel.ts";
@@ -17,15 +15,6 @@ const container = document.querySelector<HTMLElement>(".qm-chart");
 if (!container) throw new Error("no place for the chart");
 const chart = new ChartMap(container, "day", { view: { ...BOAT, zoom: 14 } });
 const { map } = chart;
-
-/** Covers all but the strips, with nothing to be seen. */
-const cover = {
-  id: "soundings",
-  type: "custom",
-  strips: null as readonly Strip[] | null,
-  asked: 0,
-  render() {},
-} satisfies CustomLayerInterface & { strips: readonly Strip[] | null; asked: number };
 
 const ship = chart.add(new OwnVessel());
 const nothing = { top: 0, right: 0, bottom: 0, left: 0 };
@@ -87,14 +76,8 @@ function pixels(): Promise<Uint8Array> {
   });
 }
 
-/** Lets the covering layer speak of strips, or not. */
-function coverBut(strips: readonly Strip[] | null): void {
-  if (map.getLayer(cover.id)) map.removeLayer(cover.id);
-  if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
-}
-
 const chartStage = {
-  ...{ chart, map, ship, anchor, boat: BOAT, colourAt, pixels, screen, coverBut },
+  ...{ chart, map, ship, anchor, boat: BOAT, colourAt, pixels, screen },
   loseContext: () => loseContext(map),
 };
 
