@@ -1,7 +1,7 @@
 // A year aboard against the first day, each in a browser profile of its own: what the skipper waits for may take half as long again.
 import { join } from "node:path";
 import { type BrowserContext, type Locator, chromium as playwright } from "playwright-core";
-import { bench } from "vitest";
+import { afterAll, bench } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -104,13 +104,11 @@ bench(
     const slow = rows.filter(([, { ratio }]) => !(ratio <= MOST)).map(([what]) => what);
     if (slow.length > 0) throw new Error(`more than ${MOST} times as long as on the first day: ${slow.join(", ")}`);
   },
-  {
-    ...{ iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 },
-    async teardown(_task, mode) {
-      if (mode !== "run") return;
-      await first.close();
-      await year.close();
-      await application.close();
-    },
-  },
+  { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 },
 );
+
+// Before the folders go.
+afterAll(async () => {
+  await Promise.all([first.close(), year.close()]);
+  await application.close();
+}, SLOW_MS);
