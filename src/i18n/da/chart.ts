@@ -59,6 +59,7 @@ export const daChart: Translation<"da", typeof chart> = {
   "chart.distance.noShore": "Ingen kyst inden for {dist}",
   "chart.distance.shoreUnavailable": "Afstand til kysten er ikke tilgængelig",
   "chart.noMap": "⚠ Denne browser kan ikke tegne kortet. Vagten fortsætter.",
+  "chart.opensOnChart": "⚠ Det åbner på kortet, som denne browser ikke kan tegne.",
   "chart.imageryFailed": "⚠ Luftfotos kunne ikke hentes. Prøver igen…",
   "chart.gpuGone.watching": "⚠ Denne enheds grafik gik i stå, og kortet med den. Vagten fortsætter.",
   "chart.gpuGone.reload": "⚠ Denne enheds grafik gik i stå, og kortet med den. Tryk her for at hente siden igen.",

@@ -60,6 +60,7 @@ export const deChart: Translation<"de", typeof chart> = {
   "chart.distance.noShore": "Kein Ufer innerhalb von {dist}",
   "chart.distance.shoreUnavailable": "Entfernung zum Ufer nicht verfügbar",
   "chart.noMap": "⚠ Dieser Browser kann die Karte nicht zeichnen. Die Wache geht weiter.",
+  "chart.opensOnChart": "⚠ Das öffnet sich auf der Karte, und die kann dieser Browser nicht zeichnen.",
   "chart.imageryFailed": "⚠ Luftbilder wurden nicht geladen. Neuer Versuch\u00a0…",
   "chart.gpuGone.watching": "⚠ Die Grafik dieses Geräts ist ausgefallen, und mit ihr die Karte. Die Wache geht weiter.",
   "chart.gpuGone.reload":

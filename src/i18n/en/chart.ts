@@ -56,6 +56,7 @@ export const chart = {
   "chart.distance.noShore": "No shore within {dist}",
   "chart.distance.shoreUnavailable": "Shore distance unavailable",
   "chart.noMap": "⚠ This browser can’t draw the chart. The watch goes on.",
+  "chart.opensOnChart": "⚠ This opens on the chart, which this browser can’t draw.",
   "chart.imageryFailed": "⚠ Aerial imagery failed to load. Retrying…",
   "chart.gpuGone.watching": "⚠ This device’s graphics stopped, and the chart with them. The watch goes on.",
   "chart.gpuGone.reload":

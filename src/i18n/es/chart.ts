@@ -59,6 +59,7 @@ export const esChart: Translation<"es", typeof chart> = {
   "chart.distance.noShore": "Sin costa a menos de {dist}",
   "chart.distance.shoreUnavailable": "Distancia a la costa no disponible",
   "chart.noMap": "⚠ Este navegador no puede dibujar la carta. La vigilancia sigue.",
+  "chart.opensOnChart": "⚠ Esto se abre en la carta, que este navegador no puede dibujar.",
   "chart.imageryFailed": "⚠ Las imágenes aéreas no se cargaron. Reintentando…",
   "chart.gpuGone.watching":
     "⚠ Los gráficos de este dispositivo se detuvieron, y con ellos la carta. La vigilancia sigue.",

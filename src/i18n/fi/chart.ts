@@ -59,6 +59,7 @@ export const fiChart: Translation<"fi", typeof chart> = {
   "chart.distance.noShore": "Rantaan on yli {dist}",
   "chart.distance.shoreUnavailable": "Etäisyyttä rantaan ei saada",
   "chart.noMap": "⚠ Tämä selain ei pysty piirtämään karttaa. Vahti jatkuu.",
+  "chart.opensOnChart": "⚠ Tämä avautuu kartalle, jota tämä selain ei pysty piirtämään.",
   "chart.imageryFailed": "⚠ Ilmakuvat eivät latautuneet. Yritetään uudelleen…",
   "chart.gpuGone.watching": "⚠ Tämän laitteen grafiikka pysähtyi ja kartta sen mukana. Vahti jatkuu.",
   "chart.gpuGone.reload":

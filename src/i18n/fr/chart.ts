@@ -60,6 +60,7 @@ export const frChart: Translation<"fr", typeof chart> = {
   "chart.distance.noShore": "Pas de côte à moins de {dist}",
   "chart.distance.shoreUnavailable": "Distance à la côte indisponible",
   "chart.noMap": "⚠ Ce navigateur ne peut pas dessiner la carte. La surveillance continue.",
+  "chart.opensOnChart": "⚠ Cela s’ouvre sur la carte, que ce navigateur ne peut pas dessiner.",
   "chart.imageryFailed": "⚠ Images aériennes non chargées. Nouvel essai…",
   "chart.gpuGone.watching":
     "⚠ L’affichage graphique de cet appareil s’est arrêté, et la carte avec lui. La surveillance continue.",

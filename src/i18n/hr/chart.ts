@@ -58,6 +58,7 @@ export const hrChart: Translation<"hr", typeof chart> = {
   "chart.distance.noShore": "Nema obale unutar {dist}",
   "chart.distance.shoreUnavailable": "Udaljenost do obale nije dostupna",
   "chart.noMap": "⚠ Ovaj preglednik ne može nacrtati kartu. Nadzor se nastavlja.",
+  "chart.opensOnChart": "⚠ To se otvara na karti, koju ovaj preglednik ne može nacrtati.",
   "chart.imageryFailed": "⚠ Snimke iz zraka nisu se učitale. Novi pokušaj…",
   "chart.gpuGone.watching": "⚠ Grafika ovog uređaja je stala, a s njom i karta. Nadzor se nastavlja.",
   "chart.gpuGone.reload":

@@ -60,6 +60,7 @@ export const itChart: Translation<"it", typeof chart> = {
   "chart.distance.noShore": "Nessuna costa entro {dist}",
   "chart.distance.shoreUnavailable": "Distanza dalla costa non disponibile",
   "chart.noMap": "⚠ Questo browser non può disegnare la carta. La sorveglianza continua.",
+  "chart.opensOnChart": "⚠ Si apre sulla carta, che questo browser non può disegnare.",
   "chart.imageryFailed": "⚠ Le immagini aeree non si sono caricate. Nuovo tentativo…",
   "chart.gpuGone.watching":
     "⚠ La grafica di questo dispositivo si è fermata, e con lei la carta. La sorveglianza continua.",

@@ -59,6 +59,7 @@ export const nbChart: Translation<"nb", typeof chart> = {
   "chart.distance.noShore": "Ikke land innen {dist}",
   "chart.distance.shoreUnavailable": "Avstanden til land er ikke tilgjengelig",
   "chart.noMap": "⚠ Denne nettleseren kan ikke tegne kartet. Vakten fortsetter.",
+  "chart.opensOnChart": "⚠ Dette åpnes på kartet, som denne nettleseren ikke kan tegne.",
   "chart.imageryFailed": "⚠ Flyfoto kunne ikke lastes. Prøver igjen…",
   "chart.gpuGone.watching": "⚠ Grafikken på denne enheten stoppet, og kartet med den. Vakten fortsetter.",
   "chart.gpuGone.reload":

@@ -59,6 +59,7 @@ export const nlChart: Translation<"nl", typeof chart> = {
   "chart.distance.noShore": "Geen kust binnen {dist}",
   "chart.distance.shoreUnavailable": "Afstand tot de kust niet beschikbaar",
   "chart.noMap": "⚠ Deze browser kan de kaart niet tekenen. De wacht gaat door.",
+  "chart.opensOnChart": "⚠ Dit opent op de kaart, en die kan deze browser niet tekenen.",
   "chart.imageryFailed": "⚠ Luchtfoto’s niet geladen. Nieuwe poging…",
   "chart.gpuGone.watching": "⚠ De grafische weergave van dit apparaat is gestopt, en de kaart ook. De wacht gaat door.",
   "chart.gpuGone.reload":

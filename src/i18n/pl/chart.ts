@@ -59,6 +59,7 @@ export const plChart: Translation<"pl", typeof chart> = {
   "chart.distance.noShore": "Brzeg dalej niż {dist}",
   "chart.distance.shoreUnavailable": "Odległość do brzegu niedostępna",
   "chart.noMap": "⚠ Ta przeglądarka nie może narysować mapy. Nadzór trwa.",
+  "chart.opensOnChart": "⚠ To otwiera się na mapie, której ta przeglądarka nie może narysować.",
   "chart.imageryFailed": "⚠ Zdjęć lotniczych nie wczytano. Ponawianie…",
   "chart.gpuGone.watching": "⚠ Grafika tego urządzenia się zatrzymała, a z nią mapa. Nadzór trwa.",
   "chart.gpuGone.reload":

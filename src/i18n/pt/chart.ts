@@ -60,6 +60,7 @@ export const ptChart: Translation<"pt", typeof chart> = {
   "chart.distance.noShore": "Sem costa a menos de {dist}",
   "chart.distance.shoreUnavailable": "Distância à costa indisponível",
   "chart.noMap": "⚠ Este navegador não consegue desenhar a carta. A vigilância continua.",
+  "chart.opensOnChart": "⚠ Isto abre na carta, que este navegador não consegue desenhar.",
   "chart.imageryFailed": "⚠ As imagens aéreas não foram carregadas. A tentar de novo…",
   "chart.gpuGone.watching": "⚠ Os gráficos deste dispositivo pararam, e com eles a carta. A vigilância continua.",
   "chart.gpuGone.reload":

@@ -58,6 +58,7 @@ export const svChart: Translation<"sv", typeof chart> = {
   "chart.distance.noShore": "Inget land inom {dist}",
   "chart.distance.shoreUnavailable": "Avståndet till land är inte tillgängligt",
   "chart.noMap": "⚠ Den här webbläsaren kan inte rita sjökortet. Vakten fortsätter.",
+  "chart.opensOnChart": "⚠ Detta öppnas på sjökortet, som den här webbläsaren inte kan rita.",
   "chart.imageryFailed": "⚠ Flygbilderna kunde inte laddas. Försöker igen…",
   "chart.gpuGone.watching": "⚠ Den här enhetens grafik stannade, och sjökortet med den. Vakten fortsätter.",
   "chart.gpuGone.reload":

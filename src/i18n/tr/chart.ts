@@ -58,6 +58,7 @@ export const trChart: Translation<"tr", typeof chart> = {
   "chart.distance.noShore": "{dist} içinde kıyı yok",
   "chart.distance.shoreUnavailable": "Kıyıya uzaklık alınamıyor",
   "chart.noMap": "⚠ Bu tarayıcı haritayı çizemiyor. Nöbet sürüyor.",
+  "chart.opensOnChart": "⚠ Bu, haritada açılır; bu tarayıcı haritayı çizemiyor.",
   "chart.imageryFailed": "⚠ Hava fotoğrafları yüklenemedi. Yeniden deneniyor…",
   "chart.gpuGone.watching": "⚠ Bu cihazın grafiği durdu, harita da onunla. Nöbet sürüyor.",
   "chart.gpuGone.reload": "⚠ Bu cihazın grafiği durdu, harita da onunla. Sayfayı yeniden yüklemek için buraya basın.",
