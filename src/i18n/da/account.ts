@@ -83,7 +83,7 @@ export const daAccount: Translation<"da", typeof account> = {
   "account.deleteFailed": "Kunne ikke slette kontoen. Prøv igen.",
   "account.deleteWatchArmed": "Ankervagten er slået til på denne enhed. Stop vagten først, og slet så kontoen.",
   "account.deleteWarning":
-    "Dette sletter din konto, dine uploadede instrument- og alarmlogge, dine rapporter, dine synkroniserede mærker, ruter og spor og din plads i besætninger og flotiller, og det kan ikke fortrydes. Dine billeder (også bådbilleder, du har tilføjet) og direkte beskeder slettes (billedfiler inden for et døgn); dine linjer i en båds besætningschat bliver, uden dit navn. Kort, mærker, ruter og spor, der allerede er på denne enhed, bliver på den.",
+    "Dette sletter din konto, dine uploadede instrument- og alarmlogge, dine rapporter, dine synkroniserede mærker, ruter og spor og din plads i besætninger og flotiller, og det kan ikke fortrydes. Dine billeder (også bådbilleder, du har tilføjet) og direkte beskeder slettes (billedfiler inden for et døgn); dine linjer i en båds besætningschat bliver kun, hvor andre stadig er om bord, og uden dit navn. Kort, mærker, ruter og spor, der allerede er på denne enhed, bliver på den.",
   "account.profile.title": "Din profil",
   "account.profile.aboutPlaceholder": "Et par linjer om dig. Skriv ikke, hvor du bor, eller hvordan man får fat i dig.",
   "account.profile.seenBy":
@@ -190,7 +190,7 @@ export const daAccount: Translation<"da", typeof account> = {
   "account.report.done": "Færdig",
   "account.block.title": "Blokér {name}?",
   "account.block.lead":
-    "{name} kan ikke længere skrive til dig, og I holder op med at se hinandens både, opslag og profiler. {name} får det ikke at vide. Du kan fjerne blokeringen under Konto › Blokerede personer.",
+    "{name} kan ikke længere skrive til dig, og I holder op med at se hinandens både, opslag og profiler. Lister, som I deler med hinanden, deles ikke længere. {name} får det ikke at vide. Du kan fjerne blokeringen under Konto › Blokerede personer.",
   "account.block.sharedCrew": "I er begge i besætningen på {boat}: der ser I stadig hinanden.",
   "account.block.block": "Blokér",
   "account.bug.sends": "Sender et billede af skærmen, din position og appens seneste log til Quillomarn.",

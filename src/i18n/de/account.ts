@@ -87,7 +87,7 @@ export const deAccount: Translation<"de", typeof account> = {
   "account.deleteFailed": "Das Konto konnte nicht gelöscht werden. Versuche es erneut.",
   "account.deleteWatchArmed": "Die Ankerwache ist auf diesem Gerät aktiv. Beende sie zuerst und lösche dann das Konto.",
   "account.deleteWarning":
-    "Das löscht dein Konto, deine hochgeladenen Instrumenten- und Alarmprotokolle, deine Meldungen, deine abgeglichenen Marken, Routen und Tracks und deine Plätze in Crews und Flottillen. Es lässt sich nicht rückgängig machen. Deine Fotos (auch Bootsfotos von dir) und direkten Nachrichten werden gelöscht (Fotodateien innerhalb eines Tages); deine Zeilen im Chat einer Crew bleiben, ohne deinen Namen. Karten, Marken, Routen und Tracks, die schon auf diesem Gerät sind, bleiben darauf.",
+    "Das löscht dein Konto, deine hochgeladenen Instrumenten- und Alarmprotokolle, deine Meldungen, deine abgeglichenen Marken, Routen und Tracks und deine Plätze in Crews und Flottillen. Es lässt sich nicht rückgängig machen. Deine Fotos (auch Bootsfotos von dir) und direkten Nachrichten werden gelöscht (Fotodateien innerhalb eines Tages); deine Zeilen im Chat einer Crew bleiben nur, wo noch andere an Bord sind, und ohne deinen Namen. Karten, Marken, Routen und Tracks, die schon auf diesem Gerät sind, bleiben darauf.",
   "account.profile.title": "Dein Profil",
   "account.profile.aboutPlaceholder":
     "Ein paar Zeilen über dich. Schreib nicht, wo du wohnst oder wie man dich erreicht.",
@@ -195,7 +195,7 @@ export const deAccount: Translation<"de", typeof account> = {
   "account.report.done": "Fertig",
   "account.block.title": "{name} blockieren?",
   "account.block.lead":
-    "{name} kann dir nicht mehr schreiben, und ihr seht Boote, Beiträge und Profile voneinander nicht mehr. {name} erfährt es nicht. Freigeben kannst du unter Konto › Blockierte Personen.",
+    "{name} kann dir nicht mehr schreiben, und ihr seht Boote, Beiträge und Profile voneinander nicht mehr. Listen, die ihr miteinander teilt, sind dann nicht mehr geteilt. {name} erfährt es nicht. Freigeben kannst du unter Konto › Blockierte Personen.",
   "account.block.sharedCrew": "Ihr seid beide in der Crew von {boat}: Dort seht ihr euch weiter.",
   "account.block.block": "Blockieren",
   "account.bug.sends": "Sendet Quillomarn ein Bildschirmfoto, deine Position und das letzte Protokoll der App.",

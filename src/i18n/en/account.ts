@@ -86,7 +86,7 @@ export const account = {
   "account.deleteFailed": "Could not delete the account. Try again.",
   "account.deleteWatchArmed": "Anchor watch is armed on this device. Stop the watch first, then delete the account.",
   "account.deleteWarning":
-    "This deletes your account, your uploaded instrument and alarm logs, your reports, your synced marks, routes and tracks, and your crew and flotilla memberships, and cannot be undone. Your photos (boat photos you added too) and direct messages are deleted (photo files within a day); your lines in a boat’s crew chat stay, without your name. Charts, marks, routes and tracks already on this device stay on it.",
+    "This deletes your account, your uploaded instrument and alarm logs, your reports, your synced marks, routes and tracks, and your crew and flotilla memberships, and cannot be undone. Your photos (boat photos you added too) and direct messages are deleted (photo files within a day); your lines in a boat’s crew chat stay, without your name, only while others are aboard. Charts, marks, routes and tracks already on this device stay on it.",
   // the user's own profile: who sees it, the profile link and its refusals, names the server refuses, the blocked-people row, the profile photo
   "account.profile.title": "Your profile",
   "account.profile.aboutPlaceholder": "A few lines about you. Don’t put where you live or how to reach you.",
@@ -198,7 +198,7 @@ export const account = {
   // the confirmation that blocks a person
   "account.block.title": "Block {name}?",
   "account.block.lead":
-    "{name} can no longer message you, and you stop seeing each other’s boats, posts and profiles. {name} is not told. You can unblock in Account › Blocked people.",
+    "{name} can no longer message you, and you stop seeing each other’s boats, posts and profiles. Lists that you share with each other are no longer shared. {name} is not told. You can unblock in Account › Blocked people.",
   "account.block.sharedCrew": "You’re both in {boat}’s crew: you’ll still see each other there.",
   "account.block.block": "Block",
   // the bug report with an optional screenshot: what it sends, the draft, the sending states

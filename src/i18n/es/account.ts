@@ -89,7 +89,7 @@ export const esAccount: Translation<"es", typeof account> = {
   "account.deleteWatchArmed":
     "La vigilancia del ancla está activa en este dispositivo. Termínala antes y después elimina la cuenta.",
   "account.deleteWarning":
-    "Esto elimina tu cuenta, los registros de instrumentos y alarmas que has subido, tus informes, tus marcas, rutas y tracks sincronizados, y tu pertenencia a tripulaciones y flotillas, y no se puede deshacer. Tus fotos (también las que añadiste a barcos) y tus mensajes directos se eliminan (los archivos de las fotos, en un día); lo que escribiste en el chat de la tripulación de un barco se queda, sin tu nombre. Las cartas, marcas, rutas y tracks que ya están en este dispositivo se quedan en él.",
+    "Esto elimina tu cuenta, los registros de instrumentos y alarmas que has subido, tus informes, tus marcas, rutas y tracks sincronizados, y tu pertenencia a tripulaciones y flotillas, y no se puede deshacer. Tus fotos (también las que añadiste a barcos) y tus mensajes directos se eliminan (los archivos de las fotos, en un día); lo que escribiste en el chat de la tripulación de un barco se queda, sin tu nombre, solo si hay alguien más a bordo. Las cartas, marcas, rutas y tracks que ya están en este dispositivo se quedan en él.",
   "account.profile.title": "Tu perfil",
   "account.profile.aboutPlaceholder": "Unas líneas sobre ti. No pongas dónde vives ni cómo contactarte.",
   "account.profile.seenBy":
@@ -197,7 +197,7 @@ export const esAccount: Translation<"es", typeof account> = {
   "account.report.done": "Listo",
   "account.block.title": "¿Bloquear a {name}?",
   "account.block.lead":
-    "{name} ya no puede enviarte mensajes, y cada uno deja de ver los barcos, publicaciones y perfil del otro. No se avisa a {name}. Puedes desbloquear en Cuenta › Personas bloqueadas.",
+    "{name} ya no puede enviarte mensajes, y cada uno deja de ver los barcos, publicaciones y perfil del otro. Las listas que compartís dejan de estar compartidas. No se avisa a {name}. Puedes desbloquear en Cuenta › Personas bloqueadas.",
   "account.block.sharedCrew": "Los dos estáis en la tripulación de {boat}: ahí os seguiréis viendo.",
   "account.block.block": "Bloquear",
   "account.bug.sends": "Envía a Quillomarn una captura de esta pantalla, tu posición y el registro reciente de la app.",

@@ -86,7 +86,7 @@ export const fiAccount: Translation<"fi", typeof account> = {
   "account.deleteFailed": "Tiliä ei voitu poistaa. Yritä uudelleen.",
   "account.deleteWatchArmed": "Tällä laitteella on ankkurivahti päällä. Lopeta ensin vahti ja poista sitten tili.",
   "account.deleteWarning":
-    "Tämä poistaa tilisi, lähettämäsi mittari- ja hälytyslokit, raporttisi, synkronoidut merkkisi, suunnitelmasi ja reittisi sekä jäsenyytesi miehistöissä ja flotilloissa, eikä sitä voi kumota. Kuvasi (myös lisäämäsi veneiden kuvat) ja yksityisviestisi poistetaan (kuvatiedostot vuorokauden kuluessa); veneen miehistökeskusteluun kirjoittamasi jää ilman nimeäsi. Tällä laitteella jo olevat kartat, merkit, suunnitelmat ja reitit pysyvät siinä.",
+    "Tämä poistaa tilisi, lähettämäsi mittari- ja hälytyslokit, raporttisi, synkronoidut merkkisi, suunnitelmasi ja reittisi sekä jäsenyytesi miehistöissä ja flotilloissa, eikä sitä voi kumota. Kuvasi (myös lisäämäsi veneiden kuvat) ja yksityisviestisi poistetaan (kuvatiedostot vuorokauden kuluessa); veneen miehistökeskusteluun kirjoittamasi jää ilman nimeäsi vain, jos veneessä on vielä muita. Tällä laitteella jo olevat kartat, merkit, suunnitelmat ja reitit pysyvät siinä.",
   "account.profile.title": "Profiilisi",
   "account.profile.aboutPlaceholder": "Muutama rivi sinusta. Älä kerro, missä asut tai miten sinut tavoittaa.",
   "account.profile.seenBy":
@@ -193,7 +193,7 @@ export const fiAccount: Translation<"fi", typeof account> = {
   "account.report.done": "Valmis",
   "account.block.title": "Estetäänkö {name}?",
   "account.block.lead":
-    "{name} ei voi enää lähettää sinulle viestejä, ettekä enää näe toistenne veneitä, julkaisuja ja profiileja. {name} ei saa siitä ilmoitusta. Eston voi poistaa kohdassa Tili › Estetyt henkilöt.",
+    "{name} ei voi enää lähettää sinulle viestejä, ettekä enää näe toistenne veneitä, julkaisuja ja profiileja. Toisillenne jakamanne luettelot eivät ole enää jaettuja. {name} ei saa siitä ilmoitusta. Eston voi poistaa kohdassa Tili › Estetyt henkilöt.",
   "account.block.sharedCrew": "Olette molemmat veneen {boat} miehistössä: siellä näette yhä toisenne.",
   "account.block.block": "Estä",
   "account.bug.sends":

@@ -90,7 +90,7 @@ export const frAccount: Translation<"fr", typeof account> = {
   "account.deleteWatchArmed":
     "La surveillance du mouillage est active sur cet appareil. Arrêtez-la d’abord, puis supprimez le compte.",
   "account.deleteWarning":
-    "Cela supprime votre compte, les journaux des instruments et des alarmes que vous avez envoyés, vos rapports, vos repères, routes et traces synchronisés, et votre place dans les équipages et flottilles. C’est irréversible. Vos photos (y compris celles ajoutées à des bateaux) et vos messages directs sont supprimés (les fichiers des photos en un jour) ; ce que vous avez écrit dans la conversation d’un équipage reste, sans votre nom. Les cartes, repères, routes et traces déjà sur cet appareil y restent.",
+    "Cela supprime votre compte, les journaux des instruments et des alarmes que vous avez envoyés, vos rapports, vos repères, routes et traces synchronisés, et votre place dans les équipages et flottilles. C’est irréversible. Vos photos (y compris celles ajoutées à des bateaux) et vos messages directs sont supprimés (les fichiers des photos en un jour) ; ce que vous avez écrit dans la conversation d’un équipage ne reste, sans votre nom, que si d’autres sont encore à bord. Les cartes, repères, routes et traces déjà sur cet appareil y restent.",
   "account.profile.title": "Votre profil",
   "account.profile.aboutPlaceholder": "Quelques lignes sur vous. Ne mettez ni où vous habitez ni comment vous joindre.",
   "account.profile.seenBy":
@@ -198,7 +198,7 @@ export const frAccount: Translation<"fr", typeof account> = {
   "account.report.done": "Terminé",
   "account.block.title": "Bloquer {name} ?",
   "account.block.lead":
-    "{name} ne peut plus vous écrire, et chacun cesse de voir les bateaux, les publications et le profil de l’autre. {name} n’en est pas averti. Vous pouvez débloquer dans Compte › Personnes bloquées.",
+    "{name} ne peut plus vous écrire, et chacun cesse de voir les bateaux, les publications et le profil de l’autre. Les listes que vous partagez entre vous ne sont plus partagées. {name} n’en est pas averti. Vous pouvez débloquer dans Compte › Personnes bloquées.",
   "account.block.sharedCrew": "Vous êtes tous deux dans l’équipage de {boat} : vous vous y verrez encore.",
   "account.block.block": "Bloquer",
   "account.bug.sends": "Envoie à Quillomarn une capture de cet écran, votre position et le journal récent de l’app.",

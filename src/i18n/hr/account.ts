@@ -85,7 +85,7 @@ export const hrAccount: Translation<"hr", typeof account> = {
   "account.deleteFailed": "Račun se nije mogao izbrisati. Pokušajte ponovno.",
   "account.deleteWatchArmed": "Na ovom je uređaju uključen nadzor sidra. Najprije ga zaustavite pa izbrišite račun.",
   "account.deleteWarning":
-    "Time se briše vaš račun, poslani zapisi instrumenata i alarma, vaše prijave problema, sinkronizirane oznake, rute i tragovi te članstvo u posadama i flotilama. To se ne može poništiti. Vaše fotografije (i one brodova koje ste dodali) i izravne poruke brišu se (datoteke fotografija unutar jednog dana); vaši retci u razgovoru posade ostaju, bez vašeg imena. Karte, oznake, rute i tragovi koji su već na ovom uređaju ostaju na njemu.",
+    "Time se briše vaš račun, poslani zapisi instrumenata i alarma, vaše prijave problema, sinkronizirane oznake, rute i tragovi te članstvo u posadama i flotilama. To se ne može poništiti. Vaše fotografije (i one brodova koje ste dodali) i izravne poruke brišu se (datoteke fotografija unutar jednog dana); vaši retci u razgovoru posade ostaju, bez vašeg imena, samo ako na brodu još ima drugih. Karte, oznake, rute i tragovi koji su već na ovom uređaju ostaju na njemu.",
   "account.profile.title": "Vaš profil",
   "account.profile.aboutPlaceholder": "Nekoliko redaka o vama. Ne pišite gdje živite ni kako do vas doći.",
   "account.profile.seenBy":
@@ -191,7 +191,7 @@ export const hrAccount: Translation<"hr", typeof account> = {
   "account.report.done": "Gotovo",
   "account.block.title": "Blokirati: {name}?",
   "account.block.lead":
-    "{name} vam više ne može pisati i više ne vidite brodove, objave i profile jedno drugoga. {name} o tome ne dobiva obavijest. Deblokirati možete pod Račun › Blokirane osobe.",
+    "{name} vam više ne može pisati i više ne vidite brodove, objave i profile jedno drugoga. Popisi koje dijelite jedno s drugim više nisu zajednički. {name} o tome ne dobiva obavijest. Deblokirati možete pod Račun › Blokirane osobe.",
   "account.block.sharedCrew": "Oboje ste u posadi broda {boat}: tamo ćete se i dalje vidjeti.",
   "account.block.block": "Blokiraj",
   "account.bug.sends": "Šalje Quillomarnu snimku ovog zaslona, vaš položaj i nedavni zapis aplikacije.",

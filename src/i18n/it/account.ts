@@ -86,7 +86,7 @@ export const itAccount: Translation<"it", typeof account> = {
   "account.deleteWatchArmed":
     "Su questo dispositivo è attiva la sorveglianza dell’ancora. Prima fermala, poi elimina l’account.",
   "account.deleteWarning":
-    "Elimina il tuo account, i registri degli strumenti e degli allarmi caricati, le tue segnalazioni, i segnaposti, le rotte e le tracce sincronizzati, e la tua presenza in equipaggi e flottiglie. Non si può annullare. Le tue foto (anche quelle di barche) e i messaggi diretti vengono eliminati (i file delle foto entro un giorno); le tue righe nella chat di un equipaggio restano, senza il tuo nome. Carte, segnaposti, rotte e tracce già su questo dispositivo ci restano.",
+    "Elimina il tuo account, i registri degli strumenti e degli allarmi caricati, le tue segnalazioni, i segnaposti, le rotte e le tracce sincronizzati, e la tua presenza in equipaggi e flottiglie. Non si può annullare. Le tue foto (anche quelle di barche) e i messaggi diretti vengono eliminati (i file delle foto entro un giorno); le tue righe nella chat di un equipaggio restano, senza il tuo nome, solo se a bordo c’è ancora qualcun altro. Carte, segnaposti, rotte e tracce già su questo dispositivo ci restano.",
   "account.profile.title": "Il tuo profilo",
   "account.profile.aboutPlaceholder": "Due righe su di te. Non scrivere dove abiti o come raggiungerti.",
   "account.profile.seenBy":
@@ -193,7 +193,7 @@ export const itAccount: Translation<"it", typeof account> = {
   "account.report.done": "Fatto",
   "account.block.title": "Bloccare {name}?",
   "account.block.lead":
-    "{name} non può più scriverti, e non vedete più barche, post e profili l’uno dell’altro. {name} non lo viene a sapere. Puoi sbloccare in Account › Persone bloccate.",
+    "{name} non può più scriverti, e non vedete più barche, post e profili l’uno dell’altro. Gli elenchi che condividete tra voi non sono più condivisi. {name} non lo viene a sapere. Puoi sbloccare in Account › Persone bloccate.",
   "account.block.sharedCrew": "Siete entrambi nell’equipaggio di {boat}: lì vi vedrete ancora.",
   "account.block.block": "Blocca",
   "account.bug.sends": "Invia a Quillomarn una schermata, la tua posizione e il registro recente dell’app.",

@@ -83,7 +83,7 @@ export const nbAccount: Translation<"nb", typeof account> = {
   "account.deleteFailed": "Kunne ikke slette kontoen. Prøv igjen.",
   "account.deleteWatchArmed": "Ankervakten er på i denne enheten. Stopp vakten først, og slett så kontoen.",
   "account.deleteWarning":
-    "Dette sletter kontoen din, de opplastede instrument- og alarmloggene, rapportene, de synkroniserte merkene, rutene og sporene, og plassen din i mannskap og flotiljer, og det kan ikke angres. Bildene dine (også båtbilder du har lagt til) og direktemeldinger slettes (bildefiler innen et døgn); linjene dine i mannskapschatten til en båt blir, uten navnet ditt. Kart, merker, ruter og spor som allerede er på denne enheten, blir på den.",
+    "Dette sletter kontoen din, de opplastede instrument- og alarmloggene, rapportene, de synkroniserte merkene, rutene og sporene, og plassen din i mannskap og flotiljer, og det kan ikke angres. Bildene dine (også båtbilder du har lagt til) og direktemeldinger slettes (bildefiler innen et døgn); linjene dine i mannskapschatten til en båt blir bare der andre fortsatt er om bord, og uten navnet ditt. Kart, merker, ruter og spor som allerede er på denne enheten, blir på den.",
   "account.profile.title": "Profilen din",
   "account.profile.aboutPlaceholder": "Noen linjer om deg. Ikke skriv hvor du bor eller hvordan man når deg.",
   "account.profile.seenBy":
@@ -189,7 +189,7 @@ export const nbAccount: Translation<"nb", typeof account> = {
   "account.report.done": "Ferdig",
   "account.block.title": "Blokkere {name}?",
   "account.block.lead":
-    "{name} kan ikke lenger skrive til deg, og dere slutter å se båtene, innleggene og profilene til hverandre. {name} får ikke vite det. Du kan fjerne blokkeringen under Konto › Blokkerte personer.",
+    "{name} kan ikke lenger skrive til deg, og dere slutter å se båtene, innleggene og profilene til hverandre. Lister dere deler med hverandre, deles ikke lenger. {name} får ikke vite det. Du kan fjerne blokkeringen under Konto › Blokkerte personer.",
   "account.block.sharedCrew": "Dere er begge i mannskapet på {boat}: der ser dere fortsatt hverandre.",
   "account.block.block": "Blokker",
   "account.bug.sends": "Sender et bilde av skjermen, posisjonen din og den siste loggen til appen til Quillomarn.",

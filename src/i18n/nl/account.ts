@@ -85,7 +85,7 @@ export const nlAccount: Translation<"nl", typeof account> = {
   "account.deleteWatchArmed":
     "De ankerwacht staat aan op dit apparaat. Stop eerst de wacht en verwijder dan het account.",
   "account.deleteWarning":
-    "Dit verwijdert je account, je geüploade instrument- en alarmlogs, je meldingen, je gesynchroniseerde markeringen, routes en tracks, en je plek in bemanningen en flottieljes, en is niet terug te draaien. Je foto’s (ook de bootfoto’s die je toevoegde) en privéberichten worden verwijderd (fotobestanden binnen een dag); je regels in het gesprek van een bemanning blijven, zonder je naam. Kaarten, markeringen, routes en tracks die al op dit apparaat staan, blijven erop.",
+    "Dit verwijdert je account, je geüploade instrument- en alarmlogs, je meldingen, je gesynchroniseerde markeringen, routes en tracks, en je plek in bemanningen en flottieljes, en is niet terug te draaien. Je foto’s (ook de bootfoto’s die je toevoegde) en privéberichten worden verwijderd (fotobestanden binnen een dag); je regels in het gesprek van een bemanning blijven alleen als er nog anderen aan boord zijn, zonder je naam. Kaarten, markeringen, routes en tracks die al op dit apparaat staan, blijven erop.",
   "account.profile.title": "Je profiel",
   "account.profile.aboutPlaceholder":
     "Een paar regels over jou. Zet er niet in waar je woont of hoe je te bereiken bent.",
@@ -193,7 +193,7 @@ export const nlAccount: Translation<"nl", typeof account> = {
   "account.report.done": "Klaar",
   "account.block.title": "{name} blokkeren?",
   "account.block.lead":
-    "{name} kan je geen berichten meer sturen, en jullie zien elkaars boten, posts en profielen niet meer. {name} krijgt dit niet te horen. Deblokkeren kan bij Account › Geblokkeerde mensen.",
+    "{name} kan je geen berichten meer sturen, en jullie zien elkaars boten, posts en profielen niet meer. Lijsten die jullie met elkaar delen, zijn niet meer gedeeld. {name} krijgt dit niet te horen. Deblokkeren kan bij Account › Geblokkeerde mensen.",
   "account.block.sharedCrew": "Jullie zitten allebei in de bemanning van {boat}: daar zien jullie elkaar nog wel.",
   "account.block.block": "Blokkeren",
   "account.bug.sends":

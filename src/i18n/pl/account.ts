@@ -88,7 +88,7 @@ export const plAccount: Translation<"pl", typeof account> = {
   "account.deleteFailed": "Nie udało się usunąć konta. Spróbuj ponownie.",
   "account.deleteWatchArmed": "Na tym urządzeniu jest włączony nadzór kotwicy. Najpierw go zakończ, potem usuń konto.",
   "account.deleteWarning":
-    "To usuwa twoje konto, wysłane dzienniki przyrządów i alarmów, zgłoszenia, zsynchronizowane znaczniki, trasy i ślady oraz członkostwo w załogach i flotyllach, i nie można tego cofnąć. Twoje zdjęcia (także dodane zdjęcia jachtów) i wiadomości prywatne są usuwane (pliki zdjęć w ciągu doby); twoje słowa w czacie załogi jachtu zostają, bez imienia. Mapy, znaczniki, trasy i ślady, które są na tym urządzeniu, zostają na nim.",
+    "To usuwa twoje konto, wysłane dzienniki przyrządów i alarmów, zgłoszenia, zsynchronizowane znaczniki, trasy i ślady oraz członkostwo w załogach i flotyllach, i nie można tego cofnąć. Twoje zdjęcia (także dodane zdjęcia jachtów) i wiadomości prywatne są usuwane (pliki zdjęć w ciągu doby); twoje słowa w czacie załogi jachtu zostają, bez imienia, tylko gdy na pokładzie jest jeszcze ktoś inny. Mapy, znaczniki, trasy i ślady, które są na tym urządzeniu, zostają na nim.",
   "account.profile.title": "Twój profil",
   "account.profile.aboutPlaceholder":
     "Kilka zdań o tobie. Nie podawaj, gdzie mieszkasz ani jak się z tobą skontaktować.",
@@ -195,7 +195,7 @@ export const plAccount: Translation<"pl", typeof account> = {
   "account.report.done": "Gotowe",
   "account.block.title": "Zablokować: {name}?",
   "account.block.lead":
-    "{name} nie będzie już do ciebie pisać, a wy przestaniecie widzieć nawzajem swoje jachty, wpisy i profile. {name} nie dostanie o tym informacji. Odblokujesz w Konto › Zablokowane osoby.",
+    "{name} nie będzie już do ciebie pisać, a wy przestaniecie widzieć nawzajem swoje jachty, wpisy i profile. Listy, które sobie udostępniacie, przestaną być wspólne. {name} nie dostanie o tym informacji. Odblokujesz w Konto › Zablokowane osoby.",
   "account.block.sharedCrew": "Jesteście w tej samej załodze jachtu {boat}: tam nadal będziecie się widzieć.",
   "account.block.block": "Zablokuj",
   "account.bug.sends": "Wysyła do Quillomarn zrzut tego ekranu, twoją pozycję i ostatni dziennik aplikacji.",

@@ -87,7 +87,7 @@ export const ptAccount: Translation<"pt", typeof account> = {
   "account.deleteWatchArmed":
     "A vigilância da âncora está ativa neste dispositivo. Termine-a primeiro e depois elimine a conta.",
   "account.deleteWarning":
-    "Isto elimina a sua conta, os registos de instrumentos e alarmes que enviou, os seus relatórios, as suas marcas, rotas e trajetos sincronizados, e a sua pertença a tripulações e flotilhas, e não pode ser desfeito. As suas fotos (também as que adicionou a barcos) e mensagens diretas são eliminadas (os ficheiros das fotos dentro de um dia); o que escreveu na conversa da tripulação de um barco fica, sem o seu nome. As cartas, marcas, rotas e trajetos que já estão neste dispositivo ficam nele.",
+    "Isto elimina a sua conta, os registos de instrumentos e alarmes que enviou, os seus relatórios, as suas marcas, rotas e trajetos sincronizados, e a sua pertença a tripulações e flotilhas, e não pode ser desfeito. As suas fotos (também as que adicionou a barcos) e mensagens diretas são eliminadas (os ficheiros das fotos dentro de um dia); o que escreveu na conversa da tripulação de um barco só fica, sem o seu nome, se ainda houver outros a bordo. As cartas, marcas, rotas e trajetos que já estão neste dispositivo ficam nele.",
   "account.profile.title": "O seu perfil",
   "account.profile.aboutPlaceholder": "Algumas linhas sobre si. Não ponha onde vive nem como o contactar.",
   "account.profile.seenBy":
@@ -195,7 +195,7 @@ export const ptAccount: Translation<"pt", typeof account> = {
   "account.report.done": "Concluído",
   "account.block.title": "Bloquear {name}?",
   "account.block.lead":
-    "{name} deixa de poder enviar-lhe mensagens, e cada um deixa de ver os barcos, as publicações e o perfil do outro. {name} não é avisado. Pode desbloquear em Conta › Pessoas bloqueadas.",
+    "{name} deixa de poder enviar-lhe mensagens, e cada um deixa de ver os barcos, as publicações e o perfil do outro. As listas que partilham um com o outro deixam de ser partilhadas. {name} não é avisado. Pode desbloquear em Conta › Pessoas bloqueadas.",
   "account.block.sharedCrew": "Estão ambos na tripulação de {boat}: aí continuam a ver-se.",
   "account.block.block": "Bloquear",
   "account.bug.sends": "Envia ao Quillomarn uma captura deste ecrã, a sua posição e o registo recente da app.",

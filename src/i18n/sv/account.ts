@@ -83,7 +83,7 @@ export const svAccount: Translation<"sv", typeof account> = {
   "account.deleteFailed": "Kunde inte ta bort kontot. Försök igen.",
   "account.deleteWatchArmed": "Ankarvakten är på i den här enheten. Stoppa vakten först och ta sedan bort kontot.",
   "account.deleteWarning":
-    "Detta tar bort ditt konto, dina uppladdade instrument- och larmloggar, dina rapporter, dina synkroniserade märken, rutter och spår, och din plats i besättningar och flottiljer, och kan inte ångras. Dina foton (även båtfoton du har lagt till) och direktmeddelanden tas bort (fotofiler inom ett dygn); dina rader i en båts besättningschatt finns kvar, utan ditt namn. Sjökort, märken, rutter och spår som redan finns på den här enheten blir kvar på den.",
+    "Detta tar bort ditt konto, dina uppladdade instrument- och larmloggar, dina rapporter, dina synkroniserade märken, rutter och spår, och din plats i besättningar och flottiljer, och kan inte ångras. Dina foton (även båtfoton du har lagt till) och direktmeddelanden tas bort (fotofiler inom ett dygn); dina rader i en båts besättningschatt finns kvar bara om andra är kvar ombord, och utan ditt namn. Sjökort, märken, rutter och spår som redan finns på den här enheten blir kvar på den.",
   "account.profile.title": "Din profil",
   "account.profile.aboutPlaceholder": "Några rader om dig. Skriv inte var du bor eller hur man når dig.",
   "account.profile.seenBy":
@@ -189,7 +189,7 @@ export const svAccount: Translation<"sv", typeof account> = {
   "account.report.done": "Klart",
   "account.block.title": "Blockera {name}?",
   "account.block.lead":
-    "{name} kan inte längre skriva till dig, och ni slutar se varandras båtar, inlägg och profiler. {name} får inte veta det. Du kan avblockera under Konto › Blockerade personer.",
+    "{name} kan inte längre skriva till dig, och ni slutar se varandras båtar, inlägg och profiler. Listor som ni delar med varandra delas inte längre. {name} får inte veta det. Du kan avblockera under Konto › Blockerade personer.",
   "account.block.sharedCrew": "Ni är båda i besättningen på {boat}: där ser ni fortfarande varandra.",
   "account.block.block": "Blockera",
   "account.bug.sends": "Skickar en bild av skärmen, din position och appens senaste logg till Quillomarn.",

@@ -83,7 +83,7 @@ export const trAccount: Translation<"tr", typeof account> = {
   "account.deleteFailed": "Hesap silinemedi. Yeniden deneyin.",
   "account.deleteWatchArmed": "Bu cihazda demir nöbeti kurulu. Önce nöbeti durdurun, sonra hesabı silin.",
   "account.deleteWarning":
-    "Bu işlem hesabınızı, yüklenen gösterge ve alarm kayıtlarınızı, raporlarınızı, eşitlenen işaretlerinizi, güzergâhlarınızı ve izlerinizi, mürettebat ve filotilla üyeliklerinizi siler; geri alınamaz. Fotoğraflarınız (eklediğiniz tekne fotoğrafları da) ve özel mesajlarınız silinir (fotoğraf dosyaları bir gün içinde); bir teknenin mürettebat sohbetindeki yazdıklarınız adınız olmadan kalır. Bu cihazdaki haritalar, işaretler, güzergâhlar ve izler cihazda kalır.",
+    "Bu işlem hesabınızı, yüklenen gösterge ve alarm kayıtlarınızı, raporlarınızı, eşitlenen işaretlerinizi, güzergâhlarınızı ve izlerinizi, mürettebat ve filotilla üyeliklerinizi siler; geri alınamaz. Fotoğraflarınız (eklediğiniz tekne fotoğrafları da) ve özel mesajlarınız silinir (fotoğraf dosyaları bir gün içinde); bir teknenin mürettebat sohbetindeki yazdıklarınız, yalnızca teknede başkaları da varsa, adınız olmadan kalır. Bu cihazdaki haritalar, işaretler, güzergâhlar ve izler cihazda kalır.",
   "account.profile.title": "Profiliniz",
   "account.profile.aboutPlaceholder":
     "Hakkınızda birkaç satır. Nerede oturduğunuzu veya size nasıl ulaşılacağını yazmayın.",
@@ -191,7 +191,7 @@ export const trAccount: Translation<"tr", typeof account> = {
   "account.report.done": "Bitti",
   "account.block.title": "{name} engellensin mi?",
   "account.block.lead":
-    "{name} artık size mesaj gönderemez; birbirinizin teknelerini, gönderilerini ve profillerini görmezsiniz. {name} bundan haberdar edilmez. Engeli Hesap › Engellenen kişiler bölümünden kaldırabilirsiniz.",
+    "{name} artık size mesaj gönderemez; birbirinizin teknelerini, gönderilerini ve profillerini görmezsiniz. Birbirinizle paylaştığınız listeler artık paylaşılmaz. {name} bundan haberdar edilmez. Engeli Hesap › Engellenen kişiler bölümünden kaldırabilirsiniz.",
   "account.block.sharedCrew": "İkiniz de {boat} mürettebatındasınız: orada yine birbirinizi görürsünüz.",
   "account.block.block": "Engelle",
   "account.bug.sends": "Bu ekranın görüntüsünü, konumunuzu ve uygulamanın son kaydını Quillomarn’e gönderir.",

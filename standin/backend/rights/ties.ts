@@ -47,12 +47,16 @@ const TIES: Readonly<Record<string, Tie>> = {
       "saying where a boat is": `UPDATE boat_live SET ${NO_LEASE} WHERE device IS NOT NULL AND account IS NULL`,
     },
   },
-  /** Between a boat and her owner. Whoever gets her shows her to nobody before choosing so. */
+  /**
+   * Between a boat and her owner. Whoever gets her shows her to nobody before choosing so. Her photos are hers, as her
+   * description is: nobody else could take one away.
+   */
   ownership: {
     ends: {
       sold: [
         `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs
         WHERE vessel = :vessel`,
+        "UPDATE photos SET author = :buyer WHERE kind = 'boat' AND vessel = :vessel",
       ],
     },
     hangs: {
