@@ -8,6 +8,8 @@ import { servedApplication } from "./servedApplication.ts";
 const served = servedApplication(["--disable-3d-apis"]);
 let ada: Page;
 let ben: Page;
+/** Ada's boat had it until an account was deleted. */
+let goneId: string;
 
 async function open(account: { readonly email: string }): Promise<Page> {
   // Far outside the boat's circle.
@@ -35,7 +37,9 @@ const press = (page: Page, name: string) => page.getByRole("button", { name, exa
 
 beforeAll(async () => {
   [ada, ben] = [await open(served.application.account), await open(served.application.second)];
-  await command(ada, "crew.start", { vesselId: null, name: "" });
+  goneId = await ada.evaluate(() => JSON.parse(localStorage.getItem("quillomarn:vessels") ?? "").active);
+  served.application.backend.db.run("INSERT INTO gone_boats VALUES (:goneId)", { goneId });
+  await command(ada, "crew.start", { vesselId: goneId, name: "" });
   await command(ada, "crew.invite");
   const code = await ada.waitForFunction(() => Reflect.get(window, "crewView")?.pairing.code);
   await command(ben, "crew.join", { code: await code.jsonValue() });
@@ -43,6 +47,15 @@ beforeAll(async () => {
     await page.waitForFunction(() => Reflect.get(window, "crewView")?.members[0]?.live);
   }
 }, 12 * SLOW_MS);
+
+test("a boat whose account was deleted goes on under another id, with her crew", async () => {
+  const boatOf = async (page: Page) => (await crewOf(page))?.crew?.vessel?.id;
+  await expect.poll(() => boatOf(ada), { timeout: SLOW_MS }).not.toBe(goneId);
+  const id = await boatOf(ada);
+  await expect.poll(() => boatOf(ben)).toBe(id);
+  const seats = () => served.application.backend.db.all("SELECT vessel FROM seats WHERE vessel = :id", { id: `${id}` });
+  await expect.poll(seats, { timeout: SLOW_MS }).toHaveLength(2);
+});
 
 test(
   "a tab that does not watch sets no anchor, though it knows where it is",
@@ -115,7 +128,7 @@ test(
     await link("friend=nobodys");
     await ben.getByRole("dialog").getByText("This friend link isn’t valid.").waitFor();
     await link("trip=nobodys");
-    await ben.locator(".qm-toast").getByText("This browser can’t draw the chart.").waitFor();
+    await ben.locator(".qm-toast").getByText("This opens on the chart").waitFor();
   },
   5 * SLOW_MS,
 );

@@ -56,6 +56,17 @@ export function joinVessels(parts: PageParts): void {
   const answered = () => follow(true);
   core.onWatchState(() => follow());
 
+  boats.gone.add((id) => {
+    const { crew: own, self } = crew.view;
+    if (own?.vessel?.id !== id || !self.captain || !mayChangeActive()) return;
+    const vessel = vessels.renew(id) ?? vessels.active;
+    if (!vessel) return;
+    const values = { ...vessel.settings, vesselId: vessel.id, vesselName: vessel.name };
+    crew.send({ type: "crew.captain-settings", values });
+    // A track's line is found by the vessel's id.
+    crew.send({ type: "crew.track", on: true, start: Date.now() });
+  });
+
   const page = new VesselsPage({
     ...{ vessels, sync, answered },
     aboard: () => crew.view.crew?.vessel?.id ?? null,

@@ -16,6 +16,7 @@ function made(texts = new Map<string, string>()) {
     deviceId: () => "d",
     identity: () => now.boat,
     changed: () => {},
+    gone: (vesselId: string) => void calls.push(`gone ${vesselId}`),
     call: async (name: string, args: object) => {
       calls.push(`${name.split("_")[0]} ${(args as { p_vessel: string }).p_vessel}`);
       const given = answers[name];
@@ -60,8 +61,9 @@ it("goes on to the next boat when the server refuses to release one: its crew to
 
 it("asks ever more rarely for a seat that is refused, and at once when something about the boat changed", async () => {
   const { now, answers, sync, claim } = made();
+  answers.claim_boat = "gone";
+  expect([await sync(), claim.vessel]).toEqual([["claim A", "gone A"], null]);
   answers.claim_boat = false;
-  expect([await sync(), claim.vessel]).toEqual([["claim A"], null]);
   now.ms = 15_000;
   expect(await sync()).toEqual(["claim A"]);
   now.ms = 44_000;

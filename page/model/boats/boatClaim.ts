@@ -37,6 +37,8 @@ export interface ClaimHost {
   identity(): BoatIdentity | null;
   /** What this account sees of boats may be other now. */
   changed(): void;
+  /** Nobody ever gets a seat on this boat again: her account was deleted, and nobody was aboard. */
+  gone(vesselId: string): void;
   readonly call: CallBackend;
 }
 
@@ -171,6 +173,7 @@ export class BoatClaim {
     if (data !== true) {
       this.held = null;
       this.refused = { key, times: (refused?.times ?? 0) + 1, atMs: now };
+      if (data === "gone") this.host.gone(vesselId);
       return;
     }
     this.refused = null;

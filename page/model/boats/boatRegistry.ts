@@ -35,6 +35,8 @@ export class BoatRegistry {
   private readonly claim: BoatClaim;
   private readonly publishing: BoatPublishing;
   private readonly listeners = new Listeners<readonly LiveBoat[]>();
+  /** Hears that the boat which this device is aboard needs another id: her own is nobody's again. */
+  readonly gone = new Listeners<string>();
   private readonly tracks = new Map<string, KnownTrack>();
   private boats: readonly LiveBoat[] = [];
   private timer: ReturnType<typeof setInterval> | undefined;
@@ -53,6 +55,7 @@ export class BoatRegistry {
       deviceId: () => host.deviceId(),
       identity: () => host.identity(),
       changed: () => social.invalidate(),
+      gone: (vesselId) => this.gone.tell(vesselId),
       call: callBackend,
     });
     this.publishing = new BoatPublishing(host);

@@ -29,6 +29,8 @@ export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChan
 
   let sendBack: Vessel | undefined;
   if (hasBoat(facts)) {
+    const former = state.vessels.find(({ crew }) => crew?.crewId === facts.crewId);
+    if (former && !state.get(facts.vesselId)) state.rename(former.id, facts.vesselId);
     if (member && !state.get(facts.vesselId)) joinVessel(state, facts, mayChangeActive);
     const vessel = state.get(facts.vesselId);
     if (vessel) sendBack = takeCrewValues(state, vessel, facts, mayChangeActive);
@@ -80,8 +82,7 @@ function joinVessel(state: VesselsState, facts: CrewBoat, mayChangeActive: boole
   }
   state.ask = null;
   if (mine && state.answer?.yes) {
-    state.vessels = state.vessels.map((vessel) => (vessel === mine ? { ...mine, id } : vessel));
-    if (state.activeId === mine.id) state.activeId = id;
+    state.rename(mine.id, id);
   } else {
     state.put({ id, name, settings, nmea: state.active?.nmea ?? state.options.defaultNmea });
   }

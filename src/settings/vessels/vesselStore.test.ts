@@ -265,3 +265,24 @@ test("a crew whose clock is a year ahead does not hide the account's changes", (
   store.mergeBoats(ME, [boat("v1", 60, { settings: { ...SETTINGS, draft: 2.2 } })], true);
   expect(store.active?.settings.draft).toBe(2.2);
 });
+
+test("a vessel whose id is nobody's again goes on under another, as hers who has her now, on the crew's other devices too", () => {
+  const { store } = made();
+  store.setAccount(ME);
+  store.followCrew(crewOf(), true);
+  store.followCrew(null, true);
+  expect(store.get("boat-1")).toMatchObject({ name: "Heron", readOnly: true });
+  const renewed = store.renew("boat-1");
+  expect(renewed).toMatchObject({ name: "Heron", settings: { draft: 3 } });
+  expect([store.active, store.locked(renewed?.id ?? ""), store.get("boat-1")]).toEqual([renewed, false, undefined]);
+  expect(store.keptRows().get(renewed?.id ?? "")).toMatchObject({ owner: ME, dirty: true, removed: false });
+
+  const mate = made().store;
+  mate.followCrew(crewOf(), true);
+  mate.followCrew(crewOf({ vesselId: "boat-2" }), false);
+  expect([mate.vessels.map(({ id }) => id), mate.active?.id, mate.crewWaits]).toEqual([
+    ["v1", "boat-2"],
+    "boat-2",
+    null,
+  ]);
+});

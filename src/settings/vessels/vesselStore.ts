@@ -159,6 +159,21 @@ export class VesselStore {
     });
   }
 
+  /** Gives her another id, where her own can be nobody's again. Answers her as she is then. */
+  renew(id: string): Vessel | undefined {
+    const next = this.state.options.newId();
+    this.change(() => {
+      const vessel = this.get(id);
+      if (!vessel) return;
+      this.state.put(withFields(vessel, { readOnly: undefined }));
+      this.state.rename(id, next);
+      this.state.markChanged(next);
+      if (this.state.rows.has(id)) this.state.markChanged(id, true);
+    });
+    this.tellAccount();
+    return this.get(next);
+  }
+
   /** This device is no longer on her. */
   stopUsing(id: string): ChangeSummary {
     if (this.state.activeId !== id) return NO_CHANGE;

@@ -114,6 +114,12 @@ export class VesselsState {
       : [...this.vessels, vessel];
   }
 
+  /** The vessel goes on under another id. */
+  rename(id: string, next: string): void {
+    this.vessels = this.vessels.map((vessel) => (vessel.id === id ? { ...vessel, id: next } : vessel));
+    if (this.activeId === id) this.activeId = next;
+  }
+
   remove(id: string): void {
     this.vessels = this.vessels.filter((vessel) => vessel.id !== id);
     if (this.activeId === id)

@@ -36,18 +36,23 @@ const isCrewsProof = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
     ...{ p_vessel, p_proof },
   }) !== undefined;
 
+const isGone = (vessel: string, { db }: Asked): boolean =>
+  db.get("SELECT 1 FROM gone_boats WHERE vessel = :vessel AND vessel NOT IN (SELECT vessel FROM boats)", {
+    vessel,
+  }) !== undefined;
+
 /**
  * Who has the crew's proof is of the crew, and who looks after the boat may bring a new one. One that nobody has claimed
- * is anybody's, but never one that is gone.
+ * is anybody's. "gone": her id is nobody's again.
  */
-export function mayClaim(claim: Claim, asked: Asked): boolean {
-  const { p_vessel } = claim;
-  if (isCrewsProof(claim, asked)) return true;
-  return (
-    looksAfter(p_vessel, asked) ??
-    asked.db.get("SELECT 1 FROM gone_boats WHERE vessel = :p_vessel", { p_vessel }) === undefined
-  );
+export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
+  if (isGone(claim.p_vessel, asked)) return "gone";
+  return isCrewsProof(claim, asked) || (looksAfter(claim.p_vessel, asked) ?? true);
 }
+
+/** Her boat is gone with the account that had her, while the crew is still out there: it is not to fall apart for that. */
+export const outlivesBoat = (claim: Claim, asked: Asked): boolean =>
+  isGone(claim.p_vessel, asked) && isCrewsProof(claim, asked);
 
 /** Of a boat that is there. Whoever changes from one proof to another while looking after her leaves the old crew behind. */
 export function takeSeat({ p_vessel, p_device, p_proof, p_captain }: SeatClaim, asked: Asked): void {

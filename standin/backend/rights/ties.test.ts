@@ -105,10 +105,17 @@ it("leaves with the seller what is hers when a boat is sold, and with the buyer 
   const p_vessel = "duck";
   const p_spans = [["anchor", clock.now, null]];
   expect((await ann.rpc("vessel_watch_upload", { ...seat(ann), p_spans })).body).toEqual({ ok: true });
+  const p_id = randomUUID();
+  const photo = { p_id, p_kind: "boat", p_vessel, p_mmsi: null, p_place: null, p_review: null };
+  expect((await ann.rpc("photo_begin", photo)).status).toBe(200);
   const link = { p_vessel, p_start: null, p_from: "all", p_since: null };
   const { token } = (await ann.rpc("live_share_create", link)).body;
   clock.now += DAY_MS;
   expect((await ann.rpc("vessel_hand_over", { p_vessel, p_to: ben.email })).status).toBe(200);
+
+  // Her photos are the buyer's to take away.
+  const removals = [await ann.rpc("photo_delete", { p_id }), await ben.rpc("photo_delete", { p_id })];
+  expect(removals.map(({ status }) => status)).toEqual([400, 200]);
 
   const view = async (p_token: string) =>
     (await nobody.rpc("live_view", { p_token, p_request: { mode: "overview" } })).body;
@@ -131,14 +138,26 @@ it("leaves with the seller what is hers when a boat is sold, and with the buyer 
   expect((await cara.rpc("my_flotillas")).body).toMatchObject([{ owner_id: cara.id, boats: [{ name: "Swan" }] }]);
 });
 
-it("takes a boat's messages away with her last account, and gives her id to no stranger", async () => {
+it("takes a boat's messages away with her last account, gives her id to nobody again, and leaves a crew out there together", async () => {
   const { backend, ann, ben, cara, claim, sail, seat } = await madeCrew();
   await claim(ann, OLD, true);
   await sail(ann, HOME, "The key lies under the mat");
   await ann.rpc("delete_my_account");
   expect(backend.db.all("SELECT body FROM messages")).toEqual([]);
+  // Ben was aboard without an account until now.
+  expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual(["gone", "gone"]);
+  const crewSeat = async (who: MadePerson, p_proof: string) =>
+    (await who.rpc("crew_device_seat", { ...seat(who), p_proof })).body;
+  expect([await crewSeat(ben, OLD), await crewSeat(cara, NEW)]).toEqual(["mine", "none"]);
+  expect((await ben.rpc("relay_ticket", { p_topic: "boat-duck" })).status).toBe(403);
+});
+
+it("leaves a boat to her mate when her owner's account is deleted, and to nobody once he has left her too", async () => {
+  const { ann, ben, cara, claim, seat } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(ben);
+  await ann.rpc("delete_my_account");
   expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual([false, true]);
-  // Nor once her mate has left her too, who comes back as he signs in again.
   await ben.rpc("release_boat", seat(ben));
-  expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual([false, true]);
+  expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual(["gone", "gone"]);
 });

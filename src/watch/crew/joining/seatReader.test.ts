@@ -4,7 +4,7 @@ import { madeServer } from "../../../../test/made/madeServer.ts";
 import { CrewSeatReader, type SeatFacts } from "./seatReader.ts";
 
 const HALF_HOUR = 1_800_000;
-const crew: SeatFacts = { crewId: "c1", vesselId: "v1", boatProof: "proof" };
+const crew: SeatFacts = { crewId: "c1", vesselId: "v1", boatProof: "proof", isAnchored: false };
 
 let c: MadeStep;
 let transport: ReturnType<typeof madeServer>;
@@ -50,6 +50,16 @@ it("asks for its own seat every half hour, and after ten minutes when there was 
   expect([asks(600_000), reader.due()]).toEqual([1, c.m + 20_000]);
   c.requests.length = 0;
   expect([asks(20_000), reader.due(), reader.unclaimed(c.m)]).toEqual([0, c.m + 600_000, false]);
+});
+
+it("leaves a crew without its seat its half hour from when the anchor was raised", () => {
+  const anchored = { ...crew, isAnchored: true };
+  asks(0, anchored);
+  answered(0, '"none"', true, anchored);
+  expect(asks(HALF_HOUR, anchored)).toBe(1);
+  answered(0, '"none"', true, anchored);
+  expect([asks(HALF_HOUR - 1), reader.unclaimed(c.m)]).toEqual([0, false]);
+  expect([asks(1), answered(0, '"none"'), reader.unclaimed(c.m)]).toEqual([1, "none", true]);
 });
 
 it("takes a crew without a vessel for unclaimed after half an hour, unasked", () => {

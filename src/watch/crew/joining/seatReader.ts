@@ -13,10 +13,11 @@ export interface SeatFacts {
   readonly crewId: string;
   readonly vesselId: string | null;
   readonly boatProof: string;
+  readonly isAnchored: boolean;
 }
 
 const CHECK_EVERY_MS = 1_800_000;
-/** How long a crew may be without its seat, from when it could first be asked for. */
+/** How long a crew may be without its seat, from when it could first be asked for, or the anchor was raised. */
 const CLAIM_GRACE_MS = 1_800_000;
 const SEATS: readonly unknown[] = ["mine", "other", "none"] satisfies readonly Seat[];
 
@@ -34,7 +35,7 @@ export class CrewSeatReader {
   private calls = 0;
   private call: Call | null = null;
   private nextM = Number.NEGATIVE_INFINITY;
-  /** Since when the seat could be asked for. */
+  /** Since when the seat could be asked for with no anchor down. */
   private sinceM: number | null = null;
   private last: { readonly seat: Seat; readonly askedM: number } | null = null;
   private isUsable = false;
@@ -55,6 +56,8 @@ export class CrewSeatReader {
     const seat = this.hear(c, fetched);
     this.isUsable = isWhole && session !== null && session.expiresAt > c.t && online === true;
     if (!this.isUsable || !isWhole || !session) return seat;
+    // Nobody falls out of the crew in the moment of a Raise, when all hands are busy.
+    if (crew.isAnchored) this.sinceM = c.m;
     this.sinceM ??= c.m;
     if (vesselId !== null && !this.call && seat === null && c.m >= this.nextM) {
       this.calls += 1;

@@ -48,7 +48,8 @@ function readSeat(link: TickLink, c: CrewStepContext, fetched: CoreInput | null)
   const replica = crewOf(link);
   const vesselId = (replica && crewVessel(replica.doc)?.edit.id) ?? null;
   const proofs = keyProofs(link);
-  const facts = replica && proofs && { crewId: replica.crewId, vesselId, boatProof: proofs.boatProof };
+  const isAnchored = Boolean(replica?.doc.anchor?.v);
+  const facts = replica && proofs && { crewId: replica.crewId, vesselId, boatProof: proofs.boatProof, isAnchored };
   const seat = link.seats.step(c, facts, fetched);
   if (!replica) return;
   const { account } = replica;
@@ -61,7 +62,7 @@ function readSeat(link: TickLink, c: CrewStepContext, fetched: CoreInput | null)
     replica.setAccount(c, account, true);
   }
   // While she lies at anchor, her watch is worth more than the seat.
-  if (others(link).length > 0 && link.seats.unclaimed(c.m) && !replica.doc.anchor?.v) {
+  if (others(link).length > 0 && link.seats.unclaimed(c.m) && !isAnchored) {
     c.log("crew-doc", { action: "unclaimed", vessel: vesselId });
     link.leave(c);
   }

@@ -4,7 +4,7 @@ import { flag, matching, text } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
-import { anybody, endTies, hasSeat, hasSeatStill, mayClaim, signedIn, takeSeat } from "../../rights.ts";
+import { anybody, endTies, hasSeat, hasSeatStill, mayClaim, outlivesBoat, signedIn, takeSeat } from "../../rights.ts";
 
 export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
@@ -60,14 +60,16 @@ export const seats: Feature = {
   ],
   calls: {
     /**
-     * Answers whether the device has the seat. The first captain who claims a boat owns her: a guest may be heard
-     * earlier, and would keep the captain from ending the crew and from correcting her draft.
+     * Answers whether the device has the seat; "gone": nobody ever has one on her again. The first captain who claims a
+     * boat owns her: a guest may be heard earlier, and would keep the captain from ending the crew and from correcting
+     * her draft.
      */
     claim_boat: call(
       { p_vessel: vessel, p_device: device, p_name: text(60, 0), p_proof: proof, p_captain: flag },
       signedIn,
       (args, asked) => {
-        if (!mayClaim(args, asked)) return false;
+        const may = mayClaim(args, asked);
+        if (may !== true) return may;
         const { p_vessel, p_name, p_captain } = args;
         const { db, me } = asked;
         if (!db.get("SELECT 1 FROM boats WHERE vessel = :p_vessel", { p_vessel })) {
@@ -92,7 +94,7 @@ export const seats: Feature = {
         { p_vessel: args.p_vessel, p_device: args.p_device },
       );
       if (seat) return seat.account === me ? "mine" : "other";
-      if (!hasSeatStill(args, asked)) return "none";
+      if (!hasSeatStill(args, asked)) return outlivesBoat(args, asked) ? "mine" : "none";
       takeSeat({ ...args, p_captain: false }, asked);
       return "mine";
     }),
