@@ -56,14 +56,15 @@ async function waits(context: BrowserContext): Promise<Readonly<Record<string, n
   const chart = since();
   const position = await stored;
   const opened = async (button: string, shown: Locator, typed?: string) => {
+    const pressed = await page.getByRole("button", { name: button, exact: true }).elementHandle();
     const beganMs = performance.now();
-    await page.getByRole("button", { name: button, exact: true }).dispatchEvent("click");
+    await pressed?.dispatchEvent("click");
     if (typed !== undefined) await page.getByRole("searchbox").fill(typed);
     await shown.waitFor();
     return performance.now() - beganMs;
   };
   const menu = await opened("Menu", page.getByText("Saved tracks", { exact: true }));
-  const search = await opened("Search", page.getByRole("button", { name: /Rock 1/ }).first(), "rock 1");
+  const search = await opened("Search", page.locator("button", { hasText: "Rock 1" }).first(), "rock 1");
   await page.close();
   const looks = await beside.evaluate((times) => window.year.looks(times), LOOKS);
   await beside.close();

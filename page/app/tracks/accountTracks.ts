@@ -1,4 +1,5 @@
 // What the page knows of the account's tracks: their records, their positions, and what brings them into the account.
+import { CHUNK_MS } from "../../../src/track/trackFix.ts";
 import { backendClient, rpc } from "../../backend/backendClient.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
@@ -54,7 +55,11 @@ export function accountTracksOf(records: PageRecords, settings: PageSettings, co
       metas: () => track.own,
       isEmpty: async ({ start, end }) => {
         const to = end ?? Date.now();
-        if ((await store.countFixes(start, Math.min(to, start + PROBED_MS))) > 0) return false;
+        const until = Math.min(to, start + PROBED_MS);
+        // Most have one at once: nobody unpacks hours of positions to know it.
+        for (let from = start; from <= until; from += CHUNK_MS) {
+          if ((await store.countFixes(from, Math.min(until, from + CHUNK_MS - 1))) > 0) return false;
+        }
         return !(await history.digests(start)).some((chunk) => chunk.start <= to);
       },
       apply: (metas) => track.replaceTracks(metas, []),

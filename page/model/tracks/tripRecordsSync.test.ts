@@ -23,9 +23,15 @@ async function madeDevice(name: string, person: MadePerson) {
   const mirror = new TrackMirror(new TrackStore(openTrackDatabase(`trips ${name}`)));
   await mirror.loaded;
   const store = openTripDb(`trip records ${name}`);
+  /** Tracks whose positions were looked at. */
+  const probed: string[] = [];
+  const isEmpty = async ({ id }: { readonly id: string }) => {
+    probed.push(id);
+    return false;
+  };
   const signIn = async (who: MadePerson) => {
     const client = madeSyncClient(who);
-    const host = { device: () => name, loaded: () => true, metas: () => mirror.own, isEmpty: async () => false };
+    const host = { device: () => name, loaded: () => true, metas: () => mirror.own, isEmpty };
     const apply = (metas: Parameters<TrackMirror["replaceTracks"]>[0]) => mirror.replaceTracks(metas, []);
     const trips = new TripRecordsSync({ ...host, apply }, { client, store, pushDelayMs: 60_000 });
     await mirror.setAccount(who.id);
@@ -43,7 +49,7 @@ async function madeDevice(name: string, person: MadePerson) {
     });
     return { trips, reads, saved, names: () => saved.tracks.map((track) => track.name ?? "").sort() };
   };
-  return { mirror, signIn, ...(await signIn(person)) };
+  return { mirror, probed, signIn, ...(await signIn(person)) };
 }
 
 const settled = (sides: readonly { readonly trips: TripRecordsSync }[], isSo: () => void) =>
@@ -82,9 +88,12 @@ test("a track is on all of the account's devices, with its line, its name and it
   await settled([bens], () => expect(bens.names()).toEqual(["Ben's"]));
   await settled([two], () => expect(two.names()).toEqual(["To the bay"]));
 
+  one.probed.length = 0;
   const anns = await one.signIn(ann);
   await anns.saved.setDeleted("bay", true);
   await settled([anns, two], () => expect(two.names()).toEqual([]));
   await anns.saved.setDeleted("bay", false);
   await settled([anns, two], () => expect(two.names()).toEqual(["To the bay"]));
+  // After a year there are hundreds.
+  expect(one.probed).toEqual([]);
 }, 120_000);

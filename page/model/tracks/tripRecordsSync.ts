@@ -142,7 +142,8 @@ export class TripRecordsSync {
       metas.map(({ id, start, end, name, gaps, deleted }) => [id, start, end, name, gaps, deleted]),
     ]);
     if (!force && picture === this.picture) return;
-    const unknown = metas.filter(({ id, deleted }) => !deleted && !this.known.has(id));
+    const kept = await this.store.transact((records) => ({ result: ownOf(records, account) }));
+    const unknown = metas.filter(({ id, deleted }) => !deleted && !kept.has(id));
     const empty = new Set<string>();
     for (const meta of unknown) if (await host.isEmpty(meta)) empty.add(meta.id);
     const key = `seen:${account}`;
