@@ -29,7 +29,7 @@ describe("a rule taken out is found out:", () => {
   // The first seed tried is one that shows it.
   test.each([
     ["who has the key is told in the document", epochCell, { withBoxFor: () => null }, 36],
-    ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 301],
+    ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 327],
     ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 2136],
     ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 2],
     ["a member that proves itself leads to a later key", provenDoc, { isProven: () => false }, 79],

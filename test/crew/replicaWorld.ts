@@ -1,5 +1,6 @@
 // Devices with real keys and frames that join, leave and remove each other while some are cut off or switched off.
 import { activeMembers, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
+import { compareHlc, type Hlc } from "../../src/watch/crew/document/hlc.ts";
 import { MadeCrewDevice, type SentFrame } from "../made/madeCrewDevice.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 
@@ -22,11 +23,40 @@ class Device extends MadeCrewDevice {
   isOff = false;
   /** Only devices in the same place hear each other. */
   place = 0;
-  /** All keys that it ever had. */
+  /** All keys that it ever had, and those since it last came into the crew. */
   readonly keys = new Set<string>();
+  private keysSince = new Set<string>();
+  joinedAt: Hlc | undefined;
 
   get isMember(): boolean {
     return this.link.replica !== null && this.link.leaving === null;
+  }
+
+  comesBy(host: Device): boolean {
+    if (!this.join(host)) return false;
+    this.keysSince = new Set();
+    this.noteKey();
+    this.joinedAt = memberOf(host.crew.doc, this.id)?.status.at;
+    return true;
+  }
+
+  noteKey(): void {
+    this.keys.add(this.crew.key);
+    this.keysSince.add(this.crew.key);
+  }
+
+  /** Whether this one has heard that the other came into the crew: the last time, if it came more than once. */
+  knowsThatCame({ id, joinedAt }: Device): boolean {
+    const status = memberOf(this.crew.doc, id)?.status;
+    return status !== undefined && (joinedAt === undefined || compareHlc(status.at, joinedAt) >= 0);
+  }
+
+  /**
+   * It cannot tell the other anything: one of them was let in under an earlier key, which does not count, and has made a key
+   * of its own since.
+   */
+  isApartFrom(other: Device): boolean {
+    return !this.knowsThatCame(other) && !this.keysSince.has(other.crew.key);
   }
 }
 
@@ -75,7 +105,7 @@ class ReplicaWorld {
     const chance = random.next();
     if (chance < 0.35) {
       const joiner = devices.find(({ isMember, isOff, place }) => !isMember && !isOff && place === by.place);
-      if (joiner?.join(by)) this.tell(joiner, "joins by", by);
+      if (joiner?.comesBy(by)) this.tell(joiner, "joins by", by);
     } else if (chance < 0.5) {
       if (other === by || memberOf(by.crew.doc, other.id)?.status.v !== "active") return;
       this.tell(by, "removes", other);
@@ -108,7 +138,7 @@ class ReplicaWorld {
         if (device.isOff) device.c.pass(STEP_MS);
         else device.pass(STEP_MS);
         if (!device.isMember) continue;
-        device.keys.add(device.crew.key);
+        device.noteKey();
         if (!device.isOff) device.link.send(device.c, "hb", null);
       }
       this.carry();
@@ -137,19 +167,17 @@ class ReplicaWorld {
     for (const a of members) {
       if (memberOf(a.crew.doc, a.id)?.status.v !== "active") this.fail("a device stays in a crew that it is not of");
       for (const b of members) {
-        // Two that removed each other are two crews.
+        // Two that removed each other are two crews, and so are two that cannot tell each other anything.
         const knows = (one: Device, other: Device) => memberOf(one.crew.doc, other.id)?.status.v === "active";
         if (!knows(a, b) && !knows(b, a)) continue;
-        // So is one whom somebody removed let in, once it has made a key of its own: the others cannot tell it anything.
-        const isStranger = (one: Device, other: Device) =>
-          memberOf(one.crew.doc, other.id) === undefined && !one.keys.has(other.crew.key);
-        if (isStranger(a, b) || isStranger(b, a)) continue;
+        if (a.isApartFrom(b) || b.isApartFrom(a)) continue;
         if (a.crew.key !== b.crew.key) this.fail("two members have different keys");
         if (a.crew.digest !== b.crew.digest) this.fail("two members have different documents");
       }
       for (const b of this.devices) {
         const isRemoved = memberOf(a.crew.doc, b.id)?.status.v === "removed";
-        if (isRemoved && b.keys.has(a.crew.key)) this.fail("somebody removed has the key");
+        // Who was let in again, and removed again, by one that left before anybody heard of it: nobody knows that it has it.
+        if (isRemoved && b.keys.has(a.crew.key) && a.knowsThatCame(b)) this.fail("somebody removed has the key");
       }
     }
   }

@@ -142,8 +142,8 @@ export function greet(link: ExchangeLink, c: CrewStepContext, member: string, ch
   if (status === "removed") {
     greetRemoved(link, c, member, channel);
   } else if (!isCurrent) {
-    if (status === "active" && countNudge(link, c, member) > 0) handKey(link, c, member, channel);
-    if (status === undefined) turnAway(link, c, member, channel);
+    if (status !== "active") turnAway(link, c, member, channel);
+    else if (countNudge(link, c, member) > 0) handKey(link, c, member, channel);
   } else {
     keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
     if (status === "active") giveBox(link, c, member);
@@ -171,8 +171,8 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
 }
 
 /**
- * Somebody invited it who was late as well. While nobody who is heard says so, it is no member, and would never learn of it.
- * At anchor it is left its watch.
+ * It is unknown, or had left: somebody invited it who was late as well, or removed. While nobody who is heard says so, it is
+ * no member, and would never learn of it. At anchor it is left its watch.
  */
 function turnAway(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
   const doc = crewOf(link)?.doc;

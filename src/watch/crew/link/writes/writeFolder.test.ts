@@ -196,9 +196,12 @@ describe("the key", () => {
     expect(ann.crew.doc.members[cy.id]?.status.v).toBe("active");
   });
 
-  it("is taken from who was invited by somebody removed, and would never learn of it", () => {
-    remove(ann, cy);
-    pass(1);
+  it.each([
+    ["was removed", () => remove(ann, cy)],
+    ["had left", () => cy.link.leave(cy.c)],
+  ])("is taken from who %s and was invited again by somebody removed: it would never learn of it", (_, go) => {
+    go();
+    pass(10);
     ann.away = true;
     cy.join(ben);
     pass(1);
