@@ -16,7 +16,6 @@ import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
 import { recoverGpuContext } from "../renderer/gpuRecovery.ts";
 import { KeptChart } from "../renderer/keptChart.ts";
 import { PressHandler } from "../renderer/pressHandler.ts";
-import { quietHiddenLayers } from "../renderer/quietLayers.ts";
 import { keepViewOf, readSavedView, type SavedView } from "../renderer/savedView.ts";
 import { TileRetry } from "../renderer/tileRetry.ts";
 import { installWheelZoom } from "../renderer/wheelZoom.ts";
@@ -164,7 +163,6 @@ export class ChartMap implements ChartHost {
   private addLayersOf(groups: readonly ChartGroup[]): void {
     for (const group of groups) guarded(group.name, () => group.addLayers?.(this));
     this.visibility.index((sourceId) => this.sources.holds(sourceId));
-    quietHiddenLayers(this.map, (sourceId) => this.visibility.layersFrom(sourceId));
   }
 
   addSource(sourceId: string): void {

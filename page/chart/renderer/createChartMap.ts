@@ -3,7 +3,6 @@ import { Map as MapRenderer, type StyleSpecification } from "maplibre-gl";
 import "maplibre-gl/dist/maplibre-gl.css";
 import { t } from "../../../src/i18n/index.ts";
 import { reworded } from "../../elements/view.ts";
-import { leaveOutCameraCopies } from "./cameraCopies.ts";
 import { tellChangedLayers } from "./changedLayers.ts";
 import { rememberCoveringTiles } from "./coveringTiles.ts";
 import { leaveOutCrowdedTiles } from "./crowdedTiles.ts";
@@ -33,7 +32,6 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   outdated: reloadOutdatedTiles,
   changed: tellChangedLayers,
   matrices: leaveOutLayerMatrices,
-  copies: leaveOutCameraCopies,
   paced: paceFrames,
   crowded: leaveOutCrowdedTiles,
 };

@@ -80,11 +80,8 @@ export interface InnerLayer {
   isHidden(zoom: number): boolean;
   /** Drawn tile by tile, each within its edges. */
   isTileClipped(): boolean;
-  /** Works out its look for the zoom and the time. */
-  recalculate?(...values: unknown[]): void;
   getLayoutProperty?(name: string): unknown;
   serialize(): object;
-  hasTransition?(): boolean;
   onAdd?(map: MapRenderer): void;
 }
 
@@ -187,10 +184,6 @@ interface InnerMap {
   _contextLost: EventListener;
   _contextRestored: EventListener;
   _setupPainter(): void;
-  /** What may correct the camera, so that it keeps out of hills that stand up. */
-  readonly terrain?: object | null;
-  readonly transformCameraUpdate?: object | null;
-  _applyUpdatedTransform?(camera: InnerCamera): void;
   _render(time: number): unknown;
   _update(style?: boolean): unknown;
 }
