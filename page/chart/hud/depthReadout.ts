@@ -58,6 +58,7 @@ export function depthFigure(metres: number): Pick<DepthRecord, "value" | "unit">
 /** The widest that the readout is laid out for: it keeps its place whatever is read. */
 export const widestDepth = (): string => (units().length === "fm" ? "19 fm 5" : "150.5");
 
+/** The chart data name these by codes that few sailors know. */
 const SOURCES = new Map([
   [ENC_LABEL, "data.depthSource.chart"],
   [SURVEY_LABEL, "data.depthSource.survey"],

@@ -45,6 +45,10 @@ export function markRoom(map: MapRenderer): readonly NameBox[] {
   return [...boxes.values()];
 }
 
+/** Those of a new view come one tile after the other. */
+export const hasAllMarks = (map: MapRenderer): boolean =>
+  [...SOURCES].every((source) => !map.getSource(source) || map.isSourceLoaded(source));
+
 /** How far a disc moves, in whole pixels: as little as clears the signs beneath it, and none beside them if it can. */
 export function besideMarks(marks: readonly NameBox[]): (at: ScreenPoint, halfPx: number) => ScreenPoint {
   const taken = new TakenRoom();

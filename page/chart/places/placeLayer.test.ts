@@ -83,3 +83,32 @@ test("where the date line runs through a bay, the place nearest to the finger co
   layer.show([place("west", 179.99), place("east", -179.99)] as unknown as ShownPlace[]);
   expect(layer.hitsAt({ x: 20, y: 0 }).map(({ key }) => key)).toEqual(["east", "west"]);
 });
+
+test("a disc stays beside its danger while the marks of a new view come in", () => {
+  let isBeside = false;
+  const rock = { geometry: { type: "Point", coordinates: [0, 0] }, properties: { cls: "rock" } };
+  const map = {
+    ...{ on() {}, getZoom: () => 14, getLayer() {}, getCenter: () => ({ lng: 0 }), project: () => ({ x: 0, y: 0 }) },
+    ...{ getSource: () => ({}), isSourceLoaded: () => true, querySourceFeatures: () => [rock] },
+  };
+  const host = {
+    ...{ map, addSource() {}, addLayer() {}, setVis() {}, stand() {}, inView: () => () => true },
+    put: (source: string, { features: [first] }: FeatureCollection) => {
+      if (source === "destination-src") isBeside = first?.properties?.aside[0] > 0;
+    },
+  };
+  const layer = new PlaceLayer(
+    () => {},
+    async () => null,
+  );
+  layer.addLayers(host as unknown as ChartHost);
+  layer.show([{ id: "rock", kind: "caution", lon: 0, lat: 0, photos: [], facts: {} }] as unknown as ShownPlace[]);
+  const looked = (marks: object) => {
+    Object.assign(map, marks);
+    layer.keepClearOfMarks();
+    return isBeside;
+  };
+  expect(looked({})).toBe(true);
+  expect(looked({ querySourceFeatures: () => [], isSourceLoaded: () => false })).toBe(true);
+  expect(looked({ isSourceLoaded: () => true })).toBe(false);
+});

@@ -8,7 +8,7 @@ import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { besideMarks, IN_PLACE, markRoom } from "./clearOfMarks.ts";
+import { besideMarks, hasAllMarks, IN_PLACE, markRoom } from "./clearOfMarks.ts";
 import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, photoOfImage, placeImage } from "./placeImages.ts";
 import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
@@ -183,11 +183,14 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     const size = sizeAt(map.getZoom());
     const besideOf = besideMarks(markRoom(map));
     const isInView = host.inView(0);
+    const isWhole = hasAllMarks(map);
     const asides = new Map(this.asides);
     const moved = this.places.filter((place) => {
       const { id, lon, lat } = place;
       if (!isInView(lon, lat)) return false;
       const { x, y } = besideOf(project(map, lon, lat), halfOf(place) * size);
+      // Its danger may still be on its way: back in place, the disc would lie on it.
+      if (!isWhole && !x && !y) return false;
       const before = this.asideOf(place);
       if (Math.hypot(x - before.x * size, y - before.y * size) < LEAST_MOVE_PX) return false;
       asides.set(id, { x: x / size, y: y / size });

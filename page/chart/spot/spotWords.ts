@@ -53,7 +53,6 @@ export interface SpotTime {
 const NEAR_DANGER_M = 50;
 const LITTLE_UNDER_KEEL_M = 0.5;
 
-/** The chart data name their sources by codes that few sailors know. */
 export const dayAndTime = (ms: number): string => clockFromNow(timeHere(ms), timeHere(Date.now()));
 
 /** A depth with its tide, from a source that may be known. */
