@@ -12,6 +12,7 @@ import { CourseLineLayer } from "./courseLineLayer.ts";
 import { type Course, DrawnCourse } from "./drawnCourse.ts";
 import { HullLayer } from "./hullLayer.ts";
 import { ASSUMED_HULL, type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
+import { MAKES_WAY_MPS } from "./madeWay.ts";
 import { OwnDotLayer } from "./ownDotLayer.ts";
 import {
   addTrailLayers,
@@ -45,7 +46,6 @@ const LEAST_PX = 0.25;
 /** The course line shows where she will be in ten minutes. */
 const AHEAD_S = 600;
 const OUTLINE_DEG = 1;
-const MAKES_WAY_MPS = 0.8;
 /** Of a boat that makes no way: she turns with every gust, and her speed is that of her swing. */
 const AT_REST = { turn: 2 * DEG, speedMps: 0.1 } as const;
 /** Beyond the view, as a part of its size: there a whole boat is out of sight. */
