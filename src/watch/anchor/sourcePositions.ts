@@ -135,10 +135,11 @@ export class SourcePositions {
   private standIn(c: StepClock, fix: SourceFix): void {
     const { drag, settings } = this.state;
     const { anchor, radius, alarmOn } = drag.state;
-    if (!anchor || this.ownHold !== null || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m, anchor))
-      return;
+    if (!anchor || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m, anchor)) return;
     const farM = distanceM(anchor, fix);
+    // Many a receiver repeats its place while the boat lies still.
     if (farM <= radius) this.ownInsideM = c.m;
+    if (this.ownHold !== null) return;
     const isWellOutside = farM > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
     this.ownOutsideM = isWellOutside ? (this.ownOutsideM ?? c.m) : null;
     if (!this.isLost(c) || !alarmOn || !this.isAboard) return;

@@ -274,23 +274,25 @@ describe("while the boat's GPS tells no place that can be judged", () => {
   interface OwnFix {
     readonly farM: number;
     readonly acc?: number;
+    /** It repeats its place to the last digit. */
+    readonly isStill?: boolean;
   }
 
-  /** After a minute at anchor; this device's own GPS goes on. */
+  /** After two minutes at anchor; this device's own GPS goes on. */
   function ownGps(lost: string, own: (lostMs: number) => OwnFix): Night {
     const night = new Night();
     const { clock, device, anchor } = night;
     night.everySecond(() => {
-      const lostMs = clock.m - 65_000;
+      const lostMs = clock.m - 125_000;
       const boat = lostMs < 0 ? night.boat() : LOST[lost]?.(night);
       if (boat) night.hear(gpsSentences.rmc(boat, night.gpsTime));
-      const { farM, acc = 5 } = own(lostMs);
-      const place = localDestination(anchor.lat, anchor.lon, farM + Math.sin(clock.m), 90);
+      const { farM, acc = 5, isStill = false } = own(lostMs);
+      const place = localDestination(anchor.lat, anchor.lon, farM + (isStill ? 0 : Math.sin(clock.m)), 90);
       device.receive({ kind: "fix", source: "gps", ...place, fixTime: clock.now(), acc });
     });
     device.command("anchor.settings", { hullM: 12 });
     device.command("anchor.drop", { ...anchor, radius: RADIUS_M, source: { kind: "boat" } });
-    clock.pass(500_000);
+    clock.pass(560_000);
     return night;
   }
 
@@ -309,6 +311,11 @@ describe("while the boat's GPS tells no place that can be judged", () => {
   );
 
   const isLate = (lostMs: number) => lostMs > 320_000;
+  it("this device's own stood still in the circle, tells her next place when she is far outside, and wakes the crew", () => {
+    const { device } = ownGps("is silent", (lostMs) => (isLate(lostMs) ? { farM: 150 } : { farM: 15, isStill: true }));
+    expect(device.alarms).toContain("drag: DRAGGING ANCHOR");
+  });
+
   it.each<[string, (lostMs: number) => OwnFix]>([
     ["lies in the circle as well", () => ({ farM: 15 })],
     ["was ashore before", () => ({ farM: 300 })],
