@@ -1,6 +1,7 @@
 // The whole application over the sample waters: what its chart and readouts say of the boat, and of the water about her.
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { DepthChartLayer } from "../../page/chart/depth/depthChartLayer.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -288,6 +289,19 @@ test(
     }
   },
   4 * SLOW_MS,
+);
+
+test(
+  "opened again where it was left, the chart draws no depths before it has their tide",
+  async () => {
+    await page.reload();
+    const first = await page.waitForFunction(
+      () =>
+        (Reflect.get(window, "__quillomarn") as { depthChart?: DepthChartLayer } | undefined)?.depthChart?.chartStyle,
+    );
+    expect(await first.jsonValue()).toMatchObject({ tide: { state: "known" }, datum: { datum: "LAT" } });
+  },
+  2 * SLOW_MS,
 );
 
 test(

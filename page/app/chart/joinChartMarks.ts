@@ -30,6 +30,7 @@ export function joinChartMarks(screen: ChartScreen): void {
   const official = chart.add(
     new OfficialCharts({
       water: () => chart.water,
+      isWaterAwaited: () => chart.isWaterAwaited,
       unit: () => settings.prefs.units.length,
       landShade: () => settings.prefs.landShade,
     }),

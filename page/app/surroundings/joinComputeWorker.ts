@@ -14,11 +14,13 @@ import { onComputeWorkerMessage, type WorkerRoutes } from "../../chart/compute/w
 import { type ChartWarning, chartWarningLine } from "../../chart/frame/chartWarnings.ts";
 import { chartWaterOf } from "../../chart/frame/chartWater.ts";
 import type { ShownBoat } from "../../chart/frame/shownBoat.ts";
+import { TidePatience } from "../../chart/frame/tidePatience.ts";
 import type { ChartMap } from "../../chart/map/chartMap.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ShownTime } from "../../model/shownTime.ts";
+import { keptTideFirst } from "../../model/tide/keptTide.ts";
 import { newTideLookup, tideRetryMs } from "../../model/tide/newTideLookup.ts";
 import { tideModelAt } from "../../model/tide/tideModelAt.ts";
 import { tideTimeOf } from "../../model/tide/tideTime.ts";
@@ -86,7 +88,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     chart,
     tide: viewTide,
     preview: () => shownTime.preview,
-    tideModelAt,
+    tideModelAt: keptTideFirst(tideModelAt),
     tideMs,
     tideRetryMs,
     params,
@@ -126,12 +128,14 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     const { text, level } = chartWarningLine(facts);
     status.show("chart data", text, level);
   };
+  const tideNow = () => previewedTide(shownTime.preview, viewTide) ?? viewTide.state;
+  const waterNow = () => chartWaterOf(settings.params, settings.prefs, tideNow(), shownTime.preview?.at ?? null);
   const showWater = () => {
-    const { preview } = shownTime;
-    const tide = previewedTide(preview, viewTide) ?? viewTide.state;
-    chart.setChartWater(chartWaterOf(settings.params, settings.prefs, tide, preview?.at ?? null));
+    if (chart.ready && !patience.waitsFor(tideNow())) chart.setChartWater(waterNow());
   };
-  showWater();
+  const patience = new TidePatience(showWater);
+  chart.awaitWater(waterNow());
+  chart.onReady(showWater);
   shownTime.onChange(() => {
     queueFrameJob(showWater);
     requests.schedule(PREVIEW_MS);

@@ -49,6 +49,37 @@ it("asks for changed settings once a camera that follows the boat has come to re
   expect(post).toHaveBeenCalledTimes(2);
 });
 
+it("reads the tide of a view that the chart is about to leave for the boat, and asks for no anchorages there", async () => {
+  const post = vi.fn();
+  const tide = new ViewTide();
+  let isBoatAwaited = true;
+  const tideModelAt = vi.fn(async () => null);
+  const map = {
+    isMoving: () => false,
+    getZoom: () => 14,
+    getCenter: () => ({ wrap: () => ({ lng: 2.01, lat: 46.005 }) }),
+    getCanvas: () => ({ clientWidth: 1200, clientHeight: 800 }),
+  };
+  const requests = new ComputeRequests({
+    port: { post },
+    chart: { ready: true, map, viewBbox: () => [2, 46, 2.02, 46.01], metresPerPx: () => 1.4 },
+    tide,
+    preview: () => null,
+    tideModelAt,
+    tideMs: (wallMs: number) => wallMs,
+    params: () => DEFAULT_PARAMS,
+    wantsHeat: () => true,
+    isFollowing: () => true,
+    isBoatAwaited: () => isBoatAwaited,
+  } as never);
+  requests.schedule(0);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([tide.state.state, tideModelAt.mock.calls.length, post.mock.calls.length]).toEqual(["none", 1, 0]);
+  isBoatAwaited = false;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(post).toHaveBeenCalledTimes(1);
+});
+
 it.each([14, 8])("goes on with the tide known near by while it is looked up again, at zoom %i", async (zoom) => {
   const model = { kind: "harmonic", cons: [], z0: 2, datum: "LAT", label: "", obtainedAt: null };
   const centre = { lng: 2.01, lat: 46.005 };

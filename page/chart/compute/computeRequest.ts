@@ -33,7 +33,7 @@ interface ComputeRequestParts {
   readonly params: () => AnchoringParams;
   readonly wantsHeat: () => boolean;
   readonly isFollowing: () => boolean;
-  /** The chart is about to jump to the boat: nobody asks for what it shows until then. */
+  /** The chart is about to jump to the boat: nobody asks for anchorages where it stands until then. */
   readonly isBoatAwaited: () => boolean;
   /** Of the depth charts in force. */
   readonly release: () => string | null;
@@ -107,7 +107,8 @@ export class ComputeRequests {
     if (this.isOwed) return;
     if (this.parts.isBoatAwaited()) {
       this.schedule(AWAITED_MS);
-      return;
+      // The chart is drawn with the tide of what it shows until then.
+      if (this.tideRead) return;
     }
     this.tideRead?.abort();
     const read = new AbortController();
@@ -151,6 +152,10 @@ export class ComputeRequests {
   }
 
   private post(ofNow: TideState): void {
+    if (this.parts.isBoatAwaited()) {
+      this.statsChanged.tell();
+      return;
+    }
     const { port, params, preview, wantsHeat } = this.parts;
     const tide = previewedTide(preview(), this.parts.tide) ?? ofNow;
     const marginM = marginFor(params());

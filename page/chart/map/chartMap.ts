@@ -78,12 +78,14 @@ export class ChartMap implements ChartHost {
   readonly tapped: TappedPin;
   readonly art = new IdleTaskQueue(() => this.map.isMoving());
   water: ChartWater = NO_WATER;
+  /** Depths and soundings are not drawn before `setChartWater`. */
+  isWaterAwaited = false;
   landShade = 0;
   /** The user's depth unit is feet. */
   feet = false;
 
-  /** The release has official charts, whose depths are told from the chart datum. */
-  private officialKnown = false;
+  /** The release has official charts, whose depths are told from the chart datum; or nothing is known of it yet. */
+  private officialKnown = true;
   /** One of them lies in view. */
   private officialShown = false;
   /** "?freeShelf" tells unsurveyed water near the shore from the open sea. */
@@ -271,8 +273,15 @@ export class ChartMap implements ChartHost {
     this.applyChartPalette();
   }
 
+  /** `meanwhile`: the water as far as it is known. */
+  awaitWater(meanwhile: ChartWater): void {
+    this.water = meanwhile;
+    this.isWaterAwaited = true;
+  }
+
   setChartWater(water: ChartWater): void {
     this.water = water;
+    this.isWaterAwaited = false;
     this.styleDepths();
     for (const group of this.groups) guarded(group.name, () => group.waterChanged?.());
   }
@@ -303,7 +312,7 @@ export class ChartMap implements ChartHost {
   }
 
   private styleDepths(): void {
-    this.depth?.setStyle(this.chartStyle);
+    if (!this.isWaterAwaited) this.depth?.setStyle(this.chartStyle);
   }
 
   applyChartPalette(): void {

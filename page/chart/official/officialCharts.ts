@@ -34,6 +34,8 @@ const LEVEL_STEP_M = 0.1;
 
 export interface OfficialChartsParts {
   readonly water: () => ChartWater;
+  /** `water` is not what soundings are to be told with. */
+  readonly isWaterAwaited: () => boolean;
   readonly unit: () => LengthUnit;
   readonly landShade: () => number;
 }
@@ -154,7 +156,8 @@ export class OfficialCharts implements ChartGroup {
   }
 
   private visibilityOf(layer: string, { traditional, cover }: ChartLook): "visible" | "none" {
-    const isWanted = this.regions.length > 0 && layer.startsWith("charted-") === this.isAsCharted;
+    const isWanted =
+      this.regions.length > 0 && !this.parts.isWaterAwaited() && layer.startsWith("charted-") === this.isAsCharted;
     // Over imagery the engraved ink would not be seen.
     const isEngraved = traditional && cover !== "all";
     const suits = !layer.includes("-sounding-") || layer.endsWith("-engraved") === isEngraved;
