@@ -1,10 +1,21 @@
 // An area saved on the chart, and the chart there without a network.
+import type { GeoJSONSource, Map as MapRenderer } from "maplibre-gl";
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
+
+/** Of the outline that shows what will be saved. */
+async function pxBelowReadouts(): Promise<number | undefined> {
+  const { map } = Reflect.get(window, "__quillomarn") as { map: MapRenderer };
+  const outline = await map.getSource<GeoJSONSource>("save-area-src")?.getData();
+  if (outline?.type !== "Feature" || outline.geometry.type !== "Polygon") return undefined;
+  const tops = outline.geometry.coordinates.flat().map(([lon = 0, lat = 0]) => map.project([lon, lat]).y);
+  const readouts = document.querySelector(".qm-hud")?.getBoundingClientRect();
+  return readouts && Math.min(...tops) - readouts.bottom;
+}
 
 test(
   "a saved area has its depths and tide after a reload without the data service",
@@ -21,6 +32,7 @@ test(
     await page.getByRole("button", { name: "Menu" }).click();
     await page.getByRole("button", { name: "Charts offline" }).click();
     await page.getByRole("button", { name: "Save an area" }).click();
+    await expect.poll(() => page.evaluate(pxBelowReadouts), { timeout: SLOW_MS }).toBeGreaterThan(0);
     await page.getByRole("button", { name: "Save", exact: true }).click();
     await page.getByText("all on this device").waitFor();
 

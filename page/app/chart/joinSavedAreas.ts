@@ -9,8 +9,8 @@ import { SavedAreasPage } from "../../screens/savedAreas/savedAreasPage.ts";
 import type { ChartScreen } from "../pageParts.ts";
 
 const MARGIN_PX = 24;
-/** Of the chart's height. Where the readouts of a low phone leave less, the area goes on beneath them. */
-const LEAST_HIGH = 0.4;
+/** Of the free height: a low phone has little of it. */
+const MARGIN_PART = 0.1;
 const PAGE = "saved-areas";
 const FIT = { maxZoom: 15, ms: 550 } as const;
 /** How long a saved area stays outlined that was looked up. */
@@ -24,14 +24,16 @@ export function joinSavedAreas({ chart, follow, layout, menu, savedAreas, tasks,
 
   /** What the user sees of the chart, less a margin. */
   const boxInView = (): Bbox => {
-    const { top: open, right, bottom, left } = layout.openChartPadding(MARGIN_PX);
+    const { top, right, bottom, left } = layout.openChartPadding();
     const { clientWidth: width, clientHeight: height } = map.getContainer();
-    const top = height - open - bottom < LEAST_HIGH * height ? MARGIN_PX : open;
+    const margin = Math.min(MARGIN_PX, MARGIN_PART * (height - top - bottom));
+    const [west, east] = [left + margin, width - right - margin];
+    const [north, south] = [top + margin, height - bottom - margin];
     const corners = [
-      [left, top],
-      [width - right, top],
-      [width - right, height - bottom],
-      [left, height - bottom],
+      [west, north],
+      [east, north],
+      [east, south],
+      [west, south],
     ].map(([x = 0, y = 0]) => map.unproject([x, y]));
     const lons = corners.map(({ lng }) => lng);
     const lats = corners.map(({ lat }) => lat);

@@ -3,6 +3,7 @@ import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { View } from "../../elements/view.ts";
 import "../routes/routes.css";
+import "./savedAreas.css";
 
 export function saveAreaBar(save: () => void, cancel: () => void): HTMLElement {
   const { root } = new View(
@@ -14,6 +15,6 @@ export function saveAreaBar(save: () => void, cancel: () => void): HTMLElement {
       </div>
     `,
   );
-  root.className = "qm-card qm-route-bar";
+  root.className = "qm-card qm-route-bar qm-save-area-bar";
   return root;
 }
