@@ -20,7 +20,7 @@ import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ShownTime } from "../../model/shownTime.ts";
-import { keptTideFirst } from "../../model/tide/keptTide.ts";
+import { keptTideAt, keptTideFirst } from "../../model/tide/keptTide.ts";
 import { newTideLookup, tideRetryMs } from "../../model/tide/newTideLookup.ts";
 import { tideModelAt } from "../../model/tide/tideModelAt.ts";
 import { tideTimeOf } from "../../model/tide/tideTime.ts";
@@ -77,6 +77,9 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const wantsHeat = () => settings.prefs.layers.heat !== false && !isAnchored();
   const tideMs = tideTimeOf(core);
   const viewTide = new ViewTide();
+  const { lng, lat } = chart.map.getCenter().wrap();
+  const keptTide = keptTideAt(lng, lat);
+  if (keptTide !== undefined) viewTide.applyModel(keptTide, tideMs(Date.now()));
   const probes = new DepthProbes(worker, () => {
     const { model, state } = viewTide;
     return model ? tideStateOf({ state: "known", model }, tideMs(Date.now())) : state;

@@ -24,6 +24,7 @@ vi.mock("../../model/tide/tideModelAt.ts", () => ({ tideModelAt: async () => mod
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
   vi.stubGlobal("innerWidth", 1200);
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
   vi.stubGlobal("document", { visibilityState: "visible" });
   vi.stubGlobal("requestAnimationFrame", (run: () => void) => setTimeout(run, 16));
 });
@@ -77,6 +78,7 @@ async function night(seed: number, looksAhead: boolean) {
   const chart = {
     ...{ map, ready: true, viewBbox: () => [centre.lng - 0.01, 46.79, centre.lng + 0.01, 46.81] },
     ...{ onReady: (run: () => void) => run(), metresPerPx: () => 1.4, setLayerVisible: () => {} },
+    awaitWater: () => {},
     setChartWater: (water: { readonly shiftM: number }) => shown.push(water.shiftM),
   };
   const shownTime = new ShownTime();

@@ -10,7 +10,7 @@ import type { TideTime } from "../../model/tide/tideTime.ts";
 import { PENDING_TIDE, type ViewTide } from "../../model/tide/viewTide.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import type { HeatRaster } from "../map/heatRaster.ts";
-import { previewedTide, tideStateOf } from "./boatTide.ts";
+import { previewedTide } from "./boatTide.ts";
 import { computeGridFor, marginFor } from "./computeGrid.ts";
 import type { ComputePort } from "./depthProbes.ts";
 
@@ -140,8 +140,7 @@ export class ComputeRequests {
     try {
       const model = await lookup;
       if (read.signal.aborted) return;
-      const source = model ? ({ state: "known", model } as const) : ({ state: "none" } as const);
-      tide.applyTideState(tideStateOf(source, tideMs(Date.now())), model);
+      tide.applyModel(model, tideMs(Date.now()));
     } catch (error) {
       if (read.signal.aborted) return;
       console.warn("tide of the view:", error);

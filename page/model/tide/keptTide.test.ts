@@ -30,6 +30,6 @@ it("a place without a tide is kept as one, and what cannot be read is looked up"
   const look = vi.fn(async () => model(2));
   expect(await keptTideFirst(look, texts)(2, 46, signal)).toBeNull();
   expect(look).not.toHaveBeenCalled();
-  texts.setItem("quillomarn:tide", '{"place":[2,46],"source":{"state":"known"}}');
+  texts.setItem("quillomarn:tide", '{"place":[2,46],"model":{"kind":"harmonic"}}');
   expect(await keptTideFirst(look, texts)(2, 46, signal)).toMatchObject({ z0: 2 });
 });

@@ -1,7 +1,8 @@
 // The tide of the chart's view: what the depths are drawn with, and what is to be said where it is not known.
 import { t } from "../../../src/i18n/index.ts";
-import { tideInfoOf } from "../../../src/tide/tideFacts.ts";
+import { tideForStay, tideInfoOf } from "../../../src/tide/tideFacts.ts";
 import type { TideInfo, TideModel, TideState } from "../../../src/tide/tideModel.ts";
+import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
 
 /** Older constants are worth a word. */
 export const STALE_DAYS = 365;
@@ -23,6 +24,11 @@ export class ViewTide {
   banner: TideBanner | null = null;
   /** In a row. */
   failures = 0;
+
+  /** Null: there is no tide. */
+  applyModel(model: TideModel | null, ms: number): void {
+    this.applyTideState(model ? tideForStay(model, ms, STAY_DEFAULT_H) : { state: "none" }, model);
+  }
 
   /** `model`: where the tide is known or bounded. */
   applyTideState(state: TideState, model: TideModel | null = null, ms = Date.now()): void {
