@@ -2,6 +2,7 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { DepthChartLayer } from "../../page/chart/depth/depthChartLayer.ts";
+import type { ChartMap } from "../../page/chart/map/chartMap.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -294,6 +295,9 @@ test(
 test(
   "opened again where it was left, the chart draws no depths before it has their tide",
   async () => {
+    const tide = () =>
+      (Reflect.get(window, "__quillomarn") as { chart?: ChartMap } | undefined)?.chart?.water.tide.state;
+    await expect.poll(() => page.evaluate(tide), { timeout: SLOW_MS }).toBe("known");
     await page.reload();
     const first = await page.waitForFunction(
       () =>
