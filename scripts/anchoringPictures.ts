@@ -2,14 +2,14 @@
 import { writeFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { chromium as playwright } from "playwright-core";
-import { chromium } from "./chromium.ts";
+import { windowlessChromium } from "./chromium.ts";
 import { LOOKS, paletteOf, THEMES } from "./pictures/palette.ts";
 import { HEIGHT, patterns, WIDTH } from "./pictures/shapes.ts";
 import { SUBJECTS } from "./pictures/subjects.ts";
 
 const QUALITY = 0.82;
 
-const browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+const browser = await playwright.launch({ executablePath: windowlessChromium(), args: ["--no-sandbox"] });
 const page = await browser.newPage();
 for (const [subject, draw] of Object.entries(SUBJECTS)) {
   for (const look of LOOKS) {

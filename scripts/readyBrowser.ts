@@ -1,10 +1,10 @@
 // A browser for tests and pictures of the whole application, whose user has read the safety notice.
 import { type Browser, chromium as playwright } from "playwright-core";
-import { chromium } from "./chromium.ts";
+import { windowlessChromium } from "./chromium.ts";
 
 /** `args`: more of the browser's. */
 export async function readyBrowser(args: readonly string[] = []): Promise<Browser> {
-  const browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox", ...args] });
+  const browser = await playwright.launch({ executablePath: windowlessChromium(), args: ["--no-sandbox", ...args] });
   const open = browser.newContext.bind(browser);
   browser.newContext = async (options) => {
     const context = await open(options);

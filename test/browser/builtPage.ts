@@ -10,10 +10,9 @@ import {
   type Locator,
   chromium as playwright,
 } from "playwright-core";
-import { build } from "vite";
 import { afterAll, beforeAll, beforeEach, vi } from "vitest";
 import { buildConstants } from "../../scripts/buildFacts.ts";
-import { chromium } from "../../scripts/chromium.ts";
+import { windowlessChromium } from "../../scripts/chromium.ts";
 import { ServedFolder } from "./servedFolder.ts";
 
 /** For whatever a busy machine may keep waiting. */
@@ -23,8 +22,9 @@ vi.setConfig({ testTimeout: 2 * SLOW_MS, hookTimeout: 2 * SLOW_MS });
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 /** `page`: the folder beside this file whose `main.ts` is the page's script. */
-export const buildPage = (page: string, folder: string): Promise<unknown> =>
-  build({
+export async function buildPage(page: string, folder: string): Promise<void> {
+  const { build } = await import("vite");
+  await build({
     configFile: false,
     logLevel: "warn",
     root: here("."),
@@ -35,18 +35,19 @@ export const buildPage = (page: string, folder: string): Promise<unknown> =>
     resolve: { conditions: ["module", "browser", "production"] },
     build: { outDir: folder, emptyOutDir: true, target: "es2022", minify: false },
   });
+}
 
 export class BuiltPage {
   readonly folder = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
   readonly served = new ServedFolder(this.folder);
   private browser: Browser | undefined;
 
-  /** As `buildPage`. */
-  async start(page: string): Promise<void> {
+  /** `page`: as for `buildPage`. `browser`: the program. */
+  async start(page: string, browser = windowlessChromium()): Promise<void> {
     await buildPage(page, this.folder);
     await this.buildOfflineWorker();
     await this.served.start();
-    this.browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+    this.browser = await playwright.launch({ executablePath: browser, args: ["--no-sandbox"] });
   }
 
   async stop(): Promise<void> {
@@ -64,6 +65,7 @@ export class BuiltPage {
   }
 
   private async buildOfflineWorker(): Promise<void> {
+    const { build } = await import("vite");
     process.env.QM_PAGE_FOLDER = this.folder;
     await build({ configFile: here("../../vite.offline.config.ts"), logLevel: "warn" });
   }
@@ -73,9 +75,9 @@ export class BuiltPage {
 export class VisitedPage extends BuiltPage {
   private current: BrowserContext | undefined;
 
-  constructor(page: string, options: BrowserContextOptions = {}) {
+  constructor(page: string, options: BrowserContextOptions = {}, browser?: string) {
     super();
-    beforeAll(() => this.start(page));
+    beforeAll(() => this.start(page, browser));
     afterAll(() => this.stop());
     beforeEach(async () => {
       const context = await this.visitor(options);

@@ -1,10 +1,12 @@
 // News, messages and pushes in a real browser.
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
 import { SLOW_MS, VisitedPage } from "./builtPage.ts";
 import type {} from "./noticesPage/main.ts";
 
-const built = new VisitedPage("noticesPage");
+// Where there are no windows, nobody can be notified.
+const built = new VisitedPage("noticesPage", {}, chromium());
 
 async function opened(path = ""): Promise<Page> {
   const page = await built.context.newPage();

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
+import { windowlessChromium } from "../../scripts/chromium.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { drawNoChart } from "./servedApplication.ts";
@@ -24,7 +24,7 @@ beforeAll(async () => {
     cwd: fileURLToPath(new URL("../..", import.meta.url)),
     // Its own group, as in a terminal.
     detached: true,
-    env: { ...process.env, CI: "true", QM_LOCAL_FOLDER: folder },
+    env: { ...process.env, CI: "true", QM_LOCAL_FOLDER: folder, QM_BEGUN_ACCOUNTS: "" },
     stdio: ["ignore", "pipe", "pipe"],
   });
   const ready = new Promise<void>((resolve, reject) => {
@@ -37,7 +37,7 @@ beforeAll(async () => {
     started.on("exit", () => reject(new Error(printed)));
   });
   await ready;
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+  browser = await playwright.launch({ executablePath: windowlessChromium(), args: ["--no-sandbox"] });
 }, 3 * SLOW_MS);
 
 afterAll(async () => {

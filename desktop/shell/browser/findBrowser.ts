@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isProgram, programPath } from "../system/programs.ts";
 
 /** Names a browser to use in place of the ones looked for. */
-const SETTING = "QUILLOMARN_BROWSER";
+export const BROWSER_SETTING = "QUILLOMARN_BROWSER";
 
 /** Real programs come before the starter scripts of the path, which add switches and hide the process. */
 function usualPlaces(env: NodeJS.ProcessEnv): string[] {
@@ -31,6 +31,6 @@ function usualPlaces(env: NodeJS.ProcessEnv): string[] {
 }
 
 export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | undefined {
-  const set = env[SETTING];
+  const set = env[BROWSER_SETTING];
   return (set ? [set] : usualPlaces(env)).find(isProgram);
 }
