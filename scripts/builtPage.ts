@@ -2,7 +2,6 @@
 import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { build } from "vite";
 import { OBJECTS } from "../standin/data/area.ts";
 import { runProgram } from "./runProgram.mjs";
 
@@ -67,8 +66,12 @@ export async function placePage(folder: string, services: PageServices): Promise
   Object.assign(process.env, buildSettings(services), { QM_PAGE_FOLDER: folder });
   rmSync(folder, { recursive: true, force: true });
   const built = process.env.QM_BUILT_PAGE;
-  if (built) copyFor(services, built, folder);
-  else for (const config of CONFIGS) await build({ configFile: join(root, config), logLevel: "error" });
+  if (built) {
+    copyFor(services, built, folder);
+    return;
+  }
+  const { build } = await import("vite");
+  for (const config of CONFIGS) await build({ configFile: join(root, config), logLevel: "error" });
 }
 
 function copyFor(services: PageServices, from: string, to: string): void {

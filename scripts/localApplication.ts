@@ -1,4 +1,5 @@
 // The whole application on this computer alone: the stand-ins of its services, a sample boat, and the page built for them.
+import { cpSync } from "node:fs";
 import { join } from "node:path";
 import { addSamples, runSampleFleet } from "../standin/backend/samples/samples.ts";
 import { BackendServer } from "../standin/backend/server.ts";
@@ -24,6 +25,24 @@ export interface LocalOptions {
 const SAMPLE = { email: "skipper@sample.example", name: "Sam Sample" } as const;
 const SECOND = { email: "ben@sample.example", name: "Ben Bower" } as const;
 
+/** Accounts and samples that an application can begin with, for programs that find them in QM_BEGUN_ACCOUNTS. */
+export async function beginForAll(folder: string): Promise<void> {
+  const backend = await BackendServer.start({ folder });
+  await addAccounts(backend, passwordOf(backend));
+  await backend.close();
+}
+
+/** The same at every start in a folder. */
+function passwordOf({ accounts }: BackendServer): string {
+  const secret = accounts.ownSecret("sample password").toLowerCase();
+  return secret.replace(/[^a-z0-9]/g, "").slice(0, 12);
+}
+
+async function addAccounts(backend: BackendServer, password: string): Promise<void> {
+  for (const { email, name } of [SAMPLE, SECOND]) await backend.accounts.ensure(email, password, name);
+  await addSamples(backend);
+}
+
 export class LocalApplication {
   readonly backend: BackendServer;
   readonly data: DataServer;
@@ -41,14 +60,16 @@ export class LocalApplication {
     this.backend = backend;
     this.data = data;
     this.boat = boat;
-    const secret = backend.accounts.ownSecret("sample password").toLowerCase();
-    const password = secret.replace(/[^a-z0-9]/g, "").slice(0, 12);
+    const password = passwordOf(backend);
     this.account = { email: SAMPLE.email, password };
     this.second = { email: SECOND.email, password };
   }
 
   static async start({ folder, ports = {}, mail }: LocalOptions): Promise<LocalApplication> {
     const { page, data, sentences, signalK } = ports;
+    const begun = process.env.QM_BEGUN_ACCOUNTS;
+    // What a folder has already stays.
+    if (begun) cpSync(begun, folder, { recursive: true, force: false });
     const backend = await BackendServer.start({ folder, port: page, mail });
     const application = new LocalApplication(
       folder,
@@ -56,9 +77,7 @@ export class LocalApplication {
       await serveData({ port: data }),
       await SampleBoat.start({ sentences: { port: sentences }, signalK: { port: signalK } }),
     );
-    const { password } = application.account;
-    for (const { email, name } of [SAMPLE, SECOND]) await backend.accounts.ensure(email, password, name);
-    await addSamples(backend);
+    await addAccounts(backend, application.account.password);
     application.endFleet = runSampleFleet(backend);
     await placePage(application.pageFolder, application.services);
     backend.servePage(application.pageFolder);

@@ -2,8 +2,10 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
+import { installServer } from "../test/signalk/realSignalKServer.ts";
 import { buildForAll } from "./builtPage.ts";
 import { installChromium } from "./chromium.ts";
+import { beginForAll } from "./localApplication.ts";
 import { runProgram } from "./runProgram.mjs";
 
 interface FileResult {
@@ -43,26 +45,39 @@ async function runAll(words: readonly string[]): Promise<Results> {
   process.env.CI ??= "1";
   const run = (...projects: readonly string[]) =>
     runTests("--passWithNoTests", "--maxWorkers=50%", ...projects.map((name) => `--project=${name}`), ...words);
-  const all = await Promise.all([run("programs"), run("waiting"), run("code", "alone", "reckoning")]);
+  const waiting = async () => {
+    await serverInstalled;
+    return run("waiting");
+  };
+  const all = await Promise.all([run("programs"), waiting(), run("code", "alone", "reckoning")]);
   return { files: all.flatMap(({ files }) => files), isStray: all.some(({ isStray }) => isStray) };
 }
 
 const words = process.argv.slice(2);
-const page = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
-process.on("exit", () => rmSync(page, { recursive: true, force: true }));
+const folder = mkdtempSync(join(tmpdir(), "quillomarn-begun-"));
+process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+const [page, accounts] = [join(folder, "page"), join(folder, "accounts")];
+// Once for all who need it, while other tests run. Where it fails, theirs say why.
+const serverInstalled = words.length === 0 && installServer().catch(() => {});
 // Types and lint are judged while the first tests wait for their programs.
 const checking = command("check");
 const prepared = Promise.all([
   // Here and not within the time of the tests that read the data.
   command("data"),
-  // A few files alone may not need it.
+  // A few files alone may not need them.
   words.length === 0 && buildForAll(page),
+  words.length === 0 &&
+    beginForAll(accounts).then(
+      () => true,
+      () => false,
+    ),
 ]);
 // Tests that find none fail and say so.
 installChromium();
-const [built, pageBuilt] = await prepared;
+const [built, pageBuilt, accountsBegun] = await prepared;
 // Where it fails, each application says why.
 if (pageBuilt) process.env.QM_BUILT_PAGE = page;
+if (accountsBegun) process.env.QM_BEGUN_ACCOUNTS = accounts;
 
 const first = await runAll(words);
 let stray = first.isStray;

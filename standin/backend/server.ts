@@ -282,9 +282,12 @@ export class BackendServer {
 function openDatabase(folder: string, now: () => number): Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const db = new Database(join(folder, "backend.sqlite"), now);
-  db.migrate("server", [...ACCOUNTS_SCHEMA, ...FILES_SCHEMA, ...STAMPS_SCHEMA, ...LIMITS_SCHEMA, ...ANSWERS_SCHEMA]);
-  for (const [subject, { schema = [] }] of FEATURES) db.migrate(subject, schema);
-  for (const [name, columns] of SYNCED) makeSyncedTable(db, name, columns);
+  // One transaction: the disk is waited for once, and not for each subject.
+  db.transact(() => {
+    db.migrate("server", [...ACCOUNTS_SCHEMA, ...FILES_SCHEMA, ...STAMPS_SCHEMA, ...LIMITS_SCHEMA, ...ANSWERS_SCHEMA]);
+    for (const [subject, { schema = [] }] of FEATURES) db.migrate(subject, schema);
+    for (const [name, columns] of SYNCED) makeSyncedTable(db, name, columns);
+  });
   takeOldAccounts(db, folder);
   return db;
 }

@@ -1,14 +1,11 @@
 // Both sample releases and the files beside them, built once and kept in the output folder for whoever needs them next.
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join, sep } from "node:path";
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { join, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 import { OBJECTS, RESURVEYED } from "./area.ts";
-import { DepthEncoder } from "./depths.ts";
-import { searchFiles } from "./places.ts";
-import { readBack, readWeather } from "./readBack.ts";
-import { buildRelease, lastingSources, type ReleaseFacts, type ReleaseFiles } from "./release.ts";
-import { MadeSquall } from "./weather.ts";
+import type { ReleaseFacts, ReleaseFiles } from "./release.ts";
 
 /** The second follows the first; its survey found Middle Ground shoaler by a metre. */
 export const RELEASES = {
@@ -45,32 +42,18 @@ function stamp(): string {
   return hash.digest("hex").slice(0, 12);
 }
 
-/** Throws when the product would refuse anything in it. */
-function buildSampleData(): ReleaseFiles {
-  const encoder = new DepthEncoder();
-  const lasting = lastingSources();
-  const files: ReleaseFiles = searchFiles(RELEASES.first.built);
-  for (const release of Object.values(RELEASES)) {
-    const built = buildRelease(release, encoder, lasting);
-    readBack(built, `blocks/v1/${release.manifest}`);
-    for (const [path, bytes] of built) files.set(path, bytes);
-  }
-  // The weather is made when it is asked for, in a tile on each side of the area's middle.
-  const { westBay, theLedge } = OBJECTS;
-  for (const place of [westBay, theLedge]) readWeather(new MadeSquall(0), 0, place);
-  return files;
-}
-
 /** The folder with the data, built if it is missing or outdated. */
 export function sampleDataFolder(): string {
   const folder = join(OUTPUT, stamp());
   if (existsSync(folder)) return folder;
   // Several tests may build at once. Each writes a folder of its own, and the first to be done gives it its name.
   const making = `${folder}.${process.pid}`;
-  for (const [path, bytes] of buildSampleData()) {
-    mkdirSync(dirname(join(making, path)), { recursive: true });
-    writeFileSync(join(making, path), bytes);
-  }
+  // A program of its own: what it is made with takes longer to load than the data takes to read.
+  const { status } = spawnSync(process.execPath, ["--import", "tsx", "standin/data/buildSampleData.ts", making], {
+    cwd: root,
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+  if (status !== 0) throw new Error("The sample data could not be built: see above");
   try {
     renameSync(making, folder);
   } catch (error) {

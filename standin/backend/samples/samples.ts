@@ -35,6 +35,7 @@ export async function addSamples(backend: BackendServer): Promise<void> {
 
 /** The sample boats sail until the answer is called. */
 export function runSampleFleet(backend: BackendServer): () => void {
+  backend.perform(moveSampleBoats);
   const timer = setInterval(() => backend.perform(moveSampleBoats), MOVE_EVERY_MS).unref();
   return () => clearInterval(timer);
 }
