@@ -2,7 +2,7 @@
 import type { Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { isWhole, SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { drawNoChart, servedApplication } from "./servedApplication.ts";
 import { VOICE_ARGS } from "./voices.ts";
 
 /** Beside the sample boat, and a little off. */
@@ -95,6 +95,12 @@ test(
 test(
   "a device gets a name, which is typed undisturbed, and shows its camera",
   async () => {
+    // Nobody looks at the charts any more.
+    for (const page of [sam, ben]) {
+      await drawNoChart(page.context());
+      await page.reload();
+      await button(page, "Crew").click();
+    }
     await button(ben, /^This device’s name/).click();
     const field = ben.getByRole("textbox", { name: "This device’s name" });
     await field.fill("Mast");
@@ -143,7 +149,7 @@ test(
       await button(page, "Menu").click();
       await button(page, /^Alarms/).click();
       await page.getByRole("radio", { name: "Sounder" }).click();
-      await openCrew(page);
+      await button(page, "Crew").click();
     }
     const code = await inviteCode();
     await button(ben, /^Join a crew by invite/).click();

@@ -7,7 +7,7 @@ import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { UNHURRIED } from "./servedApplication.ts";
+import { drawNoChart, UNHURRIED } from "./servedApplication.ts";
 
 /** Beside the sample boat. */
 const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
@@ -30,31 +30,36 @@ afterAll(async () => {
 beforeEach(async () => {
   context = await browser.newContext({ permissions: ["geolocation"], geolocation: AT_THE_BOAT });
   context.setDefaultTimeout(2 * SLOW_MS);
+  await drawNoChart(context);
 });
 afterEach(() => context.close());
+
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first().click();
 
 /** Signed in, with an anchor down and its watch on. */
 async function anchored(): Promise<Page> {
   const page = await context.newPage();
-  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
   await page.goto(application.signedInAddress);
-  await press("Anchor");
-  await page.getByRole("menuitem", { name: /Drop, back down, set/ }).click();
-  await context.setGeolocation({ ...AT_THE_BOAT, longitude: -29.99271 });
-  await press("Drop");
-  await press("Set");
-  await press("Close");
+  await press(page, "Anchor");
   await watchLine(page).waitFor();
   return page;
 }
 
 async function raise(page: Page): Promise<void> {
-  for (const name of ["Anchor", "Raise", "Confirm"])
-    await page.getByRole("button", { name, exact: true }).first().click();
-  await watchLine(page).waitFor({ state: "detached" });
+  const raised = async () => {
+    // The question ends after four seconds, which a busy machine may need for a press: then it is asked again.
+    for (const name of ["Raise", "Tap again to raise the anchor and end the watch"]) {
+      await page
+        .getByRole("button", { name, exact: true })
+        .click({ timeout: 5000 })
+        .catch(() => {});
+    }
+    return watchLine(page).count();
+  };
+  await expect.poll(raised, { timeout: SLOW_MS, interval: 500 }).toBe(0);
 }
 
-const watchLine = (page: Page) => page.locator(".qm-watch-line").filter({ hasText: /from anchor · circle \d+ m/ });
+const watchLine = (page: Page) => page.locator(".qm-plain-watch").filter({ hasText: "Anchor watch on" });
 
 test(
   "a tab that watches asks before it closes; its watch comes back after a reload also when the sign-in was lost",
