@@ -1,7 +1,7 @@
 // Notices that the wall clock and the monotonic clock ran apart: the device slept, or its clock was set.
 
 /** Less is what two clocks that are read one after the other may differ by, and what a clock is slewed by. */
-const APART_MS = 2000;
+export const APART_MS = 2000;
 
 export class ClocksApart {
   /** What the wall clock was ahead of the monotonic one when both were last read. */

@@ -1,7 +1,7 @@
 // This device's estimate of GPS time: anchored by fixes, carried on by the monotonic clock, with an honest error bound.
 import type { ClockReading } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
-import { ClocksApart } from "./clocksApart.ts";
+import { APART_MS, ClocksApart } from "./clocksApart.ts";
 import { DEVICE_CLOCK_MS, observationAge, type Stamp } from "./freshness.ts";
 import { hoursAhead, ReceiverUtc } from "./receiverUtc.ts";
 import { SentenceTiming } from "./sentenceTiming.ts";
@@ -33,6 +33,7 @@ export class ObservationClock {
   apartMs = 0;
   private readonly apart = new ClocksApart();
   private anchor: Anchor | undefined;
+  private isSetAnew = false;
   private readClocks: (() => DeviceClocks) | undefined;
 
   /**
@@ -68,7 +69,18 @@ export class ObservationClock {
     if (this.anchor && m < this.anchor.m) return;
     const now = this.now(m);
     if (now && now.uncertaintyMs < uncertaintyMs) return;
+    if (now && Math.abs(now.gpsTime - gpsTime) > APART_MS) this.isSetAnew = true;
     this.anchor = { gpsTime, m, uncertaintyMs };
+  }
+
+  /**
+   * Whether GPS time turned out to be wrong since this was last asked, as where a computer's own clock stood in for it.
+   * What was stamped by it is then as wrong: a reading of a minute ago may look new.
+   */
+  wasSetAnew(): boolean {
+    const { isSetAnew } = this;
+    this.isSetAnew = false;
+    return isSetAnew;
   }
 
   /** Offers a GPS fix, carried on from its time to its receipt, both on the wall clock. */

@@ -191,6 +191,17 @@ it.each(["a sentence", "the server"])("shows no old depth of %s again when the c
   expect(Object.keys(boat.instruments)).toEqual(["heading"]);
 });
 
+it("shows no old depth again when GPS time, told by a wrong clock, is set right", () => {
+  boat.clock.discipline(T0 + 60_000, 0, 1000);
+  boat.lines(1000, $("SDDPT,4.0,0"));
+  expect(boat.instruments.depth).toBeDefined();
+  boat.clock.discipline(T0 + 58_000, 58_000, 100);
+  for (const m of [58_000, 61_500]) {
+    boat.lines(m, $("HEHDT,85.0,T"));
+    expect(Object.keys(boat.instruments), `at ${m}`).not.toContain("depth");
+  }
+});
+
 it("answers an instruments input only when there is something to share", () => {
   const wake = { kind: "wake", t: T0, m: 0 };
   expect(boat.source.ingest(wake, [])).toBe(wake);

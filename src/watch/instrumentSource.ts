@@ -146,7 +146,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       this.expectGps(expectedReceiver(this.gps, t, this.beside));
     }
     this.lastT = t;
-    if (this.clock.apartMs !== 0) this.clocksApart(this.clock.apartMs);
+    const isSetAnew = this.clock.wasSetAnew();
+    if (this.clock.apartMs !== 0 || isSetAnew) this.clocksApart(this.clock.apartMs);
     this.readyAis(now);
     this.takeSetting(input.cmd);
     const fromServer = input.kind === "socket" && input.id === BOAT_SIGNALK_SOCKET;
@@ -190,7 +191,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.dirty = true;
   }
 
-  /** What came before this device slept, or its clock was set, can't be told from new readings by its time. */
+  /** What came before this device slept, or a clock was set, can't be told from new readings by its time. */
   private clocksApart(byMs: number): void {
     this.local = onlyReceivers(this.local, byMs);
     this.own = null;
