@@ -51,9 +51,11 @@ export class TrackFollow {
 
   private async keep(track: FollowedTrack, now: number): Promise<void> {
     const { crew, vessel, cell, list } = track;
-    const known = new Set([...list.map(({ id }) => id), cell?.v.id]);
+    const known = new Set(list.map(({ id }) => id));
+    // The crew's own track stays hers while her boat gets another id: the next one follows at once.
     const isOthers = (row: TrackMeta) =>
       row.by !== undefined &&
+      row.id !== cell?.v.id &&
       ((vessel !== null && row.vessel !== undefined && row.vessel !== vessel) || !known.has(row.id));
     const left = this.store.metas.filter((row) => row.end === null && isOthers(row));
     if (left.length > 0) {
