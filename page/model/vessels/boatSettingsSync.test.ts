@@ -138,3 +138,18 @@ test("a vessel that is handed over leaves one account's devices, and comes to th
     message: expect.stringContaining("owner"),
   });
 });
+
+test("a vessel that another account left on this device can be removed from it, and comes back with that account", async () => {
+  const { client, vessels, sync, now, active } = await madeDevice();
+  const { id } = active();
+  vessels.update(id, { values: { name: "Plover", draft: 1.2 } });
+  await now();
+  await client.signIn(ben.email, "correct horse");
+  sync.setAccount(ben.id);
+  await sync.syncNow();
+  expect(await sync.remove(id)).toEqual({ ok: true });
+  expect(vessels.get(id)).toBeUndefined();
+  await client.signIn(ann.email, "correct horse");
+  await now();
+  expect(vessels.get(id)).toMatchObject({ name: "Plover", settings: { draft: 1.2 } });
+});

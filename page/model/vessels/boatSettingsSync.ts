@@ -140,7 +140,7 @@ export class BoatSettingsSync {
       ...mergePulledRows(VESSEL_RECORDS, rows, gone ? [gone] : [], account).change,
       result: undefined,
     }));
-    return vessels.get(id) ? t("account.vessel.inUse") : null;
+    return vessels.get(id) && !vessels.leaveToOthers(id, account) ? t("account.vessel.inUse") : null;
   }
 
   private async syncSettings(account: string): Promise<void> {

@@ -182,6 +182,15 @@ export class VesselStore {
     });
   }
 
+  /** Another account that was signed in here has her: she leaves this device alone. Answers whether it is so. */
+  leaveToOthers(id: string, account: string): boolean {
+    const { owner = null } = this.state.rows.get(id) ?? {};
+    if (owner === null || owner === account) return false;
+    // Her row stays: she comes back with her account.
+    this.change(() => this.state.remove(id));
+    return true;
+  }
+
   /** Answers whether it could be done: a crew's vessel stays as she is. */
   setArchived(id: string, archived: boolean, name = ""): boolean {
     this.takeOthers();
