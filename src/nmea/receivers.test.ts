@@ -67,6 +67,16 @@ describe("of two receivers aboard the position and speed stay with one", () => {
       "GP 12, GN 28",
     ],
   ])("%s", (_, talks, expected) => expect(runs(followed(40, talks))).toBe(expected));
+
+  test("also after this device slept for minutes, and hears of a position first and of a speed later", () => {
+    const awake = { from: 120, to: 140 };
+    const talks: Talk[] = [
+      { by: "GP", to: 10 },
+      { by: "GN", to: 10 },
+    ];
+    talks.push({ by: "GP", says: "gga", ...awake, to: 121 }, { by: "GN", ...awake }, { by: "GP", ...awake, from: 121 });
+    expect(followed(140, talks).at(-1)).toBe("GP");
+  });
 });
 
 test.each<[string, readonly Talk[], string]>([

@@ -11,7 +11,7 @@ const SILENT_MS = 3000;
 const ALONE_MS = 1500;
 /** The first one counts again once it has spoken for so long without such a silence. */
 const STEADY_MS = 10_000;
-/** One that told a speed within this time only lost some sentences, and counts again with the next. */
+/** One that speaks for so long without a speed tells none; any other only lost some sentences. */
 const SPEEDLESS_MS = 60_000;
 /** While an anchor is set, one that may be wrong, or another boat's, stands in only after this long. */
 const DOUBTED_MS = 45_000;
@@ -96,7 +96,8 @@ function choose(held: Receivers, key: string, heard: Receiver, spot: AnchoredSpo
   if (spot && !isWithin(heard.place, followed.place ?? spot, spot)) {
     return isSilent(followed, heard, DOUBTED_MS) ? standsIn : stays;
   }
-  const isHome = isBetter(heard, home) && heard.heardMs - home.motionMs > SPEEDLESS_MS;
+  const speedlessMs = heard.heardMs - Math.max(home.motionMs, home.steadySinceMs);
+  const isHome = isBetter(heard, home) && speedlessMs > SPEEDLESS_MS;
   if (isHome) return { followed: key, home: key };
   return isBetter(heard, followed) || isSilent(followed, heard) ? standsIn : stays;
 }
