@@ -254,6 +254,8 @@ class WatchedBoat {
     const { clock, boat, reception } = this.world;
     let held: DragHold | null = null;
     let latest: DragHold | null = null;
+    /** Where the device had her when it fell asleep: it may say so as it wakes. */
+    let hadGoneOn = false;
     return {
       name: "a drag that was silenced stays so, also after a restart",
       released: (step, isKept) => {
@@ -271,8 +273,9 @@ class WatchedBoat {
         const distance = distanceM(drag.circle, boat.at(clock.m));
         const hasReturned = clock.m - this.lastAtEdgeM > RETURNED_MS;
         const hasGoneOn = distance > held.distance + drag.radius / 2 - EDGE_M;
-        if (hasReturned || hasGoneOn) held = null;
+        if (hasReturned || hasGoneOn || hadGoneOn) held = null;
         else if (drag.dragging) throw new Error(`held at ${held.distance} m, and the siren sounds at ${distance} m`);
+        hadGoneOn = hasGoneOn;
       },
     };
   }
