@@ -8,6 +8,7 @@ import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { CHARTED, PLAN } from "./plan.ts";
 import { anchorWatch } from "./scenarios/anchorWatch.ts";
 import { gpsAboard } from "./scenarios/gpsAboard.ts";
+import { ownGps } from "./scenarios/ownGps.ts";
 import { traffic } from "./scenarios/traffic.ts";
 import { simulate } from "./simulation.ts";
 import type { Scenario } from "./world.ts";
@@ -67,6 +68,12 @@ describe("a faulty core is found out", () => {
     };
     return { step, snapshot: () => core.snapshot() };
   };
+  /** One that hears nothing of this device's own GPS. */
+  const deaf: MakeCore = (...made) => {
+    const core = PLAN.makeCore(...made);
+    const step = (input: CoreInput) => core.step(input.kind === "fix" ? { ...input, source: "none" } : input);
+    return { step, snapshot: () => core.snapshot() };
+  };
   const late = (out: CoreOutput) => out.state.stepCount > 50;
 
   test.each<[string, (out: CoreOutput) => CoreOutput, RegExp]>([
@@ -100,50 +107,56 @@ describe("a faulty core is found out", () => {
   });
 
   // Not in every run does the boat drag, or a vessel come too close, while nothing else is wrong.
-  test.each<[string, Scenario, MakeCore, RegExp]>([
+  test.each<[string, readonly Scenario[], MakeCore, RegExp]>([
     [
       "shows a drag and makes no sound",
-      anchorWatch,
+      [anchorWatch],
       spoilt((out) => ({ ...out, sound: null })),
       /been outside for .* there is no siren/,
     ],
     [
       "judges a drag, and neither shows nor sounds it",
-      anchorWatch,
+      [anchorWatch],
       spoilt((out) => (out.alarm?.kind === "drag" ? { ...out, alarm: null, sound: null } : out)),
       /been outside for .* there is no alarm to read/,
     ],
-    ["lets the siren stand down at once", anchorWatch, impatient, /it fell silent after/],
+    ["lets the siren stand down at once", [anchorWatch], impatient, /it fell silent after/],
     [
       "switches the alarm off at a restart",
-      anchorWatch,
+      [anchorWatch],
       forgetful((drag) => ({ ...drag, alarmOff: true })),
       /"alarmOff":false} and is .*"alarmOff":true}/,
     ],
     [
       "doubles the circle at a restart",
-      anchorWatch,
+      [anchorWatch],
       forgetful((drag) => ({ ...drag, radius: 2 * Number(drag.radius) })),
       /it was .*"radius":15.* and is .*"radius":30/,
     ],
-    ["hides that no position comes", anchorWatch, spoilt((out) => ({ ...out, watchLine: "" })), /the line is ""/],
+    ["hides that no position comes", [anchorWatch], spoilt((out) => ({ ...out, watchLine: "" })), /the line is ""/],
     [
       "warns of nothing",
-      anchorWatch,
+      [anchorWatch],
       spoilt((out) => (out.alarm?.kind === "anchor-stall" ? { ...out, alarm: null, sound: null } : out)),
       /no warning after/,
     ],
     [
+      "does not look at this device's own GPS while the boat's tells nothing",
+      [anchorWatch, ownGps],
+      deaf,
+      /this device's own GPS alone sees is told: she is/,
+    ],
+    [
       "marks no vessel",
-      traffic,
+      [traffic],
       spoilt(({ state: { collision, ...state }, ...out }) => ({
         ...out,
         state: { ...state, ...(collision && { collision: { ...collision, reds: [] } }) },
       })),
       /was not red/,
     ],
-  ])("one that %s", { timeout: 120_000 }, (_, scenario, makeCore, message) => {
-    const plan = { makeCore, scenarios: [gpsAboard, scenario], invariants: [] };
+  ])("one that %s", { timeout: 120_000 }, (_, scenarios, makeCore, message) => {
+    const plan = { makeCore, scenarios: [gpsAboard, ...scenarios], invariants: [] };
     const seeds = Array.from({ length: 100 }, (_, seed) => seed);
     expect(seeds.some((seed) => message.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);
   });

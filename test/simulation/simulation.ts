@@ -34,6 +34,9 @@ const TOLD_STEPS = 25;
 const RECOVERED_MS = 80_000;
 /** Longer than any watch may keep quiet about it. */
 const GPS_LOST_MS = 400_000;
+const LOST_BY_ALL = ["none", "stuck"] as const;
+/** This device's own GPS alone sees her drag. */
+const LOST_BY_BOAT = ["none", "stuck", "leapt"] as const;
 /** A siren that is slept through has sounded its time again by then. */
 const NAPS_MS = 300_000;
 /** A core that wakes itself without end lets no made-up time pass. */
@@ -99,7 +102,14 @@ class Simulation {
     const anywhere = { lat: random.between(-70, 70), lon: random.between(-179, 179) };
     const boat = new MadeBoat(plan.from ?? anywhere, random.pick([0, 10, 30, 60]));
     const reception = new Reception(this.clock, boat);
-    if (losesGps) this.clock.set(() => reception.become(random.pick(["none", "stuck"])), faultyMs + RECOVERED_MS);
+    if (losesGps) {
+      const lostAtM = faultyMs + RECOVERED_MS;
+      const isOwnToo = random.chance(0.5);
+      const kind = random.pick(isOwnToo ? LOST_BY_ALL : LOST_BY_BOAT);
+      this.clock.set(() => reception.become(kind, isOwnToo), lostAtM);
+      const drag = () => boat.sail(this.clock.m, random.between(0.5, 3), random.between(0, 360));
+      if (!isOwnToo) this.clock.set(drag, lostAtM + random.whole(0, GPS_LOST_MS));
+    }
     this.world = {
       clock: this.clock,
       random,

@@ -46,7 +46,7 @@ export const anchorWatch: Scenario = {
     const watch = new WatchedBoat(world);
     const source = { kind: random.pick(["boat", "boat", "self"]) };
     const locate = () => {
-      const seen = world.reception.seen();
+      const seen = world.reception.ownSeen();
       if (seen) {
         world.hear({ kind: "fix", source: "gps", lat: seen.lat, lon: seen.lon, acc: 5, fixTime: clock.now() });
       }
@@ -94,8 +94,8 @@ export const anchorWatch: Scenario = {
   },
 };
 
-/** What of the alarm the crew does not get; null where they hear and read of a danger. */
-function unheard({ out: { alarm, sound } }: SimulatedStep): string | null {
+/** What of a drag's alarm the crew does not get; null where they hear and read of a danger. */
+export function unheard({ out: { alarm, sound } }: SimulatedStep): string | null {
   // A shoal under the boat is told first.
   const tone = alarm?.kind === "drag" ? "siren" : "depth";
   if (!alarm?.title || !alarm.body) return "no alarm to read";
@@ -296,7 +296,8 @@ class WatchedBoat {
         const drag = state.drag;
         if (input.cmd?.type === "anchor.drop") isSetBlind = reception.kind === "none";
         const isWatching = drag?.anchor && !drag.alarmOff;
-        const watch = isWatching ? `${drag.source.kind} ${reception.kind} ${drag.anchor?.time}` : "";
+        const received = drag?.source.kind === "self" ? reception.ownKind : reception.kind;
+        const watch = isWatching ? `${drag.source.kind} ${received} ${drag.anchor?.time}` : "";
         if (watch !== watched) {
           watched = watch;
           sinceM = clock.m;
@@ -307,7 +308,7 @@ class WatchedBoat {
           armed = JSON.stringify(state.armed);
           warnings = [];
         }
-        if (!isWatching || reception.kind === "good") return;
+        if (!isWatching || received === "good") return;
         // Another boat's on the network was the one that its user saw then.
         if (isSetBlind && state.instruments?.position) return;
         if (out.sound && out.alarm?.kind === "anchor-stall") {
@@ -317,12 +318,12 @@ class WatchedBoat {
         }
         const blindMs = clock.m - sinceM;
         const { kind } = drag.source;
-        const told = BLIND[`${kind} ${reception.kind}`];
+        const told = BLIND[`${kind} ${received}`];
         if (told && blindMs > told.afterMs && !told.line.test(out.watchLine)) {
           throw new Error(`after ${blindMs} ms the line is "${out.watchLine}"`);
         }
         const warnedMs = kind === "device" ? null : WARNED_MS[kind];
-        const isOwed = reception.kind === "none" && warnedMs !== null && blindMs > warnedMs;
+        const isOwed = received === "none" && warnedMs !== null && blindMs > warnedMs;
         if (isOwed && warnings.length === 0 && out.alarm === null) throw new Error(`no warning after ${blindMs} ms`);
       },
     };
