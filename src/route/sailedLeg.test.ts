@@ -143,6 +143,15 @@ it.each<[string, ReturnType<typeof route>, Spot[], number[]]>([
   expect(steeredFor(way, sailed)).toEqual(ends);
 });
 
+it.each([
+  ["out", -3, 1],
+  ["home", 3, 2],
+  ["nowhere, at anchor", 0.3, 1],
+])("followed only half way, she is led where she sails: %s", (_, ve, end) => {
+  const leg = sailedLeg(OUT_AND_HOME, at([-4500, 10]), null, { ve, vn: 0 });
+  expect(leg && legEnd(OUT_AND_HOME, leg)).toBe(end);
+});
+
 it("sent back to a waypoint that she came past, she is led there until she has been there", () => {
   const here = at([-5800, 1700]);
   const back = legTo(ROUND, 1, here);

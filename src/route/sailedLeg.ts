@@ -1,10 +1,12 @@
 // Which leg of a followed route the boat is on. Out and home lead the same way: what was reached has to be remembered.
-import { distanceM, type LatLon } from "../geo.ts";
+import { distanceM, type LatLon, offsetMetres } from "../geo.ts";
+import { KNOT_MPS } from "../units.ts";
 import { type ActivePath, lengthOf } from "./activePath.ts";
-import { ARRIVAL_RADIUS_M, type LegProjection, projectOnLeg } from "./routeProgress.ts";
+import { ARRIVAL_RADIUS_M, type GroundVelocity, type LegProjection, projectOnLeg } from "./routeProgress.ts";
 
 /** So far along another leg is no swing round the anchor and no turn for a lost hat. */
 const SAILED_M = 500;
+const SOON_S = 10;
 
 export interface SailedLeg {
   /** Ids of its ends. */
@@ -31,10 +33,15 @@ export function legTo(active: ActivePath, end: number, at: LatLon): SailedLeg | 
 }
 
 /** Never an earlier leg than before. Null for a way without legs. */
-export function sailedLeg(active: ActivePath, position: LatLon, before: SailedLeg | null): SailedLeg | null {
+export function sailedLeg(
+  active: ActivePath,
+  position: LatLon,
+  before: SailedLeg | null,
+  ground: GroundVelocity | null = null,
+): SailedLeg | null {
   const last = active.points.length - 1;
   const kept = before ? legEnd(active, before) : 0;
-  let { end, at } = before && kept > 0 ? sailedOn(active, position, kept, before.at) : begun(active, position);
+  let { end, at } = before && kept > 0 ? sailedOn(active, position, kept, before.at) : begun(active, position, ground);
   let from = before?.at ?? position;
   while (end < last && isReached(active, end, from, position)) {
     end += 1;
@@ -51,13 +58,23 @@ interface Sailed {
 const awayM = (active: ActivePath, end: number, position: LatLon): number =>
   projectOnLeg(active, end, position)?.distanceM ?? Number.POSITIVE_INFINITY;
 
-/** Near its first waypoint she begins there, wherever else it leads past; else on the nearest leg. */
-function begun(active: ActivePath, position: LatLon): Sailed {
+/**
+ * Near its first waypoint she begins there, wherever else it leads past; else on the nearest leg. Of several, as out and
+ * home, that is the one along which she makes way.
+ */
+function begun(active: ActivePath, position: LatLon, ground: GroundVelocity | null): Sailed {
   const [first] = active.points;
   if (!first || distanceM(position, first) <= SAILED_M) return { end: 1, at: position };
   const away = active.legs.map((_, i) => awayM(active, i + 1, position));
   const near = Math.min(...away) + ARRIVAL_RADIUS_M;
-  return { end: away.findIndex((metres) => metres <= near) + 1, at: position };
+  const ends = away.flatMap((metres, i) => (metres <= near ? [i + 1] : []));
+  const { ve, vn } = ground ?? { ve: 0, vn: 0 };
+  // Slower, she may only swing.
+  const soon = Math.hypot(ve, vn) >= KNOT_MPS ? offsetMetres(position, ve * SOON_S, vn * SOON_S) : position;
+  const sailed = ends.find(
+    (end) => alongM(projectOnLeg(active, end, soon)) > alongM(projectOnLeg(active, end, position)),
+  );
+  return { end: sailed ?? ends[0] ?? 1, at: position };
 }
 
 /** She turned before the waypoint, or left it aside: then she makes way along a later leg, and none along this one. */

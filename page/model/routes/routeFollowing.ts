@@ -177,11 +177,12 @@ export class RouteFollowing {
   }
 
   private compute(plan: Plan, fix: FollowFix, now: number): Omit<FollowReadout, "stale"> | null {
-    const { ground, record } = this.options;
+    const { record } = this.options;
+    const ground = this.options.ground();
     const active = activePath(plan);
-    const leg = sailedLeg(active, fix, this.kept.of(record, fix));
+    const leg = sailedLeg(active, fix, this.kept.of(record, fix), ground);
     if (leg) this.kept.keep(record, leg);
-    const underway = { position: fix, now, ground: ground(), planningSpeedMps: this.speedMps };
+    const underway = { position: fix, now, ground, planningSpeedMps: this.speedMps };
     const readout = routeProgress(plan, leg ? legEnd(active, leg) : 0, underway);
     if (!readout) return null;
     return { readout, label: stopLabel(active, readout.point), shallow: shallowLine(legInto(active, readout.index)) };
