@@ -14,7 +14,7 @@ import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
 const SOURCE = "destination-src";
 /** Around the place whose card is open. */
-const RING = { source: "destination-ring-src", layer: "destination-ring", radiusPx: PHOTO_PX / 2 + 3 } as const;
+const RING = { source: "destination-ring-src", layer: "destination-ring", gapPx: 3 } as const;
 const layerOf = (kind: PlaceKind): string => `destination-${kind}`;
 /** The first kind lies on top. */
 export const PLACES_TOP_LAYER = layerOf(PLACE_KINDS[0]);
@@ -70,7 +70,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     host.addSource(RING.source);
     host.addLayer({
       ...{ id: RING.layer, type: "circle", source: RING.source },
-      paint: { "circle-radius": RING.radiusPx, "circle-opacity": 0.6, "circle-stroke-width": 3 },
+      paint: { "circle-radius": ["get", "radiusPx"], "circle-opacity": 0.6, "circle-stroke-width": 3 },
     });
     for (const kind of [...PLACE_KINDS].reverse()) {
       host.addLayer({
@@ -105,7 +105,9 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   /** Marks the place that is looked at; null: none. */
   ring(place: ShownPlace | null): void {
     this.ringed = place;
-    this.host?.put(RING.source, { type: "FeatureCollection", features: place ? [pointFeature(place, {})] : [] });
+    // No wider than its disc needs it: the danger that it stands beside stays in sight.
+    const features = place ? [pointFeature(place, { radiusPx: halfOf(place) + RING.gapPx })] : [];
+    this.host?.put(RING.source, { type: "FeatureCollection", features });
     this.setRingAside();
   }
 

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { type LatLon, offsetMetres } from "../../../src/geo.ts";
+import { emptyGraph } from "../../../src/route/planRecord.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import { RouteLayer } from "./routeLayer.ts";
 
@@ -14,4 +16,28 @@ test("a tap where several lines lie means the edited plan's own way, and an alte
   expect(hit()).toBe("m");
   under = under.slice(0, 1);
   expect(hit()).toBeUndefined();
+});
+
+test("while the boat swings at anchor, the course to the followed plan's next waypoint is drawn only where it moves by a pixel", () => {
+  let drawn = 0;
+  const layer = new RouteLayer();
+  const host = { map: { on: () => {} }, addSource: () => {}, addLayer: () => {}, metresPerPx: () => 2 };
+  layer.addLayers({ ...host, put: () => (drawn += 1) } as unknown as ChartHost);
+  const route = {
+    id: "p",
+    name: "",
+    notes: "",
+    source: "user",
+    createdAt: 0,
+    updatedAt: 0,
+    graph: emptyGraph(),
+  } as const;
+  const here: LatLon = { lat: 46.83, lon: -30 };
+  const drawnAt = (eastM: number) => {
+    drawn = 0;
+    const course = [offsetMetres(here, eastM, 0), { lat: 46.9, lon: -30 }] as const;
+    layer.set([{ route, target: null, editing: false, selectedId: null, course }]);
+    return drawn;
+  };
+  expect([0, 0.8, 1.6, 2.4, 3].map(drawnAt)).toEqual([1, 0, 0, 1, 0]);
 });

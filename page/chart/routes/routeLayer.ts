@@ -1,7 +1,7 @@
 // The plans on the chart: it draws what it is given, and tells which waypoint or leg lies under a finger.
 import type { Feature } from "geojson";
 import type { MapGeoJSONFeature } from "maplibre-gl";
-import type { LatLon } from "../../../src/geo.ts";
+import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
@@ -48,6 +48,7 @@ export class RouteLayer implements ChartGroup {
   private theme: Theme = "night";
   private views: readonly RouteView[] = [];
   private preview: Preview | null = null;
+  private course: RouteView["course"];
   private readonly built = new Map<string, Built>();
   private readonly drawn: Readonly<Record<string, Drawn>> = { [ROUTE_LINES]: new Map(), [ROUTE_POINTS]: new Map() };
   private readonly previewJob = () => this.drawPreview();
@@ -134,8 +135,21 @@ export class RouteLayer implements ChartGroup {
     if (!this.host) return;
     const shown = new Set(this.views.map(({ route }) => route.id));
     for (const id of this.built.keys()) if (!shown.has(id)) this.built.delete(id);
-    const features = this.views.flatMap((view) => [...this.featuresOf(view), ...courseFeatures(view)]);
+    this.course = this.seenCourse(this.views.find(({ course }) => course)?.course);
+    const { course } = this;
+    const features = this.views.flatMap((view) => [
+      ...this.featuresOf(view),
+      ...(view.course && course ? courseFeatures({ ...view, course }) : []),
+    ]);
     this.write(features, true);
+  }
+
+  /** A boat that swings at anchor moves it all night: the drawn one stays while nobody could tell them apart. */
+  private seenCourse(told: RouteView["course"]): RouteView["course"] {
+    const { host, course: drawn } = this;
+    if (!host || !told || !drawn) return told;
+    const pixelM = host.metresPerPx(told[0].lat);
+    return distanceM(told[0], drawn[0]) < pixelM && distanceM(told[1], drawn[1]) < pixelM ? drawn : told;
   }
 
   private featuresOf(view: RouteView): readonly Feature[] {
