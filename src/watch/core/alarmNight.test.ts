@@ -145,6 +145,20 @@ it("a watch without GPS chimes once, again after fifteen minutes, and not anew a
   expect(device.out).toMatchObject({ liveness: { stall: "NONE" }, watchLine: "" });
 });
 
+it("location that is switched on again has a moment for its first position: nobody is told to move the device", () => {
+  const switchLocation = (state: string) => device.receive({ kind: "gps", state });
+  drop();
+  lie(10);
+  switchLocation("off");
+  clock.pass(3 * MINUTE);
+  expect(device.out.alarm?.body).toMatch(/^Location is switched off/);
+  device.alarms.length = 0;
+  switchLocation("on");
+  clock.pass(MINUTE);
+  lie(5);
+  expect([device.alarms, device.out.alarm]).toEqual([[], null]);
+});
+
 it.each(["self", "boat"])("an hour without the positions of %s is told as a gap once they are back", (source) => {
   const hear = source === "self" ? lie : () => sound(3, 9);
   drop(source);
