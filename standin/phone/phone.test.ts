@@ -198,19 +198,23 @@ it.each([
   expect(rows() > before).toBe(told === 0);
 });
 
-it("after a restart without the right to its location rings once, and asks nobody to move it", {
-  timeout: 120_000,
-}, () => {
-  phone.command("location refused");
-  seconds(5);
-  said = [];
-  phone.command("reboot");
-  seconds(300);
-  expect(said.filter((line) => line.includes("♪"))).toEqual([
-    expect.stringMatching(/notice: The anchor watch stopped/),
-  ]);
-  expect(heard(/^\[/).at(-1)).toMatch(/Open Quillomarn to resume it\.\]$/);
-});
+it.each(["reboot", "end"])(
+  "after '%s' without the right to its location rings once, and asks nobody to move it",
+  {
+    timeout: 120_000,
+  },
+  (restart) => {
+    phone.command("location refused");
+    seconds(5);
+    said = [];
+    phone.command(restart);
+    seconds(300);
+    expect(said.filter((line) => line.includes("♪"))).toEqual([
+      expect.stringMatching(/notice: The anchor watch stopped/),
+    ]);
+    expect(heard(/^\[/).at(-1)).toMatch(/Open Quillomarn to resume it\.\]$/);
+  },
+);
 
 it("tells the core of its networks, its battery and its GPS, also after a restart", { timeout: 120_000 }, () => {
   const told = () => {

@@ -402,14 +402,15 @@ export class Phone implements HandledPhone {
 
   /** The watch goes on from what was running where the phone may, and the core from its own record. */
   private boot(event: "boot" | "update" | "restart"): void {
-    const { arm, notice } = this.planAfter(event);
+    const plan = this.planAfter(event);
+    const watch = isRecord(plan.arm) ? (plan.arm as unknown as RunningWatch) : null;
+    // The plan after the program's own end leaves it to the system whether it may begin without a page.
+    const isRefused = isOwnGps(watch?.sourceKey || null) && !this.hasLocation;
+    const notice = watch && isRefused ? this.planAfter("refused").notice : plan.notice;
     this.hasStopped = false;
     this.notify(notice);
-    if (isRecord(arm)) {
-      const { source, sourceKey, ...watch } = arm as unknown as RunningWatch;
-      // The plan after the program's own end leaves it to the system whether it may begin without a page.
-      if (isOwnGps(sourceKey || null) && !this.hasLocation) this.notify(this.planAfter("refused").notice);
-      else this.held = { ...watch, source: source || null, sourceKey: sourceKey || null };
+    if (watch && !isRefused) {
+      this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
     }
     const { instruments } = recordOf(parseJson(this.kept(RUNNING_KEY)));
     this.source = isRecord(instruments) ? instruments : null;
