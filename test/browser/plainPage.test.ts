@@ -78,6 +78,22 @@ test("the figures stand side by side: one above the other they left a call no ro
 });
 
 test(
+  "whoever watches an anchor reads that its alarm may go off before this boat's crew is asked aboard",
+  async () => {
+    const tablet = await open(served.application.account);
+    await press(tablet, "Anchor");
+    await tablet.locator(".qm-bar-aboard").click();
+    await tablet.getByRole("menuitem", { name: /^Board/ }).click();
+    const question = tablet.getByRole("dialog");
+    await question.getByText(/joining switches the alarm off/).waitFor();
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await question.waitFor({ state: "hidden" });
+    await tablet.context().close();
+  },
+  12 * SLOW_MS,
+);
+
+test(
   "a device turns on its alarm for the boat's anchor, hears who raised it, and the captain disbands the crew",
   async () => {
     await press(ada, "Anchor");

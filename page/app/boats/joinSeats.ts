@@ -11,7 +11,7 @@ import type { PageParts } from "../pageParts.ts";
 import { boardOrSay } from "./joinVessels.ts";
 
 export function joinSeats(parts: PageParts): void {
-  const { boats, crew, crewActions, settings, watch } = parts;
+  const { boats, crew, crewActions, crewPanel, settings, watch } = parts;
   const { core } = watch;
   let shown: AbortController | null = null;
   const offer = new CrewJoinOffer({
@@ -25,7 +25,9 @@ export function joinSeats(parts: PageParts): void {
   const request = new CrewJoinRequest({ deviceId: () => crew.view.self.id });
   crewActions.askAboard = async (vessel, name) => {
     const hasCrew = offer.hasOthersOn(vessel) || boats.personOn(vessel) !== null;
-    return hasCrew ? askAboard({ request, crew }, vessel, name) : "alone";
+    if (!hasCrew) return "alone";
+    // Her crew may end an alarm that is on here.
+    return (await crewPanel.maySwitch()) ? askAboard({ request, crew }, vessel, name) : "left";
   };
 
   const show = async () => {
