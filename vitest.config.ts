@@ -19,7 +19,7 @@ const WAITING = ["test/{desktop,service,signalk}/**/*.test.ts", "test/browser/dr
 
 /** They serve the whole application to several people, or sail through a night. */
 const isLong = ({ moduleId }: TestSpecification) =>
-  /\/test\/(phone|simulation)\//.test(moduleId) ||
+  /\/test\/(crew|phone|simulation)\//.test(moduleId) ||
   /\bserved(Application|Sailors)\(/.test(readFileSync(moduleId, "utf8"));
 
 /** Where nothing is known of earlier runs the largest files would begin, and these, which are small, end alone. */
