@@ -10,11 +10,12 @@ test("a chart that is not ready yet knows its look and water: the first depths a
   vi.useFakeTimers();
   const heard = { onChange: () => {}, onMessage: () => {}, onRestart: () => {}, onWatchState: () => {} };
   const told: Record<string, unknown> = {};
+  const map = { on: () => {}, getCenter: () => ({ wrap: () => ({ lng: 0, lat: 0 }) }) };
   const chart = {
-    ...{ map: { on: () => {} }, onReady: () => {}, setLook: () => {}, setBasemap: () => {} },
+    ...{ map, onReady: () => {}, setLook: () => {}, setBasemap: () => {} },
     imageryFails: new Set(),
     setLandShade: (shade: number) => Object.assign(told, { shade }),
-    setChartWater: ({ shallowM }: { readonly shallowM: number }) => Object.assign(told, { shallowM }),
+    awaitWater: ({ shallowM }: { readonly shallowM: number }) => Object.assign(told, { shallowM }),
   };
   const settings = { ...heard, params: DEFAULT_PARAMS, prefs: { ...DEFAULT_PREFS, landShade: 70, shallowDepth: 3 } };
   const parts = { chart, settings, theme: heard, core: heard, worker: heard, shownTime: new ShownTime() };
