@@ -17,9 +17,10 @@ const WHOLE_PROGRAMS = [
 /** Of those, what mostly waits, for clocks, servers and sounds that take their time: they run beside the others. */
 const WAITING = ["test/{desktop,service,signalk}/**/*.test.ts", "test/browser/dropSound.test.ts"];
 
-/** They serve the whole application to several people, or sail through a night. */
-const isLong = ({ moduleId }: TestSpecification) =>
-  /\/test\/(crew|phone|simulation)\//.test(moduleId) ||
+/** They serve the whole application to several people, live through nights and whole crews, or reckon. */
+const isLong = ({ moduleId, project }: TestSpecification) =>
+  project.name === "reckoning" ||
+  /\/test\/(crew|phone|sharing|simulation)\//.test(moduleId) ||
   /\bserved(Application|Sailors)\(/.test(readFileSync(moduleId, "utf8"));
 
 /** Where nothing is known of earlier runs the largest files would begin, and these, which are small, end alone. */
@@ -44,7 +45,7 @@ const NATIVE = { execArgv: ["--import", "tsx"], experimental: { viteModuleRunner
 const CHANGES_ALL =
   /from "(\.\.\/)+(storage|workers|page|node|desktop|standin)\/|vi\.(mock|doMock|hoisted|stub|spyOn|useFake|setSystem|setConfig)|globalThis|pageGlobals|fake-indexeddb|process\.env|setLang/;
 
-/** They have a process of their own, which takes longer to start than most test files run. */
+/** They have a thread of their own, which takes longer to start than most test files run. */
 const alone = FOLDERS.flatMap((folder) =>
   readdirSync(fileURLToPath(new URL(folder, import.meta.url)), { recursive: true, encoding: "utf8" })
     .filter((name) => name.endsWith(".test.ts"))
@@ -80,6 +81,8 @@ export default defineConfig({
           name: "alone",
           include: alone,
           exclude: [...WHOLE_PROGRAMS, ...RECKONING],
+          // A process for each takes half as much again.
+          pool: "threads",
           sequence: { groupOrder: 1 },
           benchmark: { include: [`{${FOLDERS}}/**/*.bench.ts`] },
         },

@@ -7,5 +7,6 @@ import { runProgram } from "./runProgram.mjs";
 const native = ["--experimental.viteModuleRunner=false", "--experimental.nodeLoader=false"];
 const env = { ...process.env, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --import tsx` };
 
-const words = ["bench", "--run", "--no-file-parallelism", ...native, ...process.argv.slice(2)];
+// Each file has a process of its own, so that none finds another's memory.
+const words = ["bench", "--run", "--no-file-parallelism", "--pool=forks", ...native, ...process.argv.slice(2)];
 process.exit(await runProgram(join("node_modules", ".bin", "vitest"), words, env));
