@@ -1,8 +1,9 @@
 // Asks the compute worker for the anchorages of the view, and takes only the answers that still hold.
 import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
 import type { ChartResult, ChartResultStats, HeatResult } from "../../../src/compute/computeMessages.ts";
-import { type Bbox, bboxCovers, padBbox } from "../../../src/geo.ts";
+import { type Bbox, bboxCovers, type LatLon, padBbox } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { modelReaches } from "../../../src/tide/heldWater.ts";
 import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { Preview } from "../../model/shownTime.ts";
@@ -39,6 +40,12 @@ interface ComputeRequestParts {
   readonly release: () => string | null;
 }
 
+interface TideRead {
+  readonly place: LatLon;
+  readonly stop: AbortController;
+  readonly model: Promise<TideModel | null>;
+}
+
 export class ComputeRequests {
   /** Depths were read anew: whatever is told of single spots may have changed. */
   readonly shownChanged = new Listeners<void>();
@@ -53,7 +60,10 @@ export class ComputeRequests {
   private asked: { readonly bbox: Bbox; readonly zoom: number } | null = null;
   private shown: string | null = null;
   private shownHeat: string | null = null;
-  private tideRead: AbortController | null = null;
+  /** Running. */
+  private tideRead: TideRead | null = null;
+  /** Counts the requests: only the newest goes on once its tide is there. */
+  private turn = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private heatTimer: ReturnType<typeof setTimeout> | undefined;
   private timerAt = Number.POSITIVE_INFINITY;
@@ -102,17 +112,16 @@ export class ComputeRequests {
    * would change as one zooms.
    */
   async requestCompute(): Promise<void> {
-    const { chart, tide, tideModelAt, tideMs, tideRetryMs } = this.parts;
+    const { chart, tide, tideMs, tideRetryMs } = this.parts;
     this.isOwed = !chart.ready || chart.map.isMoving();
     if (this.isOwed) return;
     if (this.parts.isBoatAwaited()) {
       this.schedule(AWAITED_MS);
       // The chart is drawn with the tide of what it shows until then.
-      if (this.tideRead) return;
+      if (this.turn > 0) return;
     }
-    this.tideRead?.abort();
-    const read = new AbortController();
-    this.tideRead = read;
+    this.turn += 1;
+    const { turn } = this;
     const { lng: lon, lat } = chart.map.getCenter().wrap();
     const isNear = this.asked !== null && bboxCovers(this.asked.bbox, [lon, lat, lon, lat]);
     if (!isNear) {
@@ -121,7 +130,7 @@ export class ComputeRequests {
       this.isUncharted = false;
       tide.failures = 0;
     }
-    const lookup = tideModelAt(lon, lat, read.signal);
+    const lookup = this.readTide({ lon, lat });
     // Mostly it is at hand, and one request will do.
     const isSlow = await Promise.race([
       lookup.then(
@@ -130,7 +139,7 @@ export class ComputeRequests {
       ),
       new Promise<true>((resolve) => setTimeout(resolve, 0, true)),
     ]);
-    if (read.signal.aborted) return;
+    if (turn !== this.turn) return;
     if (isSlow) {
       // What was known near by a moment ago serves meanwhile: verdicts would go and come back at every look.
       const serves = isNear && tide.state.state === "known";
@@ -139,15 +148,30 @@ export class ComputeRequests {
     }
     try {
       const model = await lookup;
-      if (read.signal.aborted) return;
+      if (turn !== this.turn) return;
       tide.applyModel(model, tideMs(Date.now()));
     } catch (error) {
-      if (read.signal.aborted) return;
+      if (turn !== this.turn) return;
       console.warn("tide of the view:", error);
       tide.failed();
       this.schedule(tideRetryMs(tide.failures));
     }
     this.post(tide.state);
+  }
+
+  /** One that runs for a place near by is waited for: begun anew by each request, it might never come. */
+  private readTide(place: LatLon): Promise<TideModel | null> {
+    const { lon, lat } = place;
+    if (this.tideRead && modelReaches(this.tideRead.place, lon, lat)) return this.tideRead.model;
+    this.tideRead?.stop.abort();
+    const stop = new AbortController();
+    const read = { place, stop, model: this.parts.tideModelAt(lon, lat, stop.signal) };
+    const ended = () => {
+      if (this.tideRead === read) this.tideRead = null;
+    };
+    read.model.then(ended, ended);
+    this.tideRead = read;
+    return read.model;
   }
 
   private post(ofNow: TideState): void {
