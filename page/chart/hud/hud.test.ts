@@ -1,6 +1,8 @@
 import { afterEach, describe, expect, it } from "vitest";
 import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import { ENC_LABEL } from "../../../src/data/bathymetry/registryRow.ts";
 import { chart } from "../../../src/i18n/en/chart.ts";
+import { data } from "../../../src/i18n/en/data.ts";
 import { format } from "../../../src/i18n/en/format.ts";
 import { grounding } from "../../../src/i18n/en/grounding.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
@@ -13,7 +15,7 @@ import { chipWords, shownDepthAlarm } from "./groundingChip.ts";
 import { groundingStrip, groundingWatchState, type PositionStatus, sounderWatchState } from "./groundingStatus.ts";
 import { toBow } from "./windRows.ts";
 
-useEnglish([chart, format, grounding]);
+useEnglish([chart, data, format, grounding]);
 afterEach(() => setUnits(DEFAULT_UNITS));
 
 const NOW = 1_800_000_000_000;
@@ -41,6 +43,7 @@ describe("a depth", () => {
     [{}, "nodata", "no chart data"],
     [{ ...water, currentDepth: -1 }, "land", "land"],
     [water, "ok", "chart"],
+    [{ ...water, depthSource: ENC_LABEL }, "ok", "derived from chart"],
     [{ ...water, warning: "x" }, "ok", "chart · data incomplete"],
     [{ ...water, nativeResM: 400 }, "ok", "chart · estimated"],
   ] as const)("answered with %o is %s", (more, state, source) => {

@@ -75,6 +75,7 @@ test.each([
     [],
   ],
   ["no depth", refused("No depth data here", { known: false, water: false }), "bad", "No depth data here", []],
+  ["land", refused("Land — above high water", { water: false }), "bad", "Land — above high water", []],
   [
     "a tide that is looked up",
     refused("Loading the tide…", { known: false, water: false, tideStatus: "pending" }),

@@ -93,7 +93,11 @@ test("what is missing for the call is told in its order", () => {
     text: "Not ready: no quay line yet — tap two points on the quay; This browser cannot speak — fix that, then tap Test the call.",
   });
   const unheard = { state: "unknown", why: "Speech was not heard yet" } as const;
-  expect(sternToReadiness({ ...rest, planned: true, taps: 2, speech: unheard }).ready).toBe(true);
+  // Who creeps waits for a call that never comes.
+  expect(sternToReadiness({ ...rest, planned: true, taps: 2, speech: unheard })).toMatchObject({
+    ready: true,
+    text: expect.stringMatching(/^Ready: back in at 0\.2 kn or more, I call the drop\./),
+  });
   const lacking = { ...rest, planned: true, taps: 2, speech: unheard, leadS: null, bowFirst: true };
   expect(sternToReadiness(lacking).text).toMatch(/^Not ready: no depth .*; the bow points at the quay/);
 });
