@@ -14,6 +14,8 @@ async function opened([width, height]: readonly [number, number]): Promise<Page>
   await page.setViewportSize({ width, height });
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.stage);
+  // What fits into a window depends on the font, and browsers bring others with them.
+  await page.addStyleTag({ content: ':root { --qm-font: "DejaVu Sans", sans-serif; }' });
   return page;
 }
 
