@@ -61,8 +61,9 @@ export function joinBoat(screen: ChartScreen): void {
     ...{ boat, vessel, source, positions, settings, follow },
     awaDeg: () => hud.wind?.awaDeg ?? null,
     isSwinging: () => {
-      const isGoing = !boat.place || way.leadsOn(boat.place, source.motion.filter.course().sog, Date.now());
-      return !isGoing || (core.watchState?.armed?.anchor === true && core.watchState.drag?.insideRing === true);
+      const { armed, drag } = core.watchState ?? {};
+      if (boat.place && way.isLying(boat.place, source.motion.filter.course().sog, Date.now())) return true;
+      return armed?.anchor === true && drag?.insideRing === true;
     },
     isDrawnAlready: (at) => anchor.inSwingHeat(at),
     placedBy: (place, now) => {

@@ -5,15 +5,15 @@ import { MadeWay } from "./madeWay.ts";
 const HERE: LatLon = { lat: 46.83, lon: -29.99 };
 
 test.each<[string, number, (minute: number) => number, boolean]>([
-  ["swings at anchor", 0.4, (minute) => 35 * Math.sin(minute * 2), false],
-  ["drifts", 0.5, (minute) => 30 * minute, true],
-  ["lies where she sailed to an hour ago", 0.4, (minute) => Math.min(1000, 200 * minute), false],
-  ["has just set out", 2, () => 0, true],
-])("whether the course of a boat leads anywhere that %s", (_, sogMps, eastAt, leads) => {
+  ["swings at anchor", 0.4, (minute) => 35 * Math.sin(minute * 2), true],
+  ["drifts", 0.5, (minute) => 30 * minute, false],
+  ["lies where she sailed to an hour ago", 0.4, (minute) => Math.min(1000, 200 * minute), true],
+  ["has just set out", 2, () => 0, false],
+])("whether a boat lies in one place that %s", (_, sogMps, eastAt, isLying) => {
   const way = new MadeWay();
   let last = false;
   for (let minute = 0; minute <= 60; minute += 0.5) {
-    last = way.leadsOn(offsetMetres(HERE, eastAt(minute), 0), sogMps, minute * 60_000);
+    last = way.isLying(offsetMetres(HERE, eastAt(minute), 0), sogMps, minute * 60_000);
   }
-  expect(last).toBe(leads);
+  expect(last).toBe(isLying);
 });

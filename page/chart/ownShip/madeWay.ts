@@ -12,11 +12,12 @@ export class MadeWay {
   /** When she last came out of the reach of a swing. */
   private leftMs = Number.NEGATIVE_INFINITY;
 
-  leadsOn(at: LatLon, sogMps: number, nowMs: number): boolean {
+  /** Takes where she is now, and answers whether she stays in the reach of a swing. */
+  isLying(at: LatLon, sogMps: number, nowMs: number): boolean {
     if (!this.from || distanceM(this.from, at) > SWING_M) {
       if (this.from) this.leftMs = nowMs;
       this.from = { lat: at.lat, lon: at.lon };
     }
-    return sogMps >= MAKES_WAY_MPS || nowMs - this.leftMs < SWING_MS;
+    return sogMps < MAKES_WAY_MPS && nowMs - this.leftMs >= SWING_MS;
   }
 }

@@ -35,7 +35,7 @@ export class BoatRegistry {
   private readonly claim: BoatClaim;
   private readonly publishing: BoatPublishing;
   private readonly listeners = new Listeners<readonly LiveBoat[]>();
-  /** Hears that the boat which this device is aboard needs another id: her own is nobody's again. */
+  /** Hears that the boat which this device is aboard needs another id: hers went with an account that was deleted. */
   readonly gone = new Listeners<string>();
   private readonly tracks = new Map<string, KnownTrack>();
   private boats: readonly LiveBoat[] = [];

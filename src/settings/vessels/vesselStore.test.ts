@@ -266,7 +266,7 @@ test("a crew whose clock is a year ahead does not hide the account's changes", (
   expect(store.active?.settings.draft).toBe(2.2);
 });
 
-test("a vessel whose id is nobody's again goes on under another, as hers who has her now, on the crew's other devices too", () => {
+test("a vessel whose id is never given out again goes on under another, as hers who has her now, on the crew's other devices too", () => {
   const { store } = made();
   store.setAccount(ME);
   store.followCrew(crewOf(), true);

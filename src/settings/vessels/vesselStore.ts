@@ -159,7 +159,7 @@ export class VesselStore {
     });
   }
 
-  /** Gives her another id, where her own can be nobody's again. Answers her as she is then. */
+  /** Gives her another id, where her own is never given out again. Answers her as she is then. */
   renew(id: string): Vessel | undefined {
     const next = this.state.options.newId();
     this.change(() => {

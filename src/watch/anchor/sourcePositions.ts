@@ -96,8 +96,8 @@ export class SourcePositions {
   /** When the source last told one, or began to be watched; null after a restart. Monotonic. */
   private toldM: number | null = null;
   /** When this device was last inside the circle, and since when it has been well outside. Monotonic. */
-  private ownInsideM = Number.NEGATIVE_INFINITY;
-  private ownOutsideM: number | null = null;
+  private ownInsideAtM = Number.NEGATIVE_INFINITY;
+  private ownOutsideSinceM: number | null = null;
 
   constructor(state: AnchorState, ownHold: OwnHold | null, crewHolds: readonly CrewHold[]) {
     this.state = state;
@@ -131,22 +131,25 @@ export class SourcePositions {
     return m - this.toldM >= SOURCE_QUIET_MS;
   }
 
-  /** Only one that stays well outside begins to, and was inside when the source last told a place, or she had left. */
+  /**
+   * The device's own GPS begins to stand in once it stays well outside, if it was inside when the source last told a
+   * place: else this device may be ashore. Where she had left the circle by then, that is no matter.
+   */
   private standIn(c: StepClock, fix: SourceFix): void {
     const { drag, settings } = this.state;
     const { anchor, radius, alarmOn } = drag.state;
     if (!anchor || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m, anchor)) return;
-    const farM = distanceM(anchor, fix);
-    // Many a receiver repeats its place while the boat lies still.
-    if (farM <= radius) this.ownInsideM = c.m;
+    const distance = distanceM(anchor, fix);
+    // A place that is repeated counts here: a boat may lie still. Outside it tells of no drag.
+    if (distance <= radius) this.ownInsideAtM = c.m;
     if (this.ownHold !== null) return;
-    const isWellOutside = farM > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
-    this.ownOutsideM = isWellOutside ? (this.ownOutsideM ?? c.m) : null;
+    const isWellOutside = distance > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
+    this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
     if (!this.isLost(c) || !alarmOn || !this.isAboard) return;
-    const wasInside = this.ownInsideM >= (this.toldM ?? c.m) - SOURCE_QUIET_MS || !drag.insideRing;
-    const staysOutside = this.ownOutsideM !== null && c.m - this.ownOutsideM >= OWN_OUTSIDE_MS;
+    const wasInside = this.ownInsideAtM >= (this.toldM ?? c.m) - SOURCE_QUIET_MS || !drag.insideRing;
+    const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
     if (!this.standsIn && !(wasInside && staysOutside)) return;
-    this.standsIn = farM > radius;
+    this.standsIn = distance > radius;
     drag.update(c, fix);
   }
 
@@ -252,7 +255,7 @@ export class SourcePositions {
       this.leapt.reset();
       this.toldM = c.m;
       this.standsIn = false;
-      this.ownInsideM = Number.NEGATIVE_INFINITY;
+      this.ownInsideAtM = Number.NEGATIVE_INFINITY;
     }
     const fix = this.latest();
     if (fix === null) return;

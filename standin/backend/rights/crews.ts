@@ -43,7 +43,7 @@ const isGone = (vessel: string, { db }: Asked): boolean =>
 
 /**
  * Who has the crew's proof is of the crew, and who looks after the boat may bring a new one. One that nobody has claimed
- * is anybody's. "gone": her id is nobody's again.
+ * is anybody's. "gone": nobody may, her id is never given out again.
  */
 export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
   if (isGone(claim.p_vessel, asked)) return "gone";
