@@ -46,6 +46,16 @@ interface TideRead {
   readonly model: Promise<TideModel | null>;
 }
 
+/** Whether it has ended, well or not, before the page gets to anything else. */
+const isAtHand = (lookup: Promise<unknown>): Promise<boolean> =>
+  Promise.race([
+    lookup.then(
+      () => true,
+      () => true,
+    ),
+    new Promise<false>((resolve) => setTimeout(resolve, 0, false)),
+  ]);
+
 export class ComputeRequests {
   /** Depths were read anew: whatever is told of single spots may have changed. */
   readonly shownChanged = new Listeners<void>();
@@ -132,15 +142,7 @@ export class ComputeRequests {
     }
     const lookup = this.readTide({ lon, lat });
     // Mostly it is at hand, and one request will do.
-    const isSlow = await Promise.race([
-      lookup.then(
-        () => false,
-        () => false,
-      ),
-      new Promise<true>((resolve) => setTimeout(resolve, 0, true)),
-    ]);
-    if (turn !== this.turn) return;
-    if (isSlow) {
+    if (!(await isAtHand(lookup)) && turn === this.turn) {
       // What was known near by a moment ago serves meanwhile: verdicts would go and come back at every look.
       const serves = isNear && tide.state.state === "known";
       if (tide.failures === 0 && !serves) tide.applyTideState(PENDING_TIDE);
