@@ -45,7 +45,8 @@ export class MadeBoat {
     const east = (here.lon - before.lon) * Math.cos((here.lat * Math.PI) / 180);
     const north = here.lat - before.lat;
     return {
-      ...here,
+      lat: here.lat,
+      lon: here.lon,
       headingDeg: this.headingAt(time),
       courseDeg: wrap360((Math.atan2(east, north) * 180) / Math.PI),
       speedMps: Math.hypot(east, north) * 111_195,
