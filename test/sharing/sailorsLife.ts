@@ -26,8 +26,15 @@ export async function sailorsLife(seed: number, steps: number, spoil: Spoil = ()
   const folder = mkdtempSync(join(tmpdir(), "quillomarn-"));
   const world = new World(T0);
   const backend = await BackendServer.start({ folder, now: () => world.now });
-  // What it keeps goes with the run.
-  backend.db.run("PRAGMA synchronous = OFF");
+  // What it keeps goes with the run, and nobody else opens it.
+  for (const setting of [
+    "synchronous = OFF",
+    "journal_mode = MEMORY",
+    "temp_store = MEMORY",
+    "locking_mode = EXCLUSIVE",
+  ]) {
+    backend.db.all(`PRAGMA ${setting}`);
+  }
   const life = new Life(backend, world, new SeededRandom(seed));
   try {
     await life.begin();
