@@ -3,17 +3,27 @@ import type { MakeInvariant } from "../world.ts";
 
 /** The path to the first value that JSON text would lose or change. */
 export function notJson(value: unknown, path = ""): string | undefined {
+  const fault = faultIn(value);
+  return fault && path + fault;
+}
+
+/** Every step's output is searched, and none has a fault: the path to one is made on the way back. */
+function faultIn(value: unknown): string | undefined {
   if (value === null || typeof value === "string" || typeof value === "boolean") return undefined;
-  if (typeof value === "number") return Number.isFinite(value) ? undefined : `${path} is ${value}`;
-  if (typeof value !== "object") return `${path} is ${typeof value}`;
+  if (typeof value === "number") return Number.isFinite(value) ? undefined : ` is ${value}`;
+  if (typeof value !== "object") return ` is ${typeof value}`;
   if (Array.isArray(value)) {
-    return value.reduce<string | undefined>((found, item, i) => found ?? notJson(item, `${path}[${i}]`), undefined);
+    for (let i = 0; i < value.length; i += 1) {
+      const fault = faultIn(value[i]);
+      if (fault !== undefined) return `[${i}]${fault}`;
+    }
+    return undefined;
   }
   const prototype = Object.getPrototypeOf(value);
-  if (prototype !== Object.prototype && prototype !== null) return `${path} is a ${value.constructor.name}`;
-  for (const [name, field] of Object.entries(value)) {
-    const found = notJson(field, `${path}.${name}`);
-    if (found !== undefined) return found;
+  if (prototype !== Object.prototype && prototype !== null) return ` is a ${value.constructor.name}`;
+  for (const name of Object.keys(value)) {
+    const fault = faultIn((value as Record<string, unknown>)[name]);
+    if (fault !== undefined) return `.${name}${fault}`;
   }
   return undefined;
 }
