@@ -83,7 +83,10 @@ test(
     const tablet = await open(served.application.account);
     await press(tablet, "Anchor");
     await tablet.locator(".qm-bar-aboard").click();
-    await tablet.getByRole("menuitem", { name: /^Board/ }).click();
+    const boats = tablet.getByRole("menuitem", { name: /^Board/ });
+    // A new device's own boat stands there too, until the account's is known.
+    await expect.poll(() => boats.count(), { timeout: SLOW_MS }).toBe(1);
+    await boats.click();
     const question = tablet.getByRole("dialog");
     await question.getByText(/joining switches the alarm off/).waitFor();
     await question.getByRole("button", { name: "Cancel" }).click();
