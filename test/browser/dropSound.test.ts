@@ -7,6 +7,7 @@ import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { UNHURRIED } from "./servedApplication.ts";
 
 const RATE = 48_000;
 const EVERY_S = 10;
@@ -51,7 +52,7 @@ beforeAll(async () => {
   writeFileSync(sound, beeps());
   application = await LocalApplication.start({ folder: madeFolder() });
   const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
-  browser = await readyBrowser([...media, `--use-file-for-fake-audio-capture=${sound}`]);
+  browser = await readyBrowser([UNHURRIED, ...media, `--use-file-for-fake-audio-capture=${sound}`]);
   const context = await browser.newContext({ permissions: ["microphone"] });
   context.setDefaultTimeout(2 * SLOW_MS);
   await context.addInitScript(() => {

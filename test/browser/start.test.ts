@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { windowlessChromium } from "../../scripts/chromium.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart } from "./servedApplication.ts";
+import { drawNoChart, UNHURRIED } from "./servedApplication.ts";
 
 const folder = madeFolder();
 let started: ChildProcess;
@@ -37,7 +37,7 @@ beforeAll(async () => {
     started.on("exit", () => reject(new Error(printed)));
   });
   await ready;
-  browser = await playwright.launch({ executablePath: windowlessChromium(), args: ["--no-sandbox"] });
+  browser = await playwright.launch({ executablePath: windowlessChromium(), args: ["--no-sandbox", UNHURRIED] });
 }, 3 * SLOW_MS);
 
 afterAll(async () => {
@@ -123,7 +123,7 @@ test(
 test(
   "the depth under the boat is said aloud once that is switched on",
   async () => {
-    const { context, page } = await open(after("runs at"), true);
+    const { context, page } = await open("about:blank", true);
     await context.grantPermissions(["geolocation"]);
     const said: string[] = [];
     await page.exposeFunction("heardVoice", (text: string) => said.push(text));
@@ -137,7 +137,7 @@ test(
       const voice = { getVoices: () => [{}], speak, cancel: () => {}, addEventListener: () => {} };
       Object.defineProperty(window, "speechSynthesis", { value: voice });
     });
-    await page.reload();
+    await page.goto(after("runs at"));
     await signIn(page, after("Password"));
     await readSafetyNotice(page);
     await seesTheBoat(page);
