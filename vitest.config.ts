@@ -103,8 +103,8 @@ export default defineConfig({
           name: "programs",
           include: WHOLE_PROGRAMS,
           exclude: WAITING,
-          // More of them only wait for each other, until their time is up.
-          maxWorkers: "50%",
+          // Each keeps one core busy, and they run on when the other tests have ended.
+          maxWorkers: "75%",
           sequence: { groupOrder: 0 },
           benchmark: { include: [] },
         },
@@ -115,7 +115,7 @@ export default defineConfig({
           name: "waiting",
           include: WAITING,
           maxWorkers: "50%",
-          sequence: { groupOrder: 0 },
+          sequence: { groupOrder: 2 },
           benchmark: { include: [] },
         },
       },
