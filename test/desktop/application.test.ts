@@ -24,7 +24,7 @@ test("a boat that leaves her circle sounds the siren", async () => {
   await vi.waitFor(() => expect(application.callsOf("paplay").at(-1)).toMatch(/alarm-cycle-siren\.wav$/), {
     timeout: 90_000,
   });
-  expect(application.output).toMatch(/alarm sounding: /);
+  await vi.waitFor(() => expect(application.output).toMatch(/alarm sounding: /), { timeout: 30_000 });
 });
 
 test("a service that is killed comes back with the watch, and the page with it", async () => {
