@@ -2,6 +2,7 @@
 // and nothing follows the program that it ended.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { constants, setPriority } from "node:os";
 
 const ENDING = ["SIGINT", "SIGTERM", "SIGHUP"];
 
@@ -10,10 +11,12 @@ const ENDING = ["SIGINT", "SIGTERM", "SIGHUP"];
  * @param {string} program
  * @param {readonly string[]} args
  * @param {NodeJS.ProcessEnv} [env]
+ * @param {{ readonly givesWay?: boolean }} [how] one that gives way leaves the processor to others that want it
  * @returns {Promise<number>}
  */
-export async function runProgram(program, args, env = process.env) {
+export async function runProgram(program, args, env = process.env, { givesWay = false } = {}) {
   const child = spawn(program, args, { stdio: "inherit", env });
+  if (givesWay && child.pid) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
   let ended = false;
   const handOn = (signal) => {
     ended = true;

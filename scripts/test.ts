@@ -23,11 +23,12 @@ interface Results {
   readonly isStray: boolean;
 }
 
-async function runTests(...words: readonly string[]): Promise<Results> {
+async function runTests(words: readonly string[], how: { readonly givesWay?: boolean } = {}): Promise<Results> {
   const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
   const report = join(folder, "report.json");
   const options = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
-  const status = await runProgram(join("node_modules", ".bin", "vitest"), ["run", ...options, ...words]);
+  const vitest = join("node_modules", ".bin", "vitest");
+  const status = await runProgram(vitest, ["run", ...options, ...words], process.env, how);
   try {
     const { testResults }: { testResults: readonly FileResult[] } = JSON.parse(readFileSync(report, "utf8"));
     return { files: testResults, isStray: status !== 0 && testResults.every((file) => file.status === "passed") };
@@ -39,12 +40,18 @@ async function runTests(...words: readonly string[]): Promise<Results> {
   }
 }
 
-/** Whole programs wait much: all other tests run beside them. */
+/**
+ * All at once, for whole programs wait much. Those that wait for clocks are the first to get the processor when theirs is
+ * up: else a busy machine makes them late.
+ */
 async function runAll(words: readonly string[]): Promise<Results> {
   // Three runners print at once: none may draw over another.
   process.env.CI ??= "1";
-  const run = (...projects: readonly string[]) =>
-    runTests("--passWithNoTests", "--maxWorkers=50%", ...projects.map((name) => `--project=${name}`), ...words);
+  const run = (...projects: readonly string[]) => {
+    const chosen = projects.map((name) => `--project=${name}`);
+    const givesWay = !projects.includes("waiting");
+    return runTests(["--passWithNoTests", "--maxWorkers=50%", ...chosen, ...words], { givesWay });
+  };
   const waiting = async () => {
     await serverInstalled;
     return run("waiting");
@@ -93,7 +100,7 @@ if (stray) {
   for (const file of second.files) files.set(file.name, file);
 } else if (again.length > 0 && again.length <= 30) {
   console.log(`\nOnce more, one after the other: ${again.map((name) => relative(".", name)).join(", ")}`);
-  const second = await runTests("--no-file-parallelism", "--isolate", "--retry=1", ...again);
+  const second = await runTests(["--no-file-parallelism", "--isolate", "--retry=1", ...again]);
   stray = second.isStray;
   for (const file of second.files) files.set(file.name, file);
 }
