@@ -30,6 +30,8 @@ const SWING_M = 20;
 const TOLD_MS = 25_000;
 /** One that nobody ends stands down by itself after two minutes. */
 const SIREN_MS = 110_000;
+/** A pause of the siren that is no longer does not begin those anew. */
+const NAP_MS = 10_000;
 /** What a step that hangs is cut off after. */
 const HANG_MS = 6000;
 const STORY_LINES = 40;
@@ -155,9 +157,10 @@ class Night {
         this.sickAtM = this.clock.m;
       },
       () => {
-        // The system lets it sleep. What sounded until then sounds anew.
-        if (phone.sounds === "siren") this.sirenSinceM = null;
-        this.clock.m += random.whole(1, 600) * 1000;
+        // The system lets it sleep. What sounded until then sounds anew, but for a nap.
+        const sleptMs = random.whole(1, 600) * 1000;
+        if (phone.sounds === "siren" && sleptMs > NAP_MS) this.sirenSinceM = null;
+        this.clock.m += sleptMs;
         this.sickAtM = this.clock.m;
       },
       () => {
