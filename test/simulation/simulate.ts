@@ -78,6 +78,8 @@ function tryAnchorOrders(offsMs: readonly number[], events: number, given?: stri
 /** A child gets one seed after the other and answers with what came of each. */
 function serve(): void {
   process.on("message", async (seed: number) => process.send?.({ seed, result: await simulateOne(seed) }));
+  // A made-up phone may leave something open that would keep it alive.
+  process.on("disconnect", () => process.exit());
 }
 
 function runAll(first: number, count: number): void {
