@@ -18,7 +18,7 @@ const WATER = { tide: tideOf(1.4), correctionM: 0.2 };
 const unknown = (why: "pending" | "failed") => ({ tide: { state: "unknown", why }, correctionM: 0 }) as const;
 
 test.each([
-  ["a depth, with the tide of the spot", sample(520), WATER, { kind: "depth", depthM: 4.9, msl: false }],
+  ["a depth, with the tide of the spot", sample(520), WATER, { kind: "depth", depthM: 4.9, hasTide: true }],
   ["a drying height", sample(30), WATER, { kind: "land" }],
   ["land", sample(-4000), WATER, { kind: "land" }],
   ["open water that nobody surveyed", sample(FREE_OFF + 900), WATER, { kind: "no-data" }],
@@ -32,7 +32,7 @@ test.each([
     "water without a tide",
     sample(520, { source: "ENC" }),
     { tide: { state: "none" }, correctionM: 0 } as const,
-    { kind: "depth", depthM: 4.8, msl: true, source: "ENC" },
+    { kind: "depth", depthM: 4.8, hasTide: false, source: "ENC" },
   ],
   ["an official depth, painted before its datum was known", sample(520, { source: "ENC" }), WATER, null],
   ["no picture yet", null, WATER, null],

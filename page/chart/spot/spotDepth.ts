@@ -37,7 +37,7 @@ export function frameSpotDepth(sample: FieldDepth | null, { tide, correctionM }:
   const levels = tideLevels(tide);
   const depthCm = cm - toCm(style.shiftM) + toCm(waterElev(levels.now, levels, correctionM));
   if (depthCm <= 0) return { kind: "land" };
-  return { kind: "depth", depthM: depthCm / 100, msl: tide.state === "none", ...(source && { source }) };
+  return { kind: "depth", depthM: depthCm / 100, hasTide: tide.state === "known", ...(source && { source }) };
 }
 
 /** The depth that charts and surveys together give, above their datum. */

@@ -107,7 +107,7 @@ test("there is no room for a boat where the official chart says that nobody surv
 });
 
 test.each<[string, SpotStatus, string]>([
-  ["a depth with its tide", { kind: "depth", depthM: 4.9, msl: false, source: "BlueTopo" }, "4.9 m"],
+  ["a depth with its tide", { kind: "depth", depthM: 4.9, hasTide: true, source: "BlueTopo" }, "4.9 m"],
   ["land", { kind: "land" }, "Land"],
   ["a tide on its way", { kind: "tide-pending" }, "Loading tide…"],
   ["water of no chart", { kind: "no-chart", isCharted: true }, "No chart here"],
@@ -130,11 +130,14 @@ test("on an engraved chart, water without depths is told from the lines along it
 
 test("a depth says what it counts from, and one that may not float her how sure it is", () => {
   const uncertain = { sigma: 0.6, draft: 1.8 };
-  const { figures, warnings } = depthWords({ kind: "depth", depthM: 8, msl: true, source: "ENC", uncertain }, null);
+  const { figures, warnings } = depthWords(
+    { kind: "depth", depthM: 8, hasTide: false, source: "ENC", uncertain },
+    null,
+  );
   expect(figures).toEqual([{ label: "Depth", value: "8.0", unit: "m", note: "derived from chart" }]);
   expect(warnings).toEqual([
     "± 0.6 m — may be under your 1.8 m draft at low water",
-    "⚠ No tide applied — depths at mean sea level",
+    "⚠ No tide applied — depths at chart datum",
   ]);
   const facts = { previewAt: null, notMaintained: true, isAsCharted: true };
   const words = (status: SpotStatus) => (status.kind === "charted" ? chartedWords(status, facts) : null);
@@ -153,6 +156,18 @@ test("a depth says what it counts from, and one that may not float her how sure 
     figures: [{ label: "Depth now", note: "survey + current tide" }],
     notes: ["not regularly maintained"],
   });
+});
+
+test.each([
+  ["ENC", "chart datum"],
+  ["BlueTopo", "chart datum"],
+  [undefined, "mean sea level"],
+])("without a tide a depth of %s counts from %s, on either card", (source, level) => {
+  const warnings = [`⚠ No tide applied — depths at ${level}`];
+  const from = source && { source };
+  expect(depthWords({ kind: "depth", depthM: 8, hasTide: false, ...from }, null).warnings).toEqual(warnings);
+  const probe = answer({ tideStatus: "none", ...(source && { depthSource: source }) });
+  expect(verdictWords(probe, DEFAULT_PARAMS, NOW).warnings).toEqual(warnings);
 });
 
 test("the verdict tells when the water of the stay is lowest, and what the tide does", () => {

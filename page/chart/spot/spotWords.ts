@@ -1,5 +1,6 @@
 // What a tapped spot comes to in words: how deep the water is there, and whether the boat could lie there.
 import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import { isOfficialSource } from "../../../src/data/bathymetry/registryRow.ts";
 import { clockFromNow } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { type BoatParams, keelDraftM } from "../../../src/settings/boatParams.ts";
@@ -70,6 +71,10 @@ export function depthNow(
   return { label, ...figure, note: from && t(sum, { source: from }) };
 }
 
+/** What a depth counts from that has no tide in it. */
+const noTide = (source: string | undefined): string =>
+  t(isOfficialSource(source) ? "readout.noTideCharted" : "readout.noTide");
+
 const mayTouch = ({ sigma, draft }: UncertainDepth): string =>
   t("readout.lowConfMayBeUnder", { sigma: fmtLen(sigma), draft: fmtLen(draft) });
 
@@ -99,11 +104,11 @@ export function depthWords(
     const isOpen = status.kind === "not-loaded" || status.kind.startsWith("tide-");
     return { ...NO_WORDS, verdict: isOpen ? "unsure" : null, head: t(WHY_NO_DEPTH[status.kind]) };
   }
-  const { depthM, source, msl, uncertain } = status;
+  const { depthM, source, hasTide, uncertain } = status;
   return {
     ...NO_WORDS,
-    figures: [depthNow(depthM, { source, hasTide: !msl }, previewAt)],
-    warnings: [...(uncertain ? [mayTouch(uncertain)] : []), ...(msl ? [t("readout.noTide")] : [])],
+    figures: [depthNow(depthM, { source, hasTide }, previewAt)],
+    warnings: [...(uncertain ? [mayTouch(uncertain)] : []), ...(hasTide ? [] : [noTide(source)])],
   };
 }
 
@@ -138,7 +143,7 @@ export function verdictWords(answer: ProbeAnswer, params: BoatParams, { previewA
     ...NO_WORDS,
     verdict: feasible && !uncertain ? "good" : feasible || isOpen ? "unsure" : "bad",
     ...{ head, notes: [...why, ...(rodeM > 0 ? [t("readout.chainNeeded", { len: fmtLen0(rodeM) })] : [])] },
-    warnings: [...sureness, ...(hasDepth && tideStatus === "none" ? [t("readout.noTide")] : [])],
+    warnings: [...sureness, ...(hasDepth && tideStatus === "none" ? [noTide(answer.depthSource)] : [])],
   } as const;
   if (!hasDepth) return words;
   const now = { source: answer.depthSource, hasTide: tideStatus === "known" };

@@ -18,8 +18,8 @@ export type SpotStatus =
       readonly uncertain?: UncertainDepth;
       /** Who measured it. */
       readonly source?: string;
-      /** No tide applies: it counts from mean water. */
-      readonly msl: boolean;
+      /** No tide applies: it counts from what its source does. */
+      readonly hasTide: boolean;
     }
   | {
       readonly kind: "charted";

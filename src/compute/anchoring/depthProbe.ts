@@ -1,7 +1,7 @@
 // What anchoring at one point would be like: answered from the analysis of the chart's view, or from a boat's window.
 import { gridPointElevationAt } from "../../chart/depthSample.ts";
 import type { OfficialArea } from "../../data/bathymetry/officialAreas.ts";
-import { ENC_LABEL, SURVEY_LABEL } from "../../data/bathymetry/registryRow.ts";
+import { isOfficialSource } from "../../data/bathymetry/registryRow.ts";
 import { type Bbox, cellIndexAt, inGrid, type LatLon, lonLatToCell, seesAt } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
 import { isFiniteNumber } from "../../numbers.ts";
@@ -203,8 +203,6 @@ function boatAnalysis(request: ProbeRequest, boat: string, context: ProbeContext
   };
 }
 
-const isOfficial = (label: string | undefined): boolean => label === ENC_LABEL || label === SURVEY_LABEL;
-
 /** `analysis`: with the tide that the point is judged for. */
 function judgePoint(
   request: ProbeRequest,
@@ -224,7 +222,7 @@ function judgePoint(
       lon,
       lat,
     );
-  if (!known && context.seen && !isOfficial(label) && isOfficialArea()) return noChart(request);
+  if (!known && context.seen && !isOfficialSource(label) && isOfficialArea()) return noChart(request);
 
   const cell = Math.floor(row) * grid.width + Math.floor(col);
   const record = analysis.dist();
@@ -235,7 +233,7 @@ function judgePoint(
   const judged = evaluateCell(depth, tide, known, distM, slope, params);
   const isSure =
     !judged.water || confidentClass(depth, known, tide.low, tide.high, distM, slope, params, sigma) !== null;
-  const refusal = refusalOf(judged, analysis, isSure, isOfficial(label) && !isFiniteNumber(sigma));
+  const refusal = refusalOf(judged, analysis, isSure, isOfficialSource(label) && !isFiniteNumber(sigma));
   const reason = refusal?.reason ?? judged.reason;
   const structure = reason === verdictWords(NO_ROOM) ? structureInWay(analysis, judged.swingRadius, lon, lat) : null;
   return {

@@ -8,6 +8,9 @@ import type { AreaGeometry } from "../geojson.ts";
 /** The labels of an official row's two sources: the chart itself and the survey under it. */
 export const ENC_LABEL = "ENC";
 export const SURVEY_LABEL = "BlueTopo";
+/** Their depths count from the chart's sounding datum, those of all other sources from mean water. */
+export const isOfficialSource = (label: string | undefined): boolean => label === ENC_LABEL || label === SURVEY_LABEL;
+
 const FOOTPRINT_FILE = /^footprints\/[0-9a-f]{16}\.json$/;
 
 /** Tile addresses under the bathymetry root, with {z}, {x} and {y} for the place. */

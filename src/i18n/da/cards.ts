@@ -47,7 +47,8 @@ export const daCards: Translation<"da", typeof cards> = {
   "cards.tide.loading": "Henter tidevand…",
   "cards.tide.envelope":
     "Ingen tidevandsprognose her, kun havnens tidevandsforskel ved springtid. Et andet tidspunkt kan ikke vises.",
-  "cards.tide.none": "Ingen tidevandsdata for området. Kortet viser dybder under middelvandstand, uden tidevand.",
+  "cards.tide.none":
+    "Ingen tidevandsdata for området. Dybder vises uden tidevand: på officielle kort under kortets nulniveau, ellers under middelvandstand.",
   "cards.tide.failed":
     "Tidevandsdata ikke tilgængelige: tjek forbindelsen. Et område, du gemmer offline, beholder sit tidevand.",
   "cards.tide.slack": "kæntring",

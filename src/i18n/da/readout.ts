@@ -20,6 +20,7 @@ export const daReadout: Translation<"da", typeof readout> = {
   "readout.whereCharts": "Hvor der er kort: ",
   "readout.menuCharts": "Menu › {page}",
   "readout.noTide": "⚠ Uden tidevand: dybder ved middelvandstand",
+  "readout.noTideCharted": "⚠ Uden tidevand: dybder ved kortets nulniveau",
   "readout.tideEnvelope": "Tidevand (ingen aktuel prognose): springtid {low}–{high} over kortets nulniveau",
   "readout.tideLineNow":
     "Tidevand nu {now} · inden for {span}: lavest {low} ({lowAt}) · højest {high} ({highAt}) · {label}",

@@ -48,7 +48,7 @@ export const deCards: Translation<"de", typeof cards> = {
   "cards.tide.envelope":
     "Hier keine Gezeitenvorhersage — nur der Springtidenhub des Hafens. Eine Vorschau ist nicht möglich.",
   "cards.tide.none":
-    "Keine Gezeitendaten für dieses Gebiet. Die Karte zeigt Tiefen bei mittlerem Wasserstand, ohne Gezeit.",
+    "Keine Gezeitendaten für dieses Gebiet. Tiefen stehen ohne Gezeit: auf amtlichen Karten unter Kartennull, sonst unter mittlerem Wasserstand.",
   "cards.tide.failed":
     "Gezeitendaten nicht verfügbar — prüfe die Verbindung. Ein offline gespeichertes Gebiet behält seine Gezeit.",
   "cards.tide.slack": "Stillwasser",

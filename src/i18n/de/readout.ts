@@ -20,6 +20,7 @@ export const deReadout: Translation<"de", typeof readout> = {
   "readout.whereCharts": "Wo die Karten sind: ",
   "readout.menuCharts": "Menü › {page}",
   "readout.noTide": "⚠ Ohne Gezeit — Tiefen bei mittlerem Wasserstand",
+  "readout.noTideCharted": "⚠ Ohne Gezeit — Tiefen bei Kartennull",
   "readout.tideEnvelope": "Gezeit (keine Vorhersage): bei Springtide {low}–{high} über Kartennull",
   "readout.tideLineNow":
     "Gezeit jetzt {now} · über {span}: Niedrigwasser {low} ({lowAt}) · Hochwasser {high} ({highAt}) · {label}",

@@ -20,6 +20,7 @@ export const elReadout: Translation<"el", typeof readout> = {
   "readout.whereCharts": "Πού υπάρχουν χάρτες: ",
   "readout.menuCharts": "Μενού › {page}",
   "readout.noTide": "⚠ Χωρίς παλίρροια: βάθη στη μέση στάθμη θάλασσας",
+  "readout.noTideCharted": "⚠ Χωρίς παλίρροια: βάθη στη στάθμη αναφοράς του χάρτη",
   "readout.tideEnvelope":
     "Παλίρροια (χωρίς πρόγνωση): εύρος συζυγιών {low}–{high} πάνω από τη στάθμη αναφοράς του χάρτη",
   "readout.tideLineNow": "Παλίρροια τώρα {now} · σε {span}: χαμηλή {low} ({lowAt}) · υψηλή {high} ({highAt}) · {label}",

@@ -44,7 +44,8 @@ export const cards = {
   "cards.tide.loading": "Loading the tide…",
   "cards.tide.envelope":
     "No tide forecast here — only the port’s spring tide range. Previewing a time is not possible.",
-  "cards.tide.none": "No tide data for this area. The chart shows depths below mean sea level, with no tide applied.",
+  "cards.tide.none":
+    "No tide data for this area. Depths have no tide in them: official charts count from chart datum, others from mean sea level.",
   "cards.tide.failed": "Tide data unavailable — check the connection. Saving an area for offline use keeps its tide.",
   "cards.tide.slack": "slack",
   "cards.tide.rising": "↑ rising",

@@ -20,6 +20,7 @@ export const readout = {
   "readout.menuCharts": "Menu › {page}",
   // the tide line: no tide, only a range, the tide now, and the tide at a later time that is looked at
   "readout.noTide": "⚠ No tide applied — depths at mean sea level",
+  "readout.noTideCharted": "⚠ No tide applied — depths at chart datum",
   "readout.tideEnvelope": "Tide (no live forecast): spring range {low}–{high} above chart datum",
   "readout.tideLineNow": "Tide now {now} · over {span}: low {low} ({lowAt}) · high {high} ({highAt}) · {label}",
   "readout.tideLineAt": "Tide at {at} {now} · over {span}: low {low} ({lowAt}) · high {high} ({highAt}) · {label}",

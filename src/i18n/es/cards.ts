@@ -49,7 +49,7 @@ export const esCards: Translation<"es", typeof cards> = {
   "cards.tide.envelope":
     "Aquí no hay previsión de marea — solo la amplitud del puerto en mareas vivas. No se puede ver la carta a otra hora.",
   "cards.tide.none":
-    "Sin datos de marea en esta zona. La carta muestra profundidades bajo el nivel medio del mar, sin marea.",
+    "Sin datos de marea en esta zona. Las profundidades se muestran sin marea: en las cartas oficiales, bajo el cero de la carta; en el resto, bajo el nivel medio del mar.",
   "cards.tide.failed":
     "Datos de marea no disponibles — comprueba la conexión. Guardar una zona para usarla sin conexión conserva su marea.",
   "cards.tide.slack": "estoa",

@@ -20,6 +20,7 @@ export const esReadout: Translation<"es", typeof readout> = {
   "readout.whereCharts": "Dónde están las cartas: ",
   "readout.menuCharts": "Menú › {page}",
   "readout.noTide": "⚠ Sin marea aplicada — profundidades al nivel medio del mar",
+  "readout.noTideCharted": "⚠ Sin marea aplicada — profundidades al cero de la carta",
   "readout.tideEnvelope": "Marea (sin previsión): en mareas vivas, de {low} a {high} sobre el cero de la carta",
   "readout.tideLineNow": "Marea ahora {now} · en {span}: bajamar {low} ({lowAt}) · pleamar {high} ({highAt}) · {label}",
   "readout.tideLineAt": "Marea {at}: {now} · en {span}: bajamar {low} ({lowAt}) · pleamar {high} ({highAt}) · {label}",

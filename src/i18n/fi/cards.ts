@@ -49,7 +49,7 @@ export const fiCards: Translation<"fi", typeof cards> = {
   "cards.tide.envelope":
     "Tässä ei ole vuorovesiennustetta — vain sataman tulvavuoksen vaihteluväli. Ajankohtaa ei voi esikatsella.",
   "cards.tide.none":
-    "Tältä alueelta ei ole vuorovesitietoja. Kartta näyttää syvyydet keskiveden alapuolella ilman vuorovettä.",
+    "Tältä alueelta ei ole vuorovesitietoja. Syvyydet näytetään ilman vuorovettä: virallisilla kartoilla vertailutasosta, muualla keskivedestä.",
   "cards.tide.failed":
     "Vuorovesitietoja ei saada — tarkista yhteys. Kun tallennat alueen offline-käyttöön, sen vuorovesi tallentuu mukana.",
   "cards.tide.slack": "seisoo",

@@ -20,6 +20,7 @@ export const fiReadout: Translation<"fi", typeof readout> = {
   "readout.whereCharts": "Missä karttoja on: ",
   "readout.menuCharts": "Valikko › {page}",
   "readout.noTide": "⚠ Ei vuorovettä — syvyydet keskivedessä",
+  "readout.noTideCharted": "⚠ Ei vuorovettä — syvyydet kartan vertailutasosta",
   "readout.tideEnvelope":
     "Vuorovesi (ei ajantasaista ennustetta): tulvavuoksen vaihtelu {low}–{high} kartan vertailutason yläpuolella",
   "readout.tideLineNow": "Vuorovesi nyt {now} · {span}: matala {low} ({lowAt}) · korkea {high} ({highAt}) · {label}",

@@ -49,7 +49,7 @@ export const frCards: Translation<"fr", typeof cards> = {
   "cards.tide.envelope":
     "Pas de prévision de marée ici — seulement le marnage du port en vives-eaux. Impossible de voir la carte à une autre heure.",
   "cards.tide.none":
-    "Pas de données de marée pour cette zone. La carte montre les profondeurs sous le niveau moyen de la mer, sans marée.",
+    "Pas de données de marée pour cette zone. Les profondeurs sont indiquées sans marée : sous le zéro des cartes pour les cartes officielles, sinon sous le niveau moyen de la mer.",
   "cards.tide.failed":
     "Données de marée indisponibles — vérifiez la connexion. Une zone enregistrée pour l’usage hors ligne garde sa marée.",
   "cards.tide.slack": "étale",

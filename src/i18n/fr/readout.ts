@@ -20,6 +20,7 @@ export const frReadout: Translation<"fr", typeof readout> = {
   "readout.whereCharts": "Où sont les cartes : ",
   "readout.menuCharts": "Menu › {page}",
   "readout.noTide": "⚠ Sans marée — profondeurs au niveau moyen de la mer",
+  "readout.noTideCharted": "⚠ Sans marée — profondeurs au zéro des cartes",
   "readout.tideEnvelope": "Marée (sans prévision) : en vives-eaux, de {low} à {high} au-dessus du zéro des cartes",
   "readout.tideLineNow":
     "Marée maintenant {now} · sur {span} : basse mer {low} ({lowAt}) · pleine mer {high} ({highAt}) · {label}",

@@ -48,7 +48,7 @@ export const hrCards: Translation<"hr", typeof cards> = {
   "cards.tide.envelope":
     "Ovdje nema prognoze mijena, samo raspon živih mijena u luci. Drugo se vrijeme ne može prikazati.",
   "cards.tide.none":
-    "Za ovo područje nema podataka o mijenama. Karta pokazuje dubine ispod srednje razine mora, bez mijena.",
+    "Za ovo područje nema podataka o mijenama. Dubine su bez mijena: na službenim kartama ispod nule karte, drugdje ispod srednje razine mora.",
   "cards.tide.failed":
     "Podaci o mijenama nisu dostupni: provjerite vezu. Područje spremljeno za rad bez mreže zadržava svoje mijene.",
   "cards.tide.slack": "mirna voda",

@@ -20,6 +20,7 @@ export const hrReadout: Translation<"hr", typeof readout> = {
   "readout.whereCharts": "Gdje ima karata: ",
   "readout.menuCharts": "Izbornik › {page}",
   "readout.noTide": "⚠ Bez mijena: dubine na srednjoj razini mora",
+  "readout.noTideCharted": "⚠ Bez mijena: dubine od nule karte",
   "readout.tideEnvelope": "Mijene (bez prognoze): raspon živih mijena {low}–{high} iznad nule karte",
   "readout.tideLineNow": "Razina sada {now} · kroz {span}: oseka {low} ({lowAt}) · plima {high} ({highAt}) · {label}",
   "readout.tideLineAt": "Razina {at}: {now} · kroz {span}: oseka {low} ({lowAt}) · plima {high} ({highAt}) · {label}",

@@ -49,7 +49,7 @@ export const itCards: Translation<"it", typeof cards> = {
   "cards.tide.envelope":
     "Qui niente previsione di marea, solo l’escursione sizigiale del porto. Non si può vedere un’altra ora.",
   "cards.tide.none":
-    "Nessun dato di marea per questa zona. La carta mostra le profondità sotto il livello medio del mare, senza marea.",
+    "Nessun dato di marea per questa zona. Le profondità sono senza marea: sulle carte ufficiali sotto il riferimento della carta, altrove sotto il livello medio del mare.",
   "cards.tide.failed":
     "Dati di marea non disponibili: controlla la connessione. Una zona salvata per l’uso offline conserva la sua marea.",
   "cards.tide.slack": "stanca",

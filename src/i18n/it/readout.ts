@@ -20,6 +20,7 @@ export const itReadout: Translation<"it", typeof readout> = {
   "readout.whereCharts": "Dove sono le carte: ",
   "readout.menuCharts": "Menu › {page}",
   "readout.noTide": "⚠ Senza marea: profondità al livello medio del mare",
+  "readout.noTideCharted": "⚠ Senza marea: profondità dal riferimento della carta",
   "readout.tideEnvelope":
     "Marea (nessuna previsione): escursione sizigiale {low}–{high} sopra il riferimento della carta",
   "readout.tideLineNow": "Marea ora {now} · su {span}: bassa {low} ({lowAt}) · alta {high} ({highAt}) · {label}",

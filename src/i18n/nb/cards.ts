@@ -48,7 +48,8 @@ export const nbCards: Translation<"nb", typeof cards> = {
   "cards.tide.loading": "Laster tidevann…",
   "cards.tide.envelope":
     "Ingen tidevannsprognose her, bare havnens tidevannsforskjell ved springtid. Et annet tidspunkt kan ikke vises.",
-  "cards.tide.none": "Ingen tidevannsdata for området. Kartet viser dybder under middelvann, uten tidevann.",
+  "cards.tide.none":
+    "Ingen tidevannsdata for området. Dybder vises uten tidevann: på offisielle kart under sjøkartnull, ellers under middelvann.",
   "cards.tide.failed":
     "Tidevannsdata ikke tilgjengelig: sjekk forbindelsen. Et område du lagrer frakoblet, beholder tidevannet sitt.",
   "cards.tide.slack": "strømstille",

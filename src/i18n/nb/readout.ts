@@ -20,6 +20,7 @@ export const nbReadout: Translation<"nb", typeof readout> = {
   "readout.whereCharts": "Hvor det finnes kart: ",
   "readout.menuCharts": "Meny › {page}",
   "readout.noTide": "⚠ Uten tidevann: dybder ved middelvann",
+  "readout.noTideCharted": "⚠ Uten tidevann: dybder fra sjøkartnull",
   "readout.tideEnvelope": "Tidevann (ingen oppdatert prognose): springtid {low}–{high} over sjøkartnull",
   "readout.tideLineNow":
     "Tidevann nå {now} · innen {span}: lavest {low} ({lowAt}) · høyest {high} ({highAt}) · {label}",

@@ -48,7 +48,7 @@ export const nlCards: Translation<"nl", typeof cards> = {
   "cards.tide.envelope":
     "Hier geen getijverwachting, alleen het springtijverschil van de haven. Vooruitkijken is niet mogelijk.",
   "cards.tide.none":
-    "Geen getijgegevens voor dit gebied. De kaart toont dieptes onder gemiddeld zeeniveau, zonder getij.",
+    "Geen getijgegevens voor dit gebied. Dieptes staan zonder getij: op officiële kaarten onder reductievlak, elders onder gemiddeld zeeniveau.",
   "cards.tide.failed":
     "Getijgegevens niet beschikbaar: controleer de verbinding. Een gebied dat je offline bewaart, houdt zijn getij.",
   "cards.tide.slack": "kentering",

@@ -20,6 +20,7 @@ export const nlReadout: Translation<"nl", typeof readout> = {
   "readout.whereCharts": "Waar er kaarten zijn: ",
   "readout.menuCharts": "Menu › {page}",
   "readout.noTide": "⚠ Zonder getij: dieptes bij gemiddeld zeeniveau",
+  "readout.noTideCharted": "⚠ Zonder getij: dieptes onder reductievlak",
   "readout.tideEnvelope": "Getij (geen actuele verwachting): springtij {low}–{high} boven reductievlak",
   "readout.tideLineNow": "Getij nu {now} · in {span}: laag {low} ({lowAt}) · hoog {high} ({highAt}) · {label}",
   "readout.tideLineAt": "Getij {at}: {now} · in {span}: laag {low} ({lowAt}) · hoog {high} ({highAt}) · {label}",

@@ -48,7 +48,7 @@ export const plCards: Translation<"pl", typeof cards> = {
   "cards.tide.envelope":
     "Brak tu prognozy pływów — tylko zakres pływów syzygijnych portu. Podgląd wybranego czasu nie jest możliwy.",
   "cards.tide.none":
-    "Brak danych o pływach dla tego obszaru. Mapa pokazuje głębokości poniżej średniego poziomu morza, bez pływu.",
+    "Brak danych o pływach dla tego obszaru. Głębokości podano bez pływu: na mapach urzędowych poniżej zera mapy, gdzie indziej poniżej średniego poziomu morza.",
   "cards.tide.failed": "Dane o pływach niedostępne — sprawdź połączenie. Obszar zapisany offline zachowuje swój pływ.",
   "cards.tide.slack": "stoi",
   "cards.tide.rising": "↑ przybiera",

@@ -20,6 +20,7 @@ export const plReadout: Translation<"pl", typeof readout> = {
   "readout.whereCharts": "Gdzie są mapy: ",
   "readout.menuCharts": "Menu › {page}",
   "readout.noTide": "⚠ Bez pływu — głębokości dla średniego poziomu morza",
+  "readout.noTideCharted": "⚠ Bez pływu — głębokości od zera mapy",
   "readout.tideEnvelope": "Pływ (bez bieżącej prognozy): zakres syzygijny {low}–{high} nad zerem mapy",
   "readout.tideLineNow": "Pływ teraz {now} · {span}: niska {low} ({lowAt}) · wysoka {high} ({highAt}) · {label}",
   "readout.tideLineAt": "Pływ {at}: {now} · {span}: niska {low} ({lowAt}) · wysoka {high} ({highAt}) · {label}",

@@ -48,7 +48,7 @@ export const ptCards: Translation<"pt", typeof cards> = {
   "cards.tide.envelope":
     "Sem previsão de maré aqui — só a amplitude do porto em marés vivas. Não é possível ver a carta a outra hora.",
   "cards.tide.none":
-    "Sem dados de maré para esta zona. A carta mostra profundidades abaixo do nível médio do mar, sem maré.",
+    "Sem dados de maré para esta zona. As profundidades são mostradas sem maré: nas cartas oficiais abaixo do zero hidrográfico, nas outras abaixo do nível médio do mar.",
   "cards.tide.failed":
     "Dados de maré indisponíveis — verifique a ligação. Uma zona guardada para usar sem rede mantém a sua maré.",
   "cards.tide.slack": "estofo",

@@ -20,6 +20,7 @@ export const ptReadout: Translation<"pt", typeof readout> = {
   "readout.whereCharts": "Onde estão as cartas: ",
   "readout.menuCharts": "Menu › {page}",
   "readout.noTide": "⚠ Sem maré aplicada — profundidades ao nível médio do mar",
+  "readout.noTideCharted": "⚠ Sem maré aplicada — profundidades ao zero hidrográfico",
   "readout.tideEnvelope": "Maré (sem previsão): em marés vivas, de {low} a {high} acima do zero hidrográfico",
   "readout.tideLineNow":
     "Maré agora {now} · em {span}: baixa-mar {low} ({lowAt}) · preia-mar {high} ({highAt}) · {label}",

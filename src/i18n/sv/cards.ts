@@ -48,7 +48,8 @@ export const svCards: Translation<"sv", typeof cards> = {
   "cards.tide.loading": "Laddar tidvatten…",
   "cards.tide.envelope":
     "Ingen tidvattenprognos här, bara hamnens tidvattenskillnad vid springtid. Det går inte att se en annan tid.",
-  "cards.tide.none": "Inga tidvattendata för området. Sjökortet visar djup under medelvattenytan, utan tidvatten.",
+  "cards.tide.none":
+    "Inga tidvattendata för området. Djup visas utan tidvatten: på officiella sjökort under kortets nollnivå, annars under medelvattenytan.",
   "cards.tide.failed":
     "Tidvattendata ej tillgängliga: kontrollera anslutningen. Ett område som du sparar offline behåller sitt tidvatten.",
   "cards.tide.slack": "stillvatten",

@@ -20,6 +20,7 @@ export const svReadout: Translation<"sv", typeof readout> = {
   "readout.whereCharts": "Var det finns sjökort: ",
   "readout.menuCharts": "Meny › {page}",
   "readout.noTide": "⚠ Inget tidvatten inräknat: djup vid medelvattenytan",
+  "readout.noTideCharted": "⚠ Inget tidvatten inräknat: djup från sjökortets nollnivå",
   "readout.tideEnvelope": "Tidvatten (ingen aktuell prognos): springtid {low}–{high} över sjökortets nollnivå",
   "readout.tideLineNow": "Tidvatten nu {now} · inom {span}: lägst {low} ({lowAt}) · högst {high} ({highAt}) · {label}",
   "readout.tideLineAt":

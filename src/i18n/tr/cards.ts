@@ -48,7 +48,7 @@ export const trCards: Translation<"tr", typeof cards> = {
   "cards.tide.envelope":
     "Burada gelgit tahmini yok — yalnızca limanın sizigi gelgit aralığı var. Bir saati önizlemek mümkün değil.",
   "cards.tide.none":
-    "Bu bölge için gelgit verisi yok. Harita, derinlikleri ortalama deniz seviyesinin altında, gelgitsiz gösterir.",
+    "Bu bölge için gelgit verisi yok. Derinlikler gelgitsiz gösterilir: resmî haritalarda harita datumunun, diğerlerinde ortalama deniz seviyesinin altında.",
   "cards.tide.failed":
     "Gelgit verisi alınamıyor — bağlantıyı kontrol edin. Çevrimdışı kaydedilen bölge gelgitini de saklar.",
   "cards.tide.slack": "durgun",

@@ -20,6 +20,7 @@ export const trReadout: Translation<"tr", typeof readout> = {
   "readout.whereCharts": "Haritaların olduğu yerler: ",
   "readout.menuCharts": "Menü › {page}",
   "readout.noTide": "⚠ Gelgit uygulanmadı — derinlikler ortalama deniz seviyesine göre",
+  "readout.noTideCharted": "⚠ Gelgit uygulanmadı — derinlikler harita datumuna göre",
   "readout.tideEnvelope": "Gelgit (güncel tahmin yok): harita datumunun üstünde sizigi aralığı {low}–{high}",
   "readout.tideLineNow": "Gelgit şimdi {now} · {span}: alçak {low} ({lowAt}) · yüksek {high} ({highAt}) · {label}",
   "readout.tideLineAt": "Gelgit {at}: {now} · {span}: alçak {low} ({lowAt}) · yüksek {high} ({highAt}) · {label}",
