@@ -17,7 +17,7 @@ describe("a plan with nine thousand points", () => {
     step += 1;
     const position = { lat: 46.3 + (step % 100) / 1e4, lon: -29.2 };
     const active = activePath(plan);
-    leg = sailedLeg(active, position, leg);
+    leg = sailedLeg(active, position, position, leg);
     const underway = { position, now: NOW, ground: { ve: 2, vn: 1 }, planningSpeedMps: 2.5 };
     routeProgress(plan, leg ? legEnd(active, leg) : 0, underway);
   });

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { type LatLon, offsetMetres } from "../geo.ts";
 import { activePath } from "./activePath.ts";
 import { linearGraph } from "./planEdits.ts";
-import { legEnd, legTo, type SailedLeg, sailedLeg } from "./sailedLeg.ts";
+import { legEnd, legTo, type SailedLeg, sailedLeg, type WayMade, wayMade } from "./sailedLeg.ts";
 
 const HOME = { lat: 46.83, lon: -30 };
 /** Metres east and north of home. */
@@ -11,157 +11,155 @@ const at = ([east, north]: Spot): LatLon => offsetMetres(HOME, east, north);
 const route = (...spots: readonly Spot[]) =>
   activePath({ graph: linearGraph(spots.map((spot, i) => ({ id: `${i}`, name: "", ...at(spot) }))) });
 
-const BAY: Spot = [-9000, 0];
-const OUT_AND_HOME = route([0, 0], BAY, [0, 0]);
-const ROUND = route([0, 0], [-6000, 2000], [-6000, -3000], [0, 0]);
+const [BERTH, BAY, HALF_WAY]: readonly Spot[] = [
+  [0, 0],
+  [-9000, 0],
+  [-4500, 0],
+] as const;
+const OUT_AND_HOME = route(BERTH, BAY, BERTH);
+const ROUND = route(BERTH, [-6000, 2000], [-6000, -3000], BERTH);
 /** A hairpin round a cape. */
-const HAIRPIN = route([0, 0], [0, 5000], [2000, 0], [6000, 0]);
+const HAIRPIN = route(BERTH, [0, 5000], [2000, 0], [6000, 0]);
+const EIGHT = route(BERTH, [6000, 6000], [6000, 0], [0, 6000], BERTH);
 
-/** The waypoints that are steered for, one after the other, with a position every 25 m that is some metres off. */
-function steeredFor(way: ReturnType<typeof route>, sailed: readonly Spot[]): readonly number[] {
-  const ends: number[] = [];
-  let leg: SailedLeg | null = null;
+interface Trip {
+  readonly way: ReturnType<typeof route>;
+  /** Where she sails after she began to follow. */
+  readonly sailed: readonly Spot[];
+  /** Where she came from, with the page open. */
+  readonly before?: readonly Spot[];
+  /** The page opens anew after so many positions, again and again. */
+  readonly reloadAfter?: number;
+}
+
+/** A position every 25 m that is some metres off. */
+function* positionsOn(spots: readonly Spot[]): Generator<LatLon> {
   let count = 0;
-  for (const [i, [east, north]] of sailed.entries()) {
-    const [fromEast, fromNorth] = sailed[i - 1] ?? [east, north];
+  for (const [i, [east, north]] of spots.entries()) {
+    const [fromEast, fromNorth] = spots[i - 1] ?? [east, north];
     const steps = Math.max(1, Math.ceil(Math.hypot(east - fromEast, north - fromNorth) / 25));
     for (let step = 1; step <= steps; step++) {
       const [part, off] = [step / steps, (count++ * 7) % 11];
-      const spot: Spot = [
-        fromEast + (east - fromEast) * part + off - 5,
-        fromNorth + (north - fromNorth) * part + 5 - off,
-      ];
-      leg = sailedLeg(way, at(spot), leg);
-      const end = leg ? legEnd(way, leg) : 0;
-      if (ends.at(-1) !== end) ends.push(end);
+      yield at([fromEast + (east - fromEast) * part + off - 5, fromNorth + (north - fromNorth) * part + 5 - off]);
     }
+  }
+}
+
+/** The waypoints that are steered for, one after the other. */
+function steeredFor({ way, sailed, before = [], reloadAfter = Number.POSITIVE_INFINITY }: Trip): readonly number[] {
+  const ends: number[] = [];
+  let leg: SailedLeg | null = null;
+  let made: WayMade | null = null;
+  for (const position of positionsOn(before)) made = wayMade(made, position);
+  let count = 0;
+  for (const position of positionsOn(sailed)) {
+    if (++count % reloadAfter === 0) made = null;
+    made = wayMade(made, position);
+    leg = sailedLeg(way, position, made.from, leg);
+    const end = leg ? legEnd(way, leg) : 0;
+    if (ends.at(-1) !== end) ends.push(end);
   }
   return ends;
 }
 
-it.each<[string, ReturnType<typeof route>, Spot[], number[]]>([
-  ["out and home the same way", OUT_AND_HOME, [[-100, 20], BAY, [-100, -20]], [1, 2]],
+const tacking = (from: number, to: number): readonly Spot[] => {
+  const boards: Spot[] = [];
+  const sign = Math.sign(to - from);
+  for (let east = from, i = 0; (to - east) * sign > 0; east += 1100 * sign, i++)
+    boards.push([east, i % 2 ? -600 : 600]);
+  return boards;
+};
+
+const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
+  ["out and home the same way", { way: OUT_AND_HOME, sailed: [[-100, 20], BAY, [-100, -20]] }, [1, 2]],
+  ["beating out, running home", { way: OUT_AND_HOME, sailed: [BERTH, ...tacking(-500, -8800), BAY, BERTH] }, [1, 2]],
+  ["anchored a little before the waypoint", { way: OUT_AND_HOME, sailed: [BERTH, [-8700, 150], [-8000, 0]] }, [1, 2]],
   [
-    "she anchored a little before the waypoint",
-    OUT_AND_HOME,
-    [
-      [0, 0],
-      [-8700, 150],
-      [-8000, 0],
-    ],
+    "back for 600 m, then on",
+    { way: OUT_AND_HOME, sailed: [BERTH, HALF_WAY, [-3900, 0], [-8000, 0], [-7400, 0], BAY] },
     [1, 2],
   ],
-  [
-    "she turned half way",
-    OUT_AND_HOME,
-    [
-      [0, 0],
-      [-4500, 0],
-      [-3900, 0],
-    ],
-    [1, 2],
-  ],
-  [
-    "back for a lost hat, then on",
-    OUT_AND_HOME,
-    [
-      [0, 0],
-      [-4500, 0],
-      [-4200, 0],
-      [-8000, 0],
-    ],
-    [1],
-  ],
+  ["back to the berth for a passport", { way: OUT_AND_HOME, sailed: [BERTH, [-3000, 0], BERTH, BAY, BERTH] }, [1, 2]],
   [
     "out of the harbour the other way first",
-    OUT_AND_HOME,
-    [
-      [0, 0],
-      [800, 100],
-      [800, 400],
-      [-5000, 0],
-    ],
+    { way: OUT_AND_HOME, sailed: [BERTH, [800, 100], [800, 400], [-5000, 0]] },
     [1],
   ],
   [
-    "beating out",
-    OUT_AND_HOME,
-    [
-      [0, 0],
-      [-1000, 1200],
-      [-2000, -1200],
-      [-3000, 1200],
-      [-4000, 0],
-    ],
-    [1],
+    "followed half way out, while she turns into the wind",
+    { way: OUT_AND_HOME, before: [BERTH, HALF_WAY, [-4400, 0]], sailed: [[-4400, 0], [-4300, 0], BAY, BERTH] },
+    [1, 2],
+  ],
+  [
+    "followed half way out, then back for 600 m",
+    { way: OUT_AND_HOME, before: [BERTH, HALF_WAY], sailed: [HALF_WAY, [-5000, 0], [-4400, 0], BAY, BERTH] },
+    [1, 2],
+  ],
+  ["followed half way home", { way: OUT_AND_HOME, before: [BAY, HALF_WAY], sailed: [HALF_WAY, BERTH] }, [2]],
+  ["followed half way home by a page that just opened", { way: OUT_AND_HOME, sailed: [HALF_WAY, BERTH] }, [1, 2]],
+  [
+    "beating home, followed half way",
+    { way: OUT_AND_HOME, before: tacking(-9000, -4500), sailed: [...tacking(-4600, -500), BERTH] },
+    [2],
   ],
   [
     "round, from a berth beside the last leg",
-    ROUND,
-    [
-      [-300, -140],
-      [-6000, 2000],
-      [-6000, -3000],
-      [-100, 0],
-    ],
+    { way: ROUND, sailed: [[-300, -140], [-6000, 2000], [-6000, -3000], BERTH] },
     [1, 2, 3],
   ],
   [
     "past the waypoints at some distance",
-    ROUND,
-    [
-      [0, 0],
-      [-6300, 2200],
-      [-6300, -3200],
-      [0, 0],
-    ],
+    { way: ROUND, sailed: [BERTH, [-6300, 2200], [-6300, -3200], BERTH] },
     [1, 2, 3],
   ],
   [
-    "one is left aside",
-    HAIRPIN,
-    [
-      [0, 0],
-      [0, 3000],
-      [1200, 2000],
-      [2000, 0],
-      [5000, 0],
-    ],
-    [1, 2, 3],
-  ],
-  [
-    "followed from the middle",
-    ROUND,
-    [
-      [-6050, 0],
-      [-6000, -3000],
-      [-3000, -1500],
-    ],
+    "round, followed from the middle",
+    {
+      way: ROUND,
+      sailed: [
+        [-6050, 0],
+        [-6000, -3000],
+        [-3000, -1500],
+      ],
+    },
     [2, 3],
   ],
-])("%s", (_, way, sailed, ends) => {
-  expect(steeredFor(way, sailed)).toEqual(ends);
-});
+  ["one is left aside", { way: HAIRPIN, sailed: [BERTH, [0, 3000], [1200, 2000], [2000, 0], [5000, 0]] }, [1, 2, 3]],
+  [
+    "a figure of eight, beating where its legs cross",
+    {
+      way: EIGHT,
+      sailed: [
+        BERTH,
+        [2000, 2000],
+        [2000, 4000],
+        [4000, 4000],
+        [6000, 6000],
+        [6000, 0],
+        [3000, 3000],
+        [0, 6000],
+        BERTH,
+      ],
+    },
+    [1, 2, 3, 4],
+  ],
+];
 
-it.each([
-  ["out", -3, 1],
-  ["home", 3, 2],
-  ["nowhere, at anchor", 0.3, 1],
-])("followed only half way, she is led where she sails: %s", (_, ve, end) => {
-  const leg = sailedLeg(OUT_AND_HOME, at([-4500, 10]), null, { ve, vn: 0 });
-  expect(leg && legEnd(OUT_AND_HOME, leg)).toBe(end);
+it.each(TRIPS)("%s", (_, trip, ends) => {
+  expect(steeredFor(trip)).toEqual(ends);
+  for (const reloadAfter of [7, 40, 101]) expect(steeredFor({ ...trip, reloadAfter })).toEqual(ends);
 });
 
 it("sent back to a waypoint that she came past, she is led there until she has been there", () => {
   const here = at([-5800, 1700]);
-  const back = legTo(ROUND, 1, here);
-  const still = sailedLeg(ROUND, at([-5900, 1650]), back);
+  const back = legTo(ROUND, 1);
+  const still = sailedLeg(ROUND, at([-5900, 1650]), here, back);
   expect(still).toMatchObject({ from: "0", to: "1" });
-  expect(sailedLeg(ROUND, at([-5950, 1950]), still)).toMatchObject({ from: "1", to: "2" });
+  expect(sailedLeg(ROUND, at([-5950, 1950]), here, still)).toMatchObject({ from: "1", to: "2" });
 });
 
 it("a waypoint that comes in or goes leaves her on her way home", () => {
-  const home = legTo(OUT_AND_HOME, 2, at([-5000, 0]));
+  const home = legTo(OUT_AND_HOME, 2);
   const spot = { id: "new", name: "", ...at([-2000, 500]) };
   const [start, bay, end] = OUT_AND_HOME.points;
   if (!home || !start || !bay || !end) throw new Error("no route");

@@ -1,19 +1,35 @@
-// Which leg of a followed route the boat is on. Out and home lead the same way: what was reached has to be remembered.
-import { distanceM, type LatLon, offsetMetres } from "../geo.ts";
-import { KNOT_MPS } from "../units.ts";
+// Which leg of a followed route the boat is on. Out and home lead the same way: no place and no course tells them apart, so
+// the legs are sailed in their order.
+import { distanceM, type LatLon } from "../geo.ts";
 import { type ActivePath, lengthOf } from "./activePath.ts";
-import { ARRIVAL_RADIUS_M, type GroundVelocity, type LegProjection, projectOnLeg } from "./routeProgress.ts";
+import { ARRIVAL_RADIUS_M, type LegProjection, projectOnLeg } from "./routeProgress.ts";
 
-/** So far along another leg is no swing round the anchor and no turn for a lost hat. */
-const SAILED_M = 500;
-const SOON_S = 10;
+/** Bays are larger than waypoints, and ships pass capes at some distance. */
+const NEAR_M = 500;
+/** Nobody goes back so far for a hat. */
+const WAY_M = 750;
+/** Wider than most swing at anchor. */
+const SWING_M = 100;
 
 export interface SailedLeg {
   /** Ids of its ends. */
   readonly from: string;
   readonly to: string;
-  /** Where she was when she last made way along it. */
-  readonly at: LatLon;
+  /** She has been near its end, though not there. */
+  readonly isNear?: boolean;
+  /** She began to follow where others lie as near, and this is a guess: so much way along another tells that it is that. */
+  readonly doubtM?: number;
+}
+
+/** Where she came from, as far as it tells where she is going. */
+export interface WayMade {
+  readonly from: LatLon;
+  readonly since: LatLon;
+}
+
+export function wayMade(before: WayMade | null, position: LatLon): WayMade {
+  if (!before) return { from: position, since: position };
+  return distanceM(before.since, position) < WAY_M ? before : { from: before.since, since: position };
 }
 
 /** The active point at the leg's end; 0 where the way no longer has it. */
@@ -27,70 +43,79 @@ export function legEnd({ points }: ActivePath, { from, to }: Pick<SailedLeg, "fr
 }
 
 /** `end` counts the active points. */
-export function legTo(active: ActivePath, end: number, at: LatLon): SailedLeg | null {
+export function legTo(active: ActivePath, end: number): SailedLeg | null {
   const [from, to] = [active.points[end - 1], active.points[end]];
-  return from && to ? { from: from.id, to: to.id, at } : null;
+  return from && to ? { from: from.id, to: to.id } : null;
 }
 
-/** Never an earlier leg than before. Null for a way without legs. */
+/** Never an earlier leg than before, unless that was a guess. Null for a way without legs. */
 export function sailedLeg(
   active: ActivePath,
   position: LatLon,
+  cameFrom: LatLon,
   before: SailedLeg | null,
-  ground: GroundVelocity | null = null,
 ): SailedLeg | null {
   const last = active.points.length - 1;
   const kept = before ? legEnd(active, before) : 0;
-  let { end, at } = before && kept > 0 ? sailedOn(active, position, kept, before.at) : begun(active, position, ground);
-  let from = before?.at ?? position;
-  while (end < last && isReached(active, end, from, position)) {
+  const way = { active, position, cameFrom };
+  const found: Found =
+    kept > 0 && before?.doubtM === undefined ? { end: leftAside(way, kept) } : begun(way, kept, before);
+  let { end, doubtM } = found;
+  let wasNear = end === kept && before?.isNear === true && before.to === active.points[end]?.id;
+  while (end < last && isReached(way, end, wasNear)) {
     end += 1;
-    at = from = position;
+    wasNear = false;
+    doubtM = undefined;
   }
-  return legTo(active, end, at);
+  const leg = legTo(active, end);
+  const isNear = wasNear || isNearing(way, end);
+  return leg && { ...leg, ...(isNear && { isNear }), ...(doubtM !== undefined && { doubtM }) };
 }
 
-interface Sailed {
+interface Found {
   readonly end: number;
-  readonly at: LatLon;
+  readonly doubtM?: number | undefined;
 }
 
-const awayM = (active: ActivePath, end: number, position: LatLon): number =>
+interface Way {
+  readonly active: ActivePath;
+  readonly position: LatLon;
+  readonly cameFrom: LatLon;
+}
+
+const awayM = ({ active, position }: Way, end: number): number =>
   projectOnLeg(active, end, position)?.distanceM ?? Number.POSITIVE_INFINITY;
 
-/**
- * Near its first waypoint she begins there, wherever else it leads past; else on the nearest leg. Of several, as out and
- * home, that is the one along which she makes way.
- */
-function begun(active: ActivePath, position: LatLon, ground: GroundVelocity | null): Sailed {
-  const [first] = active.points;
-  if (!first || distanceM(position, first) <= SAILED_M) return { end: 1, at: position };
-  const away = active.legs.map((_, i) => awayM(active, i + 1, position));
-  const near = Math.min(...away) + ARRIVAL_RADIUS_M;
-  const ends = away.flatMap((metres, i) => (metres <= near ? [i + 1] : []));
-  const { ve, vn } = ground ?? { ve: 0, vn: 0 };
-  // Slower, she may only swing.
-  const soon = Math.hypot(ve, vn) >= KNOT_MPS ? offsetMetres(position, ve * SOON_S, vn * SOON_S) : position;
-  const sailed = ends.find(
-    (end) => alongM(projectOnLeg(active, end, soon)) > alongM(projectOnLeg(active, end, position)),
-  );
-  return { end: sailed ?? ends[0] ?? 1, at: position };
+/** She came along this leg, and not against it or across. */
+function isAlong({ active, position, cameFrom }: Way, end: number, leastM = SWING_M): boolean {
+  const [was, is] = [cameFrom, position].map((place) => alongM(projectOnLeg(active, end, place)));
+  const movedM = distanceM(cameFrom, position);
+  return movedM >= leastM && (is ?? 0) - (was ?? 0) >= movedM / 2;
 }
 
-/** She turned before the waypoint, or left it aside: then she makes way along a later leg, and none along this one. */
-function sailedOn(active: ActivePath, position: LatLon, end: number, at: LatLon): Sailed {
-  const movedM = distanceM(at, position);
-  const isAlong = (leg: number) => {
-    const [was, is] = [at, position].map((place) => alongM(projectOnLeg(active, leg, place)));
-    return (is ?? 0) - (was ?? 0) >= movedM / 2;
-  };
-  if (isAlong(end)) return { end, at: position };
-  if (movedM < SAILED_M) return { end, at };
-  const near = awayM(active, end, position) + ARRIVAL_RADIUS_M;
-  for (let later = end + 1; later < active.points.length; later++) {
-    if (awayM(active, later, position) <= near && isAlong(later)) return { end: later, at: position };
+/** Near its first waypoint she begins there, wherever else it leads past. `kept`: what was guessed, or 0. */
+function begun(way: Way, kept: number, before: SailedLeg | null): Found {
+  const { active, position } = way;
+  const [first] = active.points;
+  if (kept === 0 && first && distanceM(position, first) <= NEAR_M) return { end: 1 };
+  const away = active.legs.map((_, i) => awayM(way, i + 1));
+  const leastM = Math.min(...away);
+  const within = (metres: number) => away.flatMap((legM, i) => (legM <= leastM + metres ? [i + 1] : []));
+  const near = within(NEAR_M);
+  const sailed = near.find((end) => isAlong(way, end, before?.doubtM));
+  const end = sailed ?? near.find((leg) => leg === kept) ?? within(ARRIVAL_RADIUS_M)[0] ?? 1;
+  if (near.length === 1 && leastM <= NEAR_M) return { end };
+  return { end, doubtM: sailed === undefined ? (before?.doubtM ?? SWING_M) : WAY_M };
+}
+
+/** Who turned before the waypoint or passed it far off is on a later leg once that is where she sails, well off this one. */
+function leftAside(way: Way, end: number): number {
+  const offM = awayM(way, end) - NEAR_M;
+  if (offM <= 0 || isAlong(way, end)) return end;
+  for (let later = end + 1; later < way.active.points.length; later++) {
+    if (awayM(way, later) < offM && isAlong(way, later)) return later;
   }
-  return { end, at };
+  return end;
 }
 
 /** Metres from the leg's start to where she is beside it. */
@@ -98,13 +123,20 @@ function alongM(on: LegProjection | undefined): number {
   return on ? lengthOf([...on.path.slice(0, on.vertex), on.projection]) : 0;
 }
 
-/** She is there, or has just come past it: whoever is sent back to a waypoint is not past it yet. */
-function isReached(active: ActivePath, end: number, from: LatLon, position: LatLon): boolean {
+/** She is there, has just come past it, or was near it and turned back. Sent back to a waypoint, she is not past it yet. */
+function isReached({ active, position, cameFrom }: Way, end: number, wasNear: boolean): boolean {
   const stop = active.points[end];
   if (!stop) return false;
-  const awayM = distanceM(position, stop);
-  if (awayM <= ARRIVAL_RADIUS_M) return true;
-  return awayM <= SAILED_M && isPast(projectOnLeg(active, end, position)) && !isPast(projectOnLeg(active, end, from));
+  const stopM = distanceM(position, stop);
+  if (stopM <= ARRIVAL_RADIUS_M) return true;
+  const on = projectOnLeg(active, end, position);
+  if (stopM <= NEAR_M) return isPast(on) && (wasNear || !isPast(projectOnLeg(active, end, cameFrom)));
+  return wasNear && on !== undefined && lengthOf([on.projection, ...on.path.slice(on.vertex)]) > NEAR_M;
+}
+
+function isNearing({ active, position }: Way, end: number): boolean {
+  const stop = active.points[end];
+  return stop !== undefined && distanceM(position, stop) <= NEAR_M && !isPast(projectOnLeg(active, end, position));
 }
 
 const isPast = (on: LegProjection | undefined): boolean =>

@@ -1,6 +1,6 @@
 // The leg of the followed plan that the boat is on, kept on this device: on the way home the way out lies as near.
-import type { LatLon } from "../../../src/geo.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
+import { isPositiveNumber } from "../../../src/numbers.ts";
 import type { SailedLeg } from "../../../src/route/sailedLeg.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 
@@ -14,31 +14,33 @@ export interface Followed {
 
 export class KeptLeg {
   private readonly texts: DeviceTexts;
+  private text: string | null = null;
   private leg: (SailedLeg & Followed) | null = null;
 
   constructor(texts: DeviceTexts) {
     this.texts = texts;
   }
 
-  /** `here` stands for where she was when the page was closed. */
-  of({ planId, since }: Followed, here: LatLon): SailedLeg | null {
-    const leg = this.leg ?? this.read(here);
-    return leg?.planId === planId && leg.since === since ? leg : null;
+  of({ planId, since }: Followed): SailedLeg | null {
+    if (this.text === null) {
+      this.text = this.texts.getItem(LEG_KEY) ?? "";
+      this.leg = legOf(parseJson(this.text));
+    }
+    return this.leg?.planId === planId && this.leg.since === since ? this.leg : null;
   }
 
-  private read(at: LatLon): (SailedLeg & Followed) | null {
-    const kept = parseJson(this.texts.getItem(LEG_KEY) ?? "");
-    if (!isRecord(kept)) return null;
-    const { planId, since, from, to } = kept;
-    if (typeof planId !== "string" || typeof since !== "number") return null;
-    return typeof from === "string" && typeof to === "string" ? { planId, since, from, to, at } : null;
+  keep({ planId, since }: Followed, { from, to, isNear, doubtM }: SailedLeg): void {
+    this.leg = { planId, since, from, to, ...(isNear && { isNear }), ...(doubtM !== undefined && { doubtM }) };
+    const text = JSON.stringify(this.leg);
+    if (text !== this.text) this.texts.setItem(LEG_KEY, text);
+    this.text = text;
   }
+}
 
-  keep({ planId, since }: Followed, leg: SailedLeg): void {
-    const { from, to } = leg;
-    const before = this.of({ planId, since }, leg.at);
-    this.leg = { ...leg, planId, since };
-    if (before?.from === from && before.to === to) return;
-    this.texts.setItem(LEG_KEY, JSON.stringify({ planId, since, from, to }));
-  }
+function legOf(kept: unknown): (SailedLeg & Followed) | null {
+  if (!isRecord(kept)) return null;
+  const { planId, since, from, to, isNear, doubtM } = kept;
+  if (typeof planId !== "string" || typeof since !== "number") return null;
+  if (typeof from !== "string" || typeof to !== "string") return null;
+  return { planId, since, from, to, isNear: isNear === true, ...(isPositiveNumber(doubtM) && { doubtM }) };
 }

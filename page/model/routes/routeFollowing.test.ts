@@ -122,15 +122,23 @@ test("on the way home she is led home, also by a page that opens there; back to 
 type Minute = readonly [lon: number, isAnchored?: boolean];
 const lying = (lon: number, minutes: number): readonly Minute[] => Array.from({ length: minutes }, () => [lon]);
 
-test.each<[string, readonly Minute[], boolean]>([
+const OUT_AND_HOME: Plan = { ...PLAN, graph: linearGraph([stop("a", 0), stop("b", 0.1), stop("c", 0)]) };
+const OUT: readonly Minute[] = [[0.001], [0.05], [0.1]];
+
+test.each<[string, readonly Minute[], boolean, Plan?]>([
+  ["a night at a berth that it leads back to", [[0, true], ...lying(0, 60), [0], ...OUT], false, OUT_AND_HOME],
+  ["back at that berth for a passport", [[0], [0.02], ...lying(0, 60)], false, OUT_AND_HOME],
+  ["a night in the bay between", [...OUT, [0.1, true], ...lying(0.1, 60)], false, OUT_AND_HOME],
+  ["back from there at the berth", [...OUT, ...lying(0.1, 60), [0.05], ...lying(0, 11)], true, OUT_AND_HOME],
   ["ten minutes at its last waypoint", [[0.1], [0.15], ...lying(0.198, 11)], true],
   ["still on her way there", [[0.1], [0.15], [0.19], [0.196], [0.198]], false],
   ["a night at the one before", [[0.05], ...lying(0.099, 60)], false],
   ["a night at its start", lying(0, 60), false],
   ["anchored in its last bay", [[0.1], [0.15], [0.197], [0.197, true]], true],
   ["anchored on the way", [[0.1], [0.15, true], [0.15, true]], false],
-])("whether a route is over: %s", (_, minutes, isOver) => {
-  const { following, record, boat } = made();
+])("whether a route is over: %s", (_, minutes, isOver, plan = PLAN) => {
+  const { following, record, boat, edit } = made();
+  edit(plan);
   following.start("p");
   for (const [lon, isAnchored = false] of minutes) {
     vi.advanceTimersByTime(60_000);

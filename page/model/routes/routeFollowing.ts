@@ -5,7 +5,7 @@ import { activePath, legInto } from "../../../src/route/activePath.ts";
 import { shallowLine, stopLabel } from "../../../src/route/legWords.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import { type GroundVelocity, type RouteReadout, routeProgress } from "../../../src/route/routeProgress.ts";
-import { legEnd, legTo, sailedLeg } from "../../../src/route/sailedLeg.ts";
+import { legEnd, legTo, sailedLeg, type WayMade, wayMade } from "../../../src/route/sailedLeg.ts";
 import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
 import { KNOT_MPS } from "../../../src/units.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
@@ -54,6 +54,8 @@ export class RouteFollowing {
   private readonly options: RouteFollowingOptions;
   private readonly changes = new Listeners<void>();
   private fix: FollowFix | null = null;
+  /** Also before a route is followed: whoever begins half way comes from somewhere. */
+  private made: WayMade | null = null;
   /** Where she is drawn, between two observations too. */
   private drawn: LatLon | null = null;
   private staleTimer: ReturnType<typeof setTimeout> | undefined;
@@ -100,15 +102,10 @@ export class RouteFollowing {
   steerFor(stopId: string): void {
     const { plan, fix } = this;
     const active = plan && activePath(plan);
-    const leg =
-      active &&
-      fix &&
-      legTo(
-        active,
-        active.points.findIndex(({ id }) => id === stopId),
-        fix,
-      );
-    if (!leg) return;
+    const end = active?.points.findIndex(({ id }) => id === stopId);
+    const leg = active && end !== undefined && legTo(active, end);
+    if (!leg || !fix) return;
+    this.made = wayMade(null, fix);
     this.kept.keep(this.options.record, leg);
     this.computed = null;
     this.changes.tell();
@@ -137,6 +134,7 @@ export class RouteFollowing {
     if (drawn) this.drawn = drawn;
     if (isNew) {
       this.fix = fix;
+      this.made = wayMade(this.made, fix);
       clearTimeout(this.staleTimer);
       const leftMs = fix.time + FRESHNESS_MS.position - now;
       if (leftMs > 0) this.staleTimer = setTimeout(() => this.changes.tell(), leftMs);
@@ -180,7 +178,7 @@ export class RouteFollowing {
     const { record } = this.options;
     const ground = this.options.ground();
     const active = activePath(plan);
-    const leg = sailedLeg(active, fix, this.kept.of(record, fix), ground);
+    const leg = sailedLeg(active, fix, this.made?.from ?? fix, this.kept.of(record));
     if (leg) this.kept.keep(record, leg);
     const underway = { position: fix, now, ground, planningSpeedMps: this.speedMps };
     const readout = routeProgress(plan, leg ? legEnd(active, leg) : 0, underway);
