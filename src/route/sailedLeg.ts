@@ -87,25 +87,28 @@ const awayM = ({ active, position }: Way, end: number): number =>
   projectOnLeg(active, end, position)?.distanceM ?? Number.POSITIVE_INFINITY;
 
 /** She came along this leg, and not against it or across. */
-function isAlong({ active, position, cameFrom }: Way, end: number, leastM = SWING_M): boolean {
+function isAlong({ active, position, cameFrom }: Way, end: number): boolean {
   const [was, is] = [cameFrom, position].map((place) => alongM(projectOnLeg(active, end, place)));
   const movedM = distanceM(cameFrom, position);
-  return movedM >= leastM && (is ?? 0) - (was ?? 0) >= movedM / 2;
+  return movedM >= SWING_M && (is ?? 0) - (was ?? 0) >= movedM / 2;
 }
 
 /** Near its first waypoint she begins there, wherever else it leads past. `kept`: what was guessed, or 0. */
 function begun(way: Way, kept: number, before: SailedLeg | null): Found {
-  const { active, position } = way;
+  const { active, position, cameFrom } = way;
+  const { doubtM = SWING_M } = before ?? {};
+  if (kept > 0 && distanceM(cameFrom, position) < doubtM) return { end: kept, doubtM };
+  if (kept > 0 && isAlong(way, kept)) return { end: kept, doubtM: WAY_M };
   const [first] = active.points;
   if (kept === 0 && first && distanceM(position, first) <= NEAR_M) return { end: 1 };
   const away = active.legs.map((_, i) => awayM(way, i + 1));
   const leastM = Math.min(...away);
   const within = (metres: number) => away.flatMap((legM, i) => (legM <= leastM + metres ? [i + 1] : []));
   const near = within(NEAR_M);
-  const sailed = near.find((end) => isAlong(way, end, before?.doubtM));
+  const sailed = near.find((end) => isAlong(way, end));
   const end = sailed ?? near.find((leg) => leg === kept) ?? within(ARRIVAL_RADIUS_M)[0] ?? 1;
   if (near.length === 1 && leastM <= NEAR_M) return { end };
-  return { end, doubtM: sailed === undefined ? (before?.doubtM ?? SWING_M) : WAY_M };
+  return { end, doubtM: sailed === undefined ? doubtM : WAY_M };
 }
 
 /** Who turned before the waypoint or passed it far off is on a later leg once that is where she sails, well off this one. */
