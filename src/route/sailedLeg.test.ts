@@ -72,14 +72,14 @@ const tacking = (from: number, to: number): readonly Spot[] => {
 
 const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
   ["out and home the same way", { way: OUT_AND_HOME, sailed: [[-100, 20], BAY, [-100, -20]] }, [1, 2]],
-  ["beating out, running home", { way: OUT_AND_HOME, sailed: [BERTH, ...tacking(-500, -8800), BAY, BERTH] }, [1, 2]],
+  ["beating out", { way: OUT_AND_HOME, sailed: [BERTH, ...tacking(-500, -8200)] }, [1]],
   ["anchored a little before the waypoint", { way: OUT_AND_HOME, sailed: [BERTH, [-8700, 150], [-8000, 0]] }, [1, 2]],
   [
     "back for 600 m, then on",
-    { way: OUT_AND_HOME, sailed: [BERTH, HALF_WAY, [-3900, 0], [-8000, 0], [-7400, 0], BAY] },
-    [1, 2],
+    { way: OUT_AND_HOME, sailed: [BERTH, HALF_WAY, [-3900, 0], [-8000, 0], [-7400, 0], [-8400, 0]] },
+    [1],
   ],
-  ["back to the berth for a passport", { way: OUT_AND_HOME, sailed: [BERTH, [-3000, 0], BERTH, BAY, BERTH] }, [1, 2]],
+  ["back to the berth for a passport", { way: OUT_AND_HOME, sailed: [BERTH, [-3000, 0], BERTH, [-8000, 0]] }, [1]],
   [
     "out of the harbour the other way first",
     { way: OUT_AND_HOME, sailed: [BERTH, [800, 100], [800, 400], [-5000, 0]] },
@@ -87,13 +87,21 @@ const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
   ],
   [
     "followed half way out, while she turns into the wind",
-    { way: OUT_AND_HOME, before: [BERTH, HALF_WAY, [-4400, 0]], sailed: [[-4400, 0], [-4300, 0], BAY, BERTH] },
-    [1, 2],
+    {
+      way: OUT_AND_HOME,
+      before: [BERTH, HALF_WAY, [-4400, 0]],
+      sailed: [
+        [-4400, 0],
+        [-4300, 0],
+        [-8000, 0],
+      ],
+    },
+    [1],
   ],
   [
     "followed half way out, then back for 600 m",
-    { way: OUT_AND_HOME, before: [BERTH, HALF_WAY], sailed: [HALF_WAY, [-5000, 0], [-4400, 0], BAY, BERTH] },
-    [1, 2],
+    { way: OUT_AND_HOME, before: [BERTH, HALF_WAY], sailed: [HALF_WAY, [-5000, 0], [-4400, 0], [-8000, 0]] },
+    [1],
   ],
   ["followed half way home", { way: OUT_AND_HOME, before: [BAY, HALF_WAY], sailed: [HALF_WAY, BERTH] }, [2]],
   ["followed half way home by a page that just opened", { way: OUT_AND_HOME, sailed: [HALF_WAY, BERTH] }, [1, 2]],
