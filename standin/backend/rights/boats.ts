@@ -1,7 +1,7 @@
 // Who may do what with boats, and who sees them.
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
-import { looksAfter } from "./crews.ts";
+import { isAboard, isGone, looksAfter } from "./crews.ts";
 import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
 
@@ -13,6 +13,18 @@ export function mayEditBoat(vessel: string, asked: Asked): boolean {
     vessel,
   });
   return !written || written.account === asked.me;
+}
+
+/**
+ * Giving her to somebody else: her owner, and while she has none, whoever is aboard. Of a boat on which nobody ever was, who
+ * has her in their account. A boat that is gone is nobody's.
+ */
+export function maySell(vessel: string, asked: Asked): boolean {
+  const { db, me } = asked;
+  const boat = db.get<{ owner: string | null }>("SELECT owner FROM boats WHERE vessel = :vessel", { vessel });
+  if (boat) return boat.owner === null ? isAboard(vessel, asked) : boat.owner === me;
+  const isOwn = "SELECT 1 FROM boat_settings WHERE vessel = :vessel AND account = :me";
+  return !isGone(vessel, asked) && db.get(isOwn, { vessel, me }) !== undefined;
 }
 
 // Conditions on rows of \`boats\` in which \`:me\` is the caller

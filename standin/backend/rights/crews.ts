@@ -36,7 +36,8 @@ const isCrewsProof = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
     ...{ p_vessel, p_proof },
   }) !== undefined;
 
-const isGone = (vessel: string, { db }: Asked): boolean =>
+/** With the last account that had her. */
+export const isGone = (vessel: string, { db }: Asked): boolean =>
   db.get("SELECT 1 FROM gone_boats WHERE vessel = :vessel AND vessel NOT IN (SELECT vessel FROM boats)", {
     vessel,
   }) !== undefined;
@@ -132,6 +133,23 @@ export const wasAboard = (vessel: string, atMs: string): string =>
   `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = ${vessel} AND crew_stays.account = :me
     AND ${atMs} >= from_at AND (until_at IS NULL OR ${atMs} < until_at)
     AND (is_kept OR crew_stays.vessel IN ${MY_BOATS}))`;
+
+/**
+ * Whoever is aboard hands in what her crew wrote. Of who has left since, what they wrote before that, and only by mates of
+ * that time: nobody else learns that they were aboard.
+ */
+export const mayPassOn = (
+  line: { readonly vessel: string; readonly sender: string; readonly sentMs: number },
+  asked: Asked,
+): boolean =>
+  isAboard(line.vessel, asked) &&
+  asked.db.get(
+    `SELECT 1 FROM crew_stays AS theirs JOIN crew_stays AS mine
+      ON mine.vessel = theirs.vessel AND mine.account = :me AND mine.until_at IS NULL
+    WHERE theirs.vessel = :vessel AND theirs.account = :sender AND NOT theirs.is_kept
+      AND (theirs.until_at IS NULL OR (:sentMs >= mine.from_at AND :sentMs < theirs.until_at))`,
+    { ...line, me: asked.me },
+  ) !== undefined;
 
 export const hasCrewsPast = (vessel: string, { db, me }: Asked): boolean =>
   db.get("SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :me AND is_kept", { vessel, me }) !== undefined;

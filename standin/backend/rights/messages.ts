@@ -1,33 +1,62 @@
 // Who reads and writes in which thread: "c:" and a boat, "d:" and two accounts, "f:" and a flotilla, "p:" and a post or
 // a log entry.
 import type { Asked } from "../asked.ts";
-import { hasCrewsPast, isAboard, wasAboard } from "./crews.ts";
+import { hasCrewsPast, isAboard, mayPassOn, wasAboard } from "./crews.ts";
 import { isInFlotilla, MY_FLOTILLAS } from "./flotillas.ts";
-import { areCrewMates, notBlocked, standingTo } from "./people.ts";
+import { areCrewMates, notBlocked } from "./people.ts";
 import { ENTRIES_SEEN, seesEntry, seesPost } from "./posts.ts";
 
-const IN_THREAD: ReadonlyMap<string, (id: string, asked: Asked) => boolean> = new Map([
+/** By whom what stands in a thread is read. Writing into it is another right. */
+const READS: ReadonlyMap<string, (id: string, asked: Asked) => boolean> = new Map([
   ["c:", (id, asked) => isAboard(id, asked) || hasCrewsPast(id, asked)],
   ["d:", (id, { me }) => id.split(":").includes(me)],
   ["f:", isInFlotilla],
   ["p:", (id, asked) => seesPost(id, asked) || seesEntry(id, asked)],
 ]);
 
-export const isInThread = ({ p_thread }: { readonly p_thread: string }, asked: Asked): boolean =>
-  IN_THREAD.get(p_thread.slice(0, 2))?.(p_thread.slice(2), asked) ?? false;
+export const readsThread = ({ p_thread }: { readonly p_thread: string }, asked: Asked): boolean =>
+  READS.get(p_thread.slice(0, 2))?.(p_thread.slice(2), asked) ?? false;
 
-/** A file of a message, for who can read the message; crew mates may have it before the backend has. */
+interface Words {
+  readonly thread: string;
+  readonly sender: string;
+  readonly sentMs: number;
+}
+
+/**
+ * Writing into a thread now. Everybody hands in their own words, and who is aboard also those of the crew; direct messages go
+ * another way. Not true: the word for why not. "retry" says no more than that the crew is not known to be so yet.
+ */
+export function mayWrite({ thread, sender, sentMs }: Words, asked: Asked): true | string {
+  const [kind, id] = [thread.slice(0, 2), thread.slice(2)];
+  if (kind === "c:") return mayPassOn({ vessel: id, sender, sentMs }, asked) || "retry";
+  if (sender !== asked.me || kind === "d:") return "not_sent";
+  if (kind === "f:") return isInFlotilla(id, asked) || "not_in_flotilla";
+  return (isOpenThread(id, asked) && readsThread({ p_thread: thread }, asked)) || "post_ended";
+}
+
+/** Of a post that is up, or of a log entry. */
+const isOpenThread = (id: string, { db }: Asked): boolean =>
+  db.get(
+    `SELECT 1 FROM map_posts WHERE id = :id AND NOT closed AND expires_at > :clock
+    UNION ALL SELECT 1 FROM log_entries WHERE id = :id`,
+    { id },
+  ) !== undefined;
+
+/** A file of a message, for who reads the message; crew mates may have it before the backend has. */
 export function seesChatFile(path: string, asked: Asked): boolean {
   const [uploader = "", rest = ""] = path.split("/");
   const { db, me } = asked;
   const file = rest.slice(0, 36);
   if (uploader === me || areCrewMates(uploader, asked)) return true;
-  if (standingTo(asked, uploader) === "blocked") return false;
   return db
-    .all<{ thread: string }>("SELECT thread FROM message_files WHERE file = :file AND uploader = :uploader", {
-      ...{ file, uploader },
-    })
-    .some(({ thread }) => isInThread({ p_thread: thread }, asked));
+    .all<{ thread: string }>(
+      `SELECT DISTINCT messages.thread FROM message_files JOIN messages
+        ON messages.thread = message_files.thread AND messages.sender = message_files.uploader
+      WHERE file = :file AND uploader = :uploader AND instr(body, :named) > 0 AND ${MESSAGES_OF_SEEN}`,
+      { me, file, uploader, named: `${uploader}-${file}` },
+    )
+    .some(({ thread }) => readsThread({ p_thread: thread }, asked));
 }
 
 /** Rows of `messages` in threads that the caller reads. */

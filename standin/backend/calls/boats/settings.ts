@@ -128,7 +128,10 @@ export const boatSettings: Feature = {
         return { reason: "watch" };
       }
       const updated_at = listVessel(asked, me, { id: p_vessel, removed: true });
-      db.run("DELETE FROM boat_settings WHERE vessel = :p_vessel AND account = :me", { p_vessel, me });
+      // Of a boat that went on without this account they are her crew's.
+      if (mayEditBoat(p_vessel, asked)) {
+        db.run("DELETE FROM boat_settings WHERE vessel = :p_vessel AND account = :me", { p_vessel, me });
+      }
       return { updated_at };
     }),
   },

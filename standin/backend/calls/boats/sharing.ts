@@ -13,6 +13,7 @@ import {
   isAboard,
   MY_FLOTILLAS,
   mayEditBoat,
+  maySell,
   SHOWN_TO,
   signedIn,
 } from "../../rights.ts";
@@ -135,13 +136,7 @@ export const sharing: Feature = {
     /** `p_to`: the email or the id of the account that owns her from now on. */
     vessel_hand_over: call({ p_vessel: vessel, p_to: text(200) }, signedIn, ({ p_vessel, p_to }, asked) => {
       const { db, me, accounts } = asked;
-      // Nobody needs to have been aboard.
-      const boat = db.get<{ owner: string | null }>(
-        `SELECT coalesce((SELECT owner FROM boats WHERE vessel = :p_vessel),
-          (SELECT account FROM boat_settings WHERE vessel = :p_vessel)) AS owner`,
-        { p_vessel },
-      );
-      if (boat?.owner !== me) throw refused("not_owner");
+      if (!maySell(p_vessel, asked)) throw refused("not_owner");
       countOne(asked, "hand over", { perDay: HAND_OVERS_PER_DAY });
       const to = p_to.trim().toLowerCase();
       const account =

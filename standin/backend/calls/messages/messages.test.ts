@@ -9,6 +9,7 @@ const seat = {
   p_proof: "1".repeat(64),
   p_captain: true,
 };
+const DAY_MS = 86_400_000;
 const sent_at = new Date().toISOString();
 
 const put = async (who: MadePerson, thread: string, sender: MadePerson, body = "Hello", id = randomUUID()) =>
@@ -34,6 +35,45 @@ it("takes a crew's lines from anybody aboard, and its own lines once", async () 
   // The cursor comes back as it was given.
   expect((await since(ben, messages[0].created_at, id)).messages).toEqual([]);
   expect((await since(ben, messages[0].created_at)).messages).toHaveLength(1);
+});
+
+it("takes a crew's lines from nobody who is ashore, whoever they are said to be from, and those of who left until then", async () => {
+  let now = Date.parse("2026-05-01T12:00:00Z");
+  const { backend, ann, ben } = await madeBackend({ now: () => now, tokenLifeS: 10 * DAY_MS });
+  const [cara, dan] = [await madePerson(backend, "Cara"), await madePerson(backend, "Dan")];
+  const claim = (who: MadePerson, p_device: string, p_proof: string) =>
+    who.rpc("claim_boat", { ...seat, p_device, p_proof, p_captain: who === ann });
+  const says = async (who: MadePerson, sender: string, at: number) => {
+    const line = { id: randomUUID(), thread: "c:v1", sender, body: "Hello", sent_at: new Date(at).toISOString() };
+    const { stored, retry, refused } = (await who.rpc("chat_put", { p_msgs: [line] })).body;
+    return [stored.length, retry.length, refused.length].join(" ");
+  };
+  const [taken, notYet] = ["1 0 0", "0 1 0"];
+  await claim(ann, "0a0a0a0a0a0a", "1".repeat(64));
+  await claim(ben, "0b0b0b0b0b0b", "1".repeat(64));
+  const together = now;
+  now += DAY_MS;
+  await claim(ann, "0a0a0a0a0a0a", "2".repeat(64));
+  now += DAY_MS;
+  await claim(cara, "0c0c0c0c0c0c", "2".repeat(64));
+  // Cara came after Ben had left, and learns nothing of him.
+  expect([
+    await says(ann, ben.id, together),
+    await says(ann, ben.id, now),
+    await says(cara, ben.id, together),
+    await says(cara, ann.id, together),
+    await says(ben, ben.id, together),
+  ]).toEqual([taken, notYet, notYet, taken, notYet]);
+
+  now += DAY_MS;
+  await ann.rpc("vessel_hand_over", { p_vessel: "v1", p_to: dan.email });
+  now += DAY_MS;
+  // One answer for the buyer, for herself, and for a person who is none.
+  for (const sender of [dan.id, ann.id, cara.id, randomUUID()]) expect(await says(ann, sender, now)).toBe(notYet);
+  expect([await says(dan, ann.id, together), await says(dan, dan.id, now)]).toEqual([notYet, taken]);
+  const history = { p_thread: "c:v1", p_before: "2040-01-01T00:00:00Z", p_n: 10 };
+  const read = await Promise.all([ann, dan].map(async (who) => (await who.rpc("chat_history", history)).body.length));
+  expect(read).toEqual([2, 1]);
 });
 
 it("shows direct messages to the two alone, and strangers write little before a reply", async () => {
@@ -82,6 +122,8 @@ it("opens a message's file to whoever reads the message", async () => {
   expect([await sees(ann), await sees(ben)]).toEqual([true, false]);
   await send(ann, ben, `Look\n\u2063${ann.id}-${file}.jpg:3`);
   expect([await sees(ben), await sees(cara)]).toEqual([true, false]);
+  await ben.rpc("block_person", { p_user: ann.id });
+  expect(await sees(ben)).toBe(false);
 });
 
 it("carries a call's signals between friends, and remembers what rings", async () => {
@@ -117,4 +159,20 @@ it("carries a call's signals between friends, and remembers what rings", async (
     "ben hangup",
   ]);
   expect(await signal(ann, ben, "ring")).toMatchObject({ refused: {} });
+});
+
+it("carries nothing of a call after a block but that it is over", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  await ann.rpc("claim_boat", seat);
+  await ben.rpc("claim_boat", { ...seat, p_device: "0b0b0b0b0b0b", p_captain: false });
+  const told: string[] = [];
+  backend.realtime.tell = (topic, event) => void (topic === `calls-${ben.id}` && told.push(event));
+  const p_call_id = `0a0a0a0a0a0a-${Date.now().toString(36)}-abcdefghijkl`;
+  const signal = (p_event: string) => ann.rpc("call_signal", { p_to: ben.id, p_call_id, p_event, p_payload: null });
+  await signal("ring");
+  await ben.rpc("block_person", { p_user: ann.id });
+  expect((await ben.rpc("call_rings_open")).body).toEqual([]);
+  await signal("offer");
+  await signal("cancel");
+  expect(told).toEqual(["ring", "cancel"]);
 });

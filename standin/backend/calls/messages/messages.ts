@@ -3,12 +3,20 @@ import { breaksTextRule } from "../../../../src/places/textRule.ts";
 import { list, matching, optional, record, text, time, uuid, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
-import { isInThread, isOwnPath, MESSAGES_OF_SEEN, MY_MESSAGES, seesChatFile, signedIn } from "../../rights.ts";
+import {
+  isOwnPath,
+  MESSAGES_OF_SEEN,
+  MY_MESSAGES,
+  mayWrite,
+  readsThread,
+  seesChatFile,
+  signedIn,
+} from "../../rights.ts";
 import { nextStampUs, stampOf, stampText } from "../../store/stamps.ts";
 import { postCommented } from "../social/postLife.ts";
 import { PART_MAX_BYTES, rememberFiles, storedFileType } from "./messageFiles.ts";
 import { leftFor, whyNotTo, whyTooMany } from "./messageLimits.ts";
-import { readersOf, tellReaders } from "./readers.ts";
+import { tellReaders } from "./readers.ts";
 
 const LINES_MAX = 100;
 const BODY_MAX = 1000;
@@ -63,20 +71,13 @@ function store(asked: Asked, { id, thread: to, sender, body, sent_at }: Line): S
 
 const isLength = (body: string): boolean => body.trim() !== "" && [...body].length <= BODY_MAX;
 
-/** "retry" for an author who is not yet crew as far as the backend knows; a word for what will never be taken. */
-function whyNot(asked: Asked, line: Line): string | null {
-  const { thread: to, sender, body } = line;
+/** What becomes of a line that nobody has brought before: null when it is taken. */
+function whyNot(asked: Asked, { thread: to, sender, body, sent_at }: Line): string | null {
   if (!isLength(body)) return "length";
-  if (to.startsWith("c:")) return readersOf(asked, to).includes(sender) ? null : "retry";
-  if (sender !== asked.me || to.startsWith("d:")) return "not_sent";
-  if (to.startsWith("f:")) return isInThread({ p_thread: to }, asked) ? whyTooMany(asked) : "not_in_flotilla";
-  const post = asked.db.get(
-    `SELECT 1 FROM map_posts WHERE id = :id AND NOT closed AND expires_at > :clock
-    UNION ALL SELECT 1 FROM log_entries WHERE id = :id`,
-    { id: to.slice(2) },
-  );
-  if (!post || !isInThread({ p_thread: to }, asked)) return "post_ended";
-  return breaksTextRule(body) ? "text_rule" : whyTooMany(asked);
+  const may = mayWrite({ thread: to, sender, sentMs: Math.min(Date.parse(sent_at), asked.nowMs) }, asked);
+  if (may !== true) return may;
+  if (to.startsWith("p:") && breaksTextRule(body)) return "text_rule";
+  return to.startsWith("c:") ? null : whyTooMany(asked);
 }
 
 export const messages: Feature = {
@@ -110,11 +111,11 @@ export const messages: Feature = {
       for (const line of p_msgs) {
         const { id } = line;
         const held = heldLine(asked, id);
-        if (held && isInThread({ p_thread: held.thread }, asked)) {
+        if (held && readsThread({ p_thread: held.thread }, asked)) {
           stored.push({ id, ...timesOf(held) });
           continue;
         }
-        const why = held ? "not_sent" : isCrewsYet(asked, line) ? whyNot(asked, line) : "retry";
+        const why = whyNot(asked, line) ?? (held ? "not_sent" : null);
         if (why === "retry") retry.push({ id });
         else if (why !== null) refused.push({ id, code: why });
         else {
@@ -142,12 +143,12 @@ export const messages: Feature = {
     ),
     chat_left: call({ p_to: uuid }, signedIn, ({ p_to }, asked) => ({ left: leftFor(asked, p_to) })),
     /** The mark goes forward alone. */
-    chat_read: call({ p_thread: thread, p_ids: list(uuid, 2000) }, isInThread, ({ p_thread, p_ids }, asked) => {
+    chat_read: call({ p_thread: thread, p_ids: list(uuid, 2000) }, readsThread, ({ p_thread, p_ids }, asked) => {
       const { db, me, nowMs } = asked;
       const { us } = db.get<{ us: number | null }>(
         `SELECT max(created_us) AS us FROM messages
-        WHERE thread = :p_thread AND id IN (SELECT value FROM json_each(:ids))`,
-        { p_thread, ids: JSON.stringify(p_ids) },
+        WHERE thread = :p_thread AND id IN (SELECT value FROM json_each(:ids)) AND ${MESSAGES_OF_SEEN}`,
+        { me, p_thread, ids: JSON.stringify(p_ids) },
       ) ?? { us: null };
       if (us !== null) {
         const moved = db.run(
@@ -201,7 +202,7 @@ export const messages: Feature = {
     ),
     chat_history: call(
       { p_thread: thread, p_before: time, p_n: count, p_before_id: optional(uuid) },
-      isInThread,
+      readsThread,
       ({ p_thread, p_before, p_n: n, p_before_id }, { db, me }) =>
         db
           .all<StoredLine>(
@@ -213,7 +214,3 @@ export const messages: Feature = {
     ),
   },
 };
-
-/** Whoever brings lines of a crew is of it. */
-const isCrewsYet = (asked: Asked, { thread: to }: Line): boolean =>
-  !to.startsWith("c:") || isInThread({ p_thread: to }, asked);

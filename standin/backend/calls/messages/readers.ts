@@ -19,7 +19,7 @@ const READERS: ReadonlyMap<string, string> = new Map([
   ],
 ]);
 
-export function readersOf({ db }: Asked, thread: string): readonly string[] {
+function readersOf({ db }: Asked, thread: string): readonly string[] {
   const id = thread.slice(2);
   const query = READERS.get(thread.slice(0, 2));
   return query ? db.all<{ account: string }>(query, { id }).map(({ account }) => account) : id.split(":");

@@ -4,13 +4,15 @@ import { json, matching, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { mayCall, signedIn } from "../../rights.ts";
+import { mayCall, notBlocked, signedIn, standingTo } from "../../rights.ts";
 
 const RING_MS = 45_000;
 /** A call that nobody has heard of for so long is over. */
 const CALL_KEPT_MS = 86_400_000;
 const RINGS_PER_MINUTE = 10;
 const SIGNAL_MAX = 60_000;
+/** After a block the two only hear that their call is over. */
+const ENDS: readonly string[] = ["cancel", "decline", "hangup"];
 
 interface Ring {
   readonly caller: string;
@@ -75,11 +77,13 @@ export const voice: Feature = {
         const isCalled = ring.called === me;
         // Of two devices that answer at once the first has the call.
         if (ring.state === "over" || (event === "accept" && isCalled && ring.state === "taken")) return null;
+        const isEnd = ENDS.includes(event);
+        if (!isEnd && standingTo(asked, other) === "blocked") return null;
         tell(other, event);
         if (event === "accept" && isCalled) {
           setState(asked, id, "taken");
           tell(me, "taken");
-        } else if (["cancel", "decline", "hangup"].includes(event)) {
+        } else if (isEnd) {
           setState(asked, id, "over");
           // The other devices of the called account stop ringing.
           if (isCalled) tell(me, event);
@@ -91,7 +95,7 @@ export const voice: Feature = {
       db.all(
         `SELECT call_rings.id AS call_id, caller AS "from", display_name AS name FROM call_rings
         JOIN profiles ON profiles.id = caller
-        WHERE called = :me AND state = 'ringing' AND at > :clock - ${RING_MS} ORDER BY at`,
+        WHERE called = :me AND ${notBlocked("call_rings.caller")} AND state = 'ringing' AND at > :clock - ${RING_MS} ORDER BY at`,
         { me },
       ),
     ),

@@ -1,0 +1,63 @@
+import { expect, it } from "vitest";
+import { type MadePerson, madeBackend, madePerson } from "../../../../test/made/madeBackend.ts";
+
+const [OLD, NEW] = ["1".repeat(64), "2".repeat(64)];
+
+async function madeCrew() {
+  const { backend, ann, ben } = await madeBackend();
+  const [cara, dan] = [await madePerson(backend, "Cara"), await madePerson(backend, "Dan")];
+  const claim = (who: MadePerson, p_proof: string, p_captain = false) => {
+    const p_device = who.id.replaceAll("-", "").slice(0, 12);
+    return who.rpc("claim_boat", { p_vessel: "v1", p_device, p_name: "Wild Duck", p_proof, p_captain });
+  };
+  const sell = async (who: MadePerson) => {
+    const { status, body } = await who.rpc("vessel_hand_over", { p_vessel: "v1", p_to: dan.email });
+    return status === 200 ? "sold" : body.hint;
+  };
+  const settle = (who: MadePerson) =>
+    who.rpc("set_boat_settings", { p_vessel: "v1", p_base: null, p_values: { draftM: 2 } });
+  return { ann, ben, cara, dan, claim, sell, settle };
+}
+
+it("lets her owner alone sell a boat, and whoever is aboard one that has none", async () => {
+  const { ann, ben, cara, claim, sell, settle } = await madeCrew();
+  // Ben wrote her settings before anybody was aboard.
+  await settle(ben);
+  await claim(ann, OLD, true);
+  await claim(ben, OLD);
+  await claim(cara, OLD);
+  expect([await sell(ben), await sell(cara)]).toEqual(["not_owner", "not_owner"]);
+  await ann.rpc("delete_my_account");
+  // Cara goes on without him.
+  await claim(cara, NEW);
+  expect(await sell(ben)).toBe("not_owner");
+  await ben.rpc("delete_account_vessel", { p_vessel: "v1" });
+  expect((await cara.rpc("my_boat_settings", { p_vessels: ["v1"] })).body).toMatchObject([{ settings: { draftM: 2 } }]);
+  expect([await sell(cara), await sell(cara)]).toEqual(["sold", "not_owner"]);
+});
+
+it("lets who has a boat in the account sell her before anybody was aboard, and nobody one that is gone", async () => {
+  const { ann, ben, claim, sell, settle } = await madeCrew();
+  await settle(ben);
+  expect([await sell(ann), await sell(ben)]).toEqual(["not_owner", "sold"]);
+  const other = await madeCrew();
+  await other.settle(other.ben);
+  await other.claim(other.ann, OLD, true);
+  await other.ann.rpc("delete_my_account");
+  expect(await other.sell(other.ben)).toBe("not_owner");
+  expect((await claim(ann, OLD)).body).toBe(true);
+});
+
+it("gives a boat to somebody who uses her only after choosing so", async () => {
+  const { ann, dan, claim, sell } = await madeCrew();
+  await claim(ann, OLD, true);
+  expect(await sell(ann)).toBe("sold");
+  const listed = async (who: MadePerson) =>
+    (await who.select("vessels", { columns: ["id", "archived", "removed"] })).body;
+  expect([await listed(dan), await listed(ann)]).toEqual([
+    [{ id: "v1", archived: true, removed: false }],
+    [{ id: "v1", archived: false, removed: true }],
+  ]);
+  expect((await dan.rpc("my_seats")).body).toEqual([]);
+  expect((await dan.rpc("boat_sharing", { p_vessel: "v1" })).body).toMatchObject({ share: "crew", by: [] });
+});
