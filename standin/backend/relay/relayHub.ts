@@ -84,12 +84,17 @@ export class RelayHub {
 
   /** Rights have changed. Whoever has none now stays on its topic without hearing or saying anything, until it has. */
   readmit(): void {
-    for (const members of this.topics.values()) {
-      for (const member of members) {
-        const { connection, credential, admission } = member;
-        const next = this.rights.admit(credential.kind, credential.bytes, connection.signedIn);
-        member.admission = next ?? { ...admission, untilMs: Number.NEGATIVE_INFINITY };
-      }
+    const members = [...this.topics.values()].flatMap((all) => [...all]);
+    const before = members.filter(({ watches }) => watches).map((to) => ({ to, seen: this.seenBy(to) }));
+    for (const member of members) {
+      const { connection, credential, admission } = member;
+      const next = this.rights.admit(credential.kind, credential.bytes, connection.signedIn);
+      member.admission = next ?? { ...admission, untilMs: Number.NEGATIVE_INFINITY };
+    }
+    for (const { to, seen } of before) {
+      const now = this.seenBy(to);
+      for (const other of seen) if (!now.includes(other)) tell(to, other, NOTHING);
+      for (const other of now) if (!seen.includes(other)) tell(to, other, other.shown);
     }
   }
 
@@ -115,12 +120,13 @@ export class RelayHub {
   show(from: Member, shown: Uint8Array): void {
     if (from.shown.length === 0 && shown.length === 0) return;
     from.shown = shown;
-    for (const to of this.othersOf(from)) if (to.watches) tell(to, from);
+    if (shown.length > 0 && !this.isAdmitted(from)) return;
+    for (const to of this.othersOf(from)) if (to.watches) tell(to, from, shown);
   }
 
   /** To one that has just come. */
   tellWhoIsThere(to: Member): void {
-    for (const other of this.othersOf(to)) if (other.shown.length > 0) tell(to, other);
+    for (const other of this.seenBy(to)) tell(to, other, other.shown);
   }
 
   /** Those with somebody on them. */
@@ -135,6 +141,11 @@ export class RelayHub {
 
   forget(connection: RelayConnection): void {
     this.connections.delete(connection);
+  }
+
+  /** Those of whom it knows something. */
+  private seenBy(member: Member): readonly Member[] {
+    return this.isAdmitted(member) ? this.othersOf(member).filter(({ shown }) => shown.length > 0) : [];
   }
 
   private othersOf(member: Member): readonly Member[] {
@@ -274,5 +285,5 @@ export class RelayConnection {
   }
 }
 
-const tell = (to: Member, of: Member): void =>
-  to.connection.send(message(OP.PRES, varint(to.number), varint(of.connection.number), of.shown));
+const tell = (to: Member, of: Member, shown: Uint8Array): void =>
+  to.connection.send(message(OP.PRES, varint(to.number), varint(of.connection.number), shown));
