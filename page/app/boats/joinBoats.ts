@@ -42,7 +42,7 @@ export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountB
         const { crew: own, self } = crew.view;
         if (!own?.vessel) return null;
         const { id: vesselId, name } = own.vessel;
-        return { vesselId, name, proof: own.boatProof, captain: self.captain };
+        return { vesselId, crewId: own.crewId, name, proof: own.boatProof, captain: self.captain };
       },
       crewId: () => crew.view.crew?.crewId ?? null,
       trackStart: () => {
@@ -116,6 +116,7 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
   boats.subscribe((list) => void flotillas.boatsSeen(list));
   boatSharing.written.add(() => social.invalidate());
   crew.subscribe(() => boatSharing.sync());
+  crew.subscribe(() => boats.noteCrew());
   addEventListener("online", () => void boats.sync());
   blocksChanged.add(() => {
     social.invalidate();

@@ -3,7 +3,7 @@ import { BackendError } from "../../backend/backendError.ts";
 import { BoatClaim, type BoatIdentity } from "./boatClaim.ts";
 
 const boat = (vesselId: string, more: Partial<BoatIdentity> = {}): BoatIdentity => ({
-  ...{ vesselId, name: vesselId, proof: "p", captain: true },
+  ...{ vesselId, crewId: "c", name: vesselId, proof: "p", captain: true },
   ...more,
 });
 
@@ -96,4 +96,30 @@ it("gives everything back before the account is left, and claims again when that
   expect([calls.splice(0), claim.vessel, await sync()]).toEqual([["release A"], null, []]);
   claim.start();
   expect([await sync(), claim.vessel]).toEqual([["claim A"], "A"]);
+});
+
+it("tells the backend the keys before too when it had no seat as the crew's key changed", async () => {
+  const first = made();
+  first.now.account = null;
+  for (const proof of ["p", "q"]) {
+    first.now.boat = boat("A", { proof });
+    await first.sync();
+  }
+  const { now, answers, sync } = made(first.texts);
+  now.boat = boat("A", { proof: "r" });
+  const told: string[] = [];
+  let isOnline = false;
+  answers.claim_boat = ({ p_proof }: { readonly p_proof: string }) => {
+    told.push(p_proof);
+    return isOnline || p_proof === "p" ? true : new BackendError("offline");
+  };
+  await sync();
+  // What was told is not told again: it would bring back whom the crew took off.
+  isOnline = true;
+  expect([told.splice(0), await sync(), told.splice(0)]).toEqual([["p", "q", "r"], ["claim A"], ["r"]]);
+  // Another crew on the same boat leaves this one as it is.
+  now.account = "ben";
+  now.boat = boat("A", { crewId: "d", proof: "s" });
+  await sync();
+  expect(told).toEqual(["s"]);
 });

@@ -1,17 +1,20 @@
 // This device's seat at the backend on the boat that it is aboard. Boats that it left are released first.
 import { isFinalRefusal } from "../../../src/account/refusals.ts";
 import { backoffMs } from "../../../src/backoff.ts";
-import { isRecord, listOf, parseJson } from "../../../src/json.ts";
+import { asText, isRecord, listOf, parseJson, recordOf } from "../../../src/json.ts";
 import type { KeptTexts } from "../../../src/settings/keptTexts.ts";
 import type { CallBackend } from "../../backend/backendCall.ts";
 
 const KEY = "quillomarn:boat-seats";
+const CREW_KEY = "quillomarn:boat-crew";
+const PROOFS_MAX = 8;
 /** Names and captains change, and the backend may have lost the seat. */
 const RENEW_MS = 600_000;
 const REFUSED = { firstMs: 15_000, capMs: 600_000 } as const;
 
 export interface BoatIdentity {
   readonly vesselId: string;
+  readonly crewId: string;
   readonly name: string;
   /** Only who is of her crew can make it. */
   readonly proof: string;
@@ -26,6 +29,12 @@ interface BoatMembership {
   readonly release: boolean;
   /** By which the backend gave the seat. */
   readonly proof?: string;
+}
+
+/** The proofs that this device saw its crew have, in their order, from the last one that the backend was told. */
+interface CrewProofs {
+  readonly crew: string;
+  readonly proofs: readonly string[];
 }
 
 export interface ClaimHost {
@@ -63,6 +72,7 @@ export class BoatClaim {
   private readonly texts: KeptTexts;
   private readonly monotonicMs: () => number;
   private seats: readonly BoatMembership[];
+  private crew: CrewProofs;
   private held: Claimed | null = null;
   private refused: Refused | null = null;
   private running: Promise<void> | null = null;
@@ -75,6 +85,8 @@ export class BoatClaim {
     this.texts = texts;
     this.monotonicMs = monotonicMs;
     this.seats = listOf(parseJson(texts.getItem(KEY))).filter(isMembership);
+    const { crew, proofs } = recordOf(parseJson(texts.getItem(CREW_KEY)));
+    this.crew = { crew: asText(crew) ?? "", proofs: listOf(proofs).filter((proof) => typeof proof === "string") };
   }
 
   /** The boat on which the backend gave this device its seat. */
@@ -92,9 +104,18 @@ export class BoatClaim {
     this.held = null;
   }
 
+  /** After each change of the crew, also while nobody is signed in. */
+  noteCrew(): void {
+    const { crewId = "", proof = "" } = this.host.identity() ?? {};
+    const { crew, proofs } = this.crew;
+    if (proof === "" || (crew === crewId && proofs.at(-1) === proof)) return;
+    this.keepCrew({ crew: crewId, proofs: crew === crewId ? [...proofs, proof].slice(-PROOFS_MAX) : [proof] });
+  }
+
   /** Answers when the present seat is claimed, as far as that succeeds now. */
   async sync(): Promise<void> {
     const owner = this.owner();
+    this.noteCrew();
     if (!owner || this.isLeaving) return;
     const identity = this.host.identity();
     this.remember(owner, identity);
@@ -152,14 +173,23 @@ export class BoatClaim {
       return;
     }
     const { vesselId, name, proof, captain } = identity;
-    const before = this.seats.find((seat) => isSeatOf(seat, owner) && seat.vessel === vesselId)?.proof;
+    const isIt = (seat: BoatMembership) => isSeatOf(seat, owner) && seat.vessel === vesselId;
+    const before = this.seats.find(isIt)?.proof;
     const key = JSON.stringify([owner.user, owner.device, vesselId, name, proof, captain]);
     const now = this.monotonicMs();
     if (this.held && sameIdentity(this.held.identity, identity) && now - this.held.atMs < RENEW_MS) return;
     const refused = this.refused?.key === key ? this.refused : null;
     if (refused && now - refused.atMs < backoffMs(refused.times, REFUSED.firstMs, REFUSED.capMs)) return;
     const args = { p_vessel: vesselId, p_device: owner.device, p_name: name, p_captain: captain };
-    const ask = (p_proof: string) => this.host.call("claim_boat", { ...args, p_proof });
+    const ask = async (p_proof: string) => {
+      const answer = await this.host.call("claim_boat", { ...args, p_proof });
+      if (answer.data === true) this.told(isIt, p_proof);
+      return answer;
+    };
+    // Who was taken off the crew before this device had a seat has one by an earlier proof, and loses it to who follows that.
+    for (const earlier of before === undefined ? this.crew.proofs.slice(0, -1) : []) {
+      if ((await ask(earlier)).problem || !this.isStill(owner)) return;
+    }
     let { data, problem } = await ask(proof);
     // A captain may bring a new proof. Who became it as her key changed is known as captain once the old one has said so.
     if (!problem && data !== true && captain && before !== undefined && before !== proof) {
@@ -179,11 +209,16 @@ export class BoatClaim {
     this.refused = null;
     const isNew = this.held === null;
     this.held = { identity, atMs: now };
-    if (before !== proof) {
-      const isIt = (seat: BoatMembership) => isSeatOf(seat, owner) && seat.vessel === vesselId;
+    if (isNew) this.host.changed();
+  }
+
+  /** The backend knows this device by that proof. */
+  private told(isIt: (seat: BoatMembership) => boolean, proof: string): void {
+    if (this.seats.some((seat) => isIt(seat) && seat.proof !== proof)) {
       this.keep(this.seats.map((seat) => (isIt(seat) ? { ...seat, proof } : seat)));
     }
-    if (isNew) this.host.changed();
+    const at = this.crew.proofs.lastIndexOf(proof);
+    if (at > 0) this.keepCrew({ ...this.crew, proofs: this.crew.proofs.slice(at) });
   }
 
   /** Answers whether none is left to release. */
@@ -215,10 +250,19 @@ export class BoatClaim {
 
   private keep(seats: readonly BoatMembership[]): void {
     this.seats = seats;
+    this.store(KEY, seats);
+  }
+
+  private keepCrew(crew: CrewProofs): void {
+    this.crew = crew;
+    this.store(CREW_KEY, crew);
+  }
+
+  private store(key: string, value: unknown): void {
     try {
-      this.texts.setItem(KEY, JSON.stringify(seats));
+      this.texts.setItem(key, JSON.stringify(value));
     } catch {
-      // A full store: the list in memory counts.
+      // A full store: what is in memory counts.
     }
   }
 }

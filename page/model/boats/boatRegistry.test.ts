@@ -12,7 +12,7 @@ test("the ways of others' boats are read, not that of the boat that this device 
   const select = vi.spyOn(backendClient, "select").mockResolvedValue({ data: [], error: null, status: 200 });
   const host = {
     ...{ account: () => "ann", deviceId: () => "", crewId: () => null, trackStart: () => null, publish() {} },
-    identity: () => ({ vesselId: "own", name: "Gannet", proof: "", captain: true }),
+    identity: () => ({ vesselId: "own", crewId: "c", name: "Gannet", proof: "", captain: true }),
   } as unknown as BoatsHost;
   const boats = new BoatRegistry(host, social);
   social.start(() => "", "run");

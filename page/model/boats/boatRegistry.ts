@@ -121,6 +121,11 @@ export class BoatRegistry {
     this.isViewed = isViewed;
   }
 
+  /** Also while nobody is signed in. */
+  noteCrew(): void {
+    this.claim.noteCrew();
+  }
+
   /** The crew, its boat or the connection changed. */
   sync(): Promise<void> {
     return this.claim.sync();

@@ -71,6 +71,22 @@ it("tells who was taken off a crew nothing any more, and hears nothing from them
   expect(["locker", "Only for us"].map((words) => again.text.includes(words))).toEqual([true, false]);
 });
 
+it("ends the seat of who was taken off a crew, whichever device of her owner says so first, and by whichever call", async () => {
+  const { ann, ben, claim, seat } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  // No page is open.
+  expect((await ann.rpc("crew_device_seat", { ...seat(ann), p_proof: NEW })).body).toBe("mine");
+  expect(await claim(ben)).toBe(false);
+  // A device that was aboard without an account tells of the keys it saw, one after the other.
+  expect(await claim(ben, NEW)).toBe(true);
+  const [tablet, third] = ["0d0d0d0d0d0d", "3".repeat(64)];
+  for (const proof of [NEW, third]) expect(await claim(ann, proof, false, tablet)).toBe(true);
+  expect([await claim(ben, NEW), (await ben.rpc("relay_ticket", { p_topic: "boat-duck" })).status]).toEqual([
+    false,
+    403,
+  ]);
+});
+
 it("keeps the crew's seats while their owner is aboard alone with another device, and while her old one sleeps", async () => {
   const { ann, ben, claim } = await madeCrew();
   const [laptop, tablet] = ["0c0c0c0c0c0c", "0d0d0d0d0d0d"];

@@ -52,6 +52,18 @@ it("asks for its own seat every half hour, and after ten minutes when there was 
   expect([asks(20_000), reader.due(), reader.unclaimed(c.m)]).toEqual([0, c.m + 600_000, false]);
 });
 
+it("asks at once under a new key, also while an earlier question is open", () => {
+  const next = { ...crew, boatProof: "next" };
+  asks(0);
+  answered(0, '"mine"');
+  expect([asks(1000), asks(0, next)]).toEqual([0, 1]);
+  expect([
+    answered(0, '"mine"', true, { ...crew, boatProof: "last" }),
+    asks(0, { ...crew, boatProof: "last" }),
+  ]).toEqual([...["mine", 1]]);
+  expect(c.requests.map(({ body }) => JSON.parse(`${body}`).p_proof)).toEqual(["last"]);
+});
+
 it("leaves a crew without its seat its half hour from when the anchor was raised", () => {
   const anchored = { ...crew, isAnchored: true };
   asks(0, anchored);

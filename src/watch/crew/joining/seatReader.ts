@@ -35,6 +35,7 @@ export class CrewSeatReader {
   private calls = 0;
   private call: Call | null = null;
   private nextM = Number.NEGATIVE_INFINITY;
+  private askedProof = "";
   /** Since when the seat could be asked for with no anchor down. */
   private sinceM: number | null = null;
   private last: { readonly seat: Seat; readonly askedM: number } | null = null;
@@ -59,8 +60,11 @@ export class CrewSeatReader {
     // Nobody falls out of the crew in the moment of a Raise, when all hands are busy.
     if (crew.isAnchored) this.sinceM = c.m;
     this.sinceM ??= c.m;
-    if (vesselId !== null && !this.call && seat === null && c.m >= this.nextM) {
+    // The backend hears at once that the crew goes on under another key, without who was taken off it.
+    const isDue = c.m >= this.nextM || crew.boatProof !== this.askedProof;
+    if (vesselId !== null && !this.call && seat === null && isDue) {
       this.calls += 1;
+      this.askedProof = crew.boatProof;
       this.call = { id: `crew-seat-${this.calls}`, askedM: c.m };
       const args = { p_vessel: vesselId, p_device: this.selfId, p_proof: crew.boatProof };
       c.request(rpcRequest({ backend, token: session.accessToken }, this.call.id, "crew_device_seat", args));

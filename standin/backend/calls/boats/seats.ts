@@ -88,12 +88,17 @@ export const seats: Feature = {
       endTies(asked, "left", { vessel: args.p_vessel, device: args.p_device }),
     ),
     crew_device_seat: call({ p_vessel: vessel, p_device: device, p_proof: proof }, signedIn, (args, asked) => {
-      const { db, me } = asked;
-      const seat = db.get<{ account: string }>(
-        "SELECT account FROM seats WHERE vessel = :p_vessel AND device = :p_device",
+      const seat = asked.db.get<{ account: string; proof: string; captain: number }>(
+        "SELECT account, proof, captain FROM seats WHERE vessel = :p_vessel AND device = :p_device",
         { p_vessel: args.p_vessel, p_device: args.p_device },
       );
-      if (seat) return seat.account === me ? "mine" : "other";
+      if (seat) {
+        if (seat.account !== asked.me) return "other";
+        // Where no page is open a device brings the crew's new proof this way.
+        const isNew = seat.proof !== args.p_proof && mayClaim(args, asked) === true;
+        if (isNew) takeSeat({ ...args, p_captain: seat.captain === 1 }, asked);
+        return "mine";
+      }
       if (!hasSeatStill(args, asked)) return outlivesBoat(args, asked) ? "mine" : "none";
       takeSeat({ ...args, p_captain: false }, asked);
       return "mine";
