@@ -54,8 +54,8 @@ const TIES: Readonly<Record<string, Tie>> = {
   ownership: {
     ends: {
       sold: [
-        `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs
-        WHERE vessel = :vessel`,
+        `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs,
+          sold_at = :nowMs WHERE vessel = :vessel`,
         "UPDATE photos SET author = :buyer WHERE kind = 'boat' AND vessel = :vessel",
       ],
     },

@@ -12,10 +12,19 @@ const BERTH_M = 500;
 export const keptOff = (what: "trip" | "boat", id: string): string =>
   `EXISTS (SELECT 1 FROM profile_hidden WHERE profile_hidden.account = trips.user_id AND what = '${what}' AND thing = ${id})`;
 
-/** Rows of `trips`. The choice who sees the boat holds for her voyages too, whoever was aboard. */
+/** Rows of `trips`, which say something about a boat only if their owner was aboard all the while: anybody can name one. */
+export const SAILED_HER = `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = trips.vessel_id
+  AND crew_stays.account = trips.user_id AND trips.start_ms >= from_at
+  AND (until_at IS NULL OR trips.end_ms <= until_at))`;
+
+/**
+ * Rows of `trips`. The choice who sees the boat holds for her voyages too, whoever was aboard; but it is her owner's, and
+ * shows none from before she was sold.
+ */
 const TRIPS_SHOWN = `NOT trips.deleted AND trips.hidden_at IS NULL AND end_ms IS NOT NULL
   AND (trips.user_id IS :me OR (NOT ${keptOff("trip", "trips.id")} AND NOT ${keptOff("boat", "trips.vessel_id")}
-    AND (trips.vessel_id IS NULL OR trips.vessel_id IN (SELECT vessel FROM boats WHERE ${BOATS_SEEN}))))`;
+    AND (trips.vessel_id IS NULL OR (${SAILED_HER}
+      AND trips.vessel_id IN (SELECT vessel FROM boats WHERE trips.start_ms >= sold_at AND ${BOATS_SEEN})))))`;
 
 interface Voyage {
   readonly id: string;
@@ -38,21 +47,29 @@ function endsOf(sketch: string | null): readonly Place[] {
 }
 
 /** The last that is known of a boat; of voyages without one, of whoever made them. `place`: null under way. */
-function lastKnown({ db }: Asked<string | null>, user: string, vessel: string | null) {
-  const heard = db.get<Place & { at: number }>(
-    `SELECT lon, lat, max(fixed_at, coalesce(seen_at, 0)) AS at FROM boat_live
+interface LastKnown {
+  readonly at: number;
+  readonly place: Place | null;
+}
+
+/** Undefined: nobody can tell where she is now. */
+function lastKnown({ db }: Asked<string | null>, user: string, vessel: string | null): LastKnown | undefined {
+  const heard = db.get<Place & { at: number; isDoubted: number }>(
+    `SELECT lon, lat, max(fixed_at, coalesce(seen_at, 0)) AS at, believed_at > :clock AS isDoubted FROM boat_live
     WHERE vessel = :vessel AND lat IS NOT NULL`,
     { vessel },
   );
   const sailed = db.get<{ start_ms: number; end_ms: number | null; sketch: string | null }>(
     `SELECT start_ms, end_ms, sketch FROM trips WHERE NOT deleted
-      AND iif(:vessel IS NULL, user_id = :user AND vessel_id IS NULL, vessel_id = :vessel)
+      AND iif(:vessel IS NULL, user_id = :user AND vessel_id IS NULL, vessel_id = :vessel AND ${SAILED_HER})
     ORDER BY start_ms DESC LIMIT 1`,
     { user, vessel },
   );
   const endedAt = sailed?.end_ms ?? sailed?.start_ms ?? 0;
-  if (heard && heard.at > endedAt) return { at: heard.at, place: heard };
-  return { at: endedAt, place: sailed?.end_ms == null ? null : (endsOf(sailed.sketch).at(-1) ?? null) };
+  if (heard && heard.at > endedAt) return heard.isDoubted ? undefined : { at: heard.at, place: heard };
+  if (sailed?.end_ms == null) return { at: endedAt, place: null };
+  const place = endsOf(sailed.sketch).at(-1);
+  return place && { at: endedAt, place };
 }
 
 /** The ids of a person's voyages that the caller sees: of others those from whose ends the boat has sailed on. */

@@ -57,6 +57,9 @@ export const seats: Feature = {
       UNION SELECT vessel, owner, 0, NULL, FALSE FROM boats WHERE owner IS NOT NULL;
     ALTER TABLE boats DROP COLUMN proof`,
     "ALTER TABLE boats DROP COLUMN is_taken",
+    // What she sailed before is no business of who has her now.
+    `ALTER TABLE boats ADD COLUMN sold_at INTEGER NOT NULL DEFAULT 0;
+    UPDATE boats SET sold_at = coalesce((SELECT max(until_at) FROM crew_stays WHERE crew_stays.vessel = boats.vessel AND is_kept), 0)`,
   ],
   calls: {
     /**

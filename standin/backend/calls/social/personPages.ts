@@ -11,6 +11,7 @@ import {
   notBlocked,
   notHidden,
   PHOTOS_PUBLIC,
+  SAILED_HER,
   seesPersonPage,
   signedIn,
   voyagesSeen,
@@ -36,6 +37,10 @@ interface TripRow {
 
 /** Rows of `trips`. */
 const THESE = "trips.user_id = :user AND trips.id IN (SELECT value FROM json_each(:seen))";
+/** Whoever names a boat without having been aboard reads nothing of her. */
+const TRIPS_WITH_BOATS = `trips LEFT JOIN boats ON boats.vessel = vessel_id AND ${SAILED_HER}
+  LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
+    AND (boat_settings.vessel = boats.vessel OR boat_settings.account = trips.user_id)`;
 const seenOf = (asked: Asked<string | null>, user: string) => ({
   ...{ user, me: asked.me, seen: JSON.stringify(voyagesSeen(user, asked)) },
 });
@@ -44,8 +49,7 @@ const tripsOf = (asked: Asked<string | null>, user: string): TripRow[] =>
   asked.db.all<TripRow>(
     `SELECT trips.id, vessel_id AS vessel, start_ms, end_ms, sketch, metres, ${keptOff("trip", "trips.id")} AS hidden,
       coalesce(boats.name, boat_settings.name) AS boat
-    FROM trips LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
-    WHERE ${THESE} ORDER BY start_ms DESC LIMIT ${TRIPS_MAX}`,
+    FROM ${TRIPS_WITH_BOATS} WHERE ${THESE} ORDER BY start_ms DESC LIMIT ${TRIPS_MAX}`,
     seenOf(asked, user),
   );
 
@@ -58,8 +62,7 @@ export const boatsOf = (asked: Asked<string | null>, user: string) =>
       FROM (
         SELECT vessel_id AS vessel, coalesce(boats.name, boat_settings.name, '') AS name, ${COVER} AS cover,
           start_ms AS from_ms, end_ms AS to_ms, FALSE AS is_now, ${keptOff("boat", "trips.vessel_id")} AS hidden
-        FROM trips LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
-        WHERE ${THESE} AND vessel_id IS NOT NULL
+        FROM ${TRIPS_WITH_BOATS} WHERE ${THESE} AND vessel_id IS NOT NULL
         UNION ALL SELECT boats.vessel, boats.name, ${COVER}, :clock, NULL, TRUE, FALSE
         FROM seats JOIN boats ON boats.vessel = seats.vessel
         WHERE account = :user AND boats.vessel IN (SELECT vessel_id FROM trips WHERE ${THESE}))
@@ -114,20 +117,25 @@ export const personPages: Feature = {
     /** Devices of one crew name a voyage alike: whoever has it was aboard. */
     trip: call({ p_trip: text(100) }, signedIn, ({ p_trip }, asked) => {
       const { db, me } = asked;
-      const owners = db.all<{ user_id: string }>("SELECT user_id FROM trips WHERE id = :p_trip AND NOT deleted", {
-        p_trip,
-      });
-      const seen = owners.map((row) => row.user_id).filter((user) => seesPersonPage(user, asked));
-      const rows = seen.flatMap((user) => tripsOf(asked, user).filter(({ id }) => id === p_trip));
+      const owners = db.all<{ user_id: string }>(
+        `SELECT user_id FROM trips WHERE id = :p_trip AND NOT deleted
+        ORDER BY user_id = :me DESC, vessel_id IS NULL, start_ms`,
+        { p_trip, me },
+      );
+      const rows = owners
+        .filter(({ user_id }) => seesPersonPage(user_id, asked))
+        .flatMap(({ user_id: user }) => tripsOf(asked, user).map((trip) => ({ ...trip, user })))
+        .filter(({ id }) => id === p_trip);
       const [first] = rows;
       if (!first) return null;
+      const mates = rows.filter((row) => row === first || (row.boat !== null && row.vessel === first.vessel));
       const crew = db.all(
         `SELECT profiles.id, display_name AS name, ${faceOf("profiles.id")} AS photo FROM profiles
-        WHERE id IN (SELECT value FROM json_each(:seen)) AND ${notBlocked("profiles.id")}`,
-        { me, seen: JSON.stringify(seen) },
+        WHERE id IN (SELECT value FROM json_each(:mates)) AND ${notBlocked("profiles.id")}`,
+        { me, mates: JSON.stringify(mates.map(({ user }) => user)) },
       );
       const boat = db.get<{ cover: string | null }>(`SELECT ${COVER} AS cover FROM boats WHERE vessel = :vessel`, {
-        vessel: first.vessel,
+        vessel: first.boat === null ? null : first.vessel,
       });
       return {
         ...{ vessel: first.vessel, name: first.boat, cover: boat?.cover ?? null, crew },

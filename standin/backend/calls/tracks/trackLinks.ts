@@ -7,7 +7,7 @@ import { text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { anybody, signedIn } from "../../rights.ts";
+import { anybody, SAILED_HER, signedIn } from "../../rights.ts";
 
 const CHUNK_MS = 600_000;
 /** A line ends where nothing was recorded for so long. */
@@ -86,7 +86,8 @@ export const trackLinks: Feature = {
         `SELECT trips.*, track_links.at, coalesce(boats.name, boat_settings.name) AS boat FROM track_links
         JOIN trips ON trips.user_id = track_links.account AND trips.id = trip AND NOT trips.deleted
           AND trips.hidden_at IS NULL
-        LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
+        LEFT JOIN boats ON boats.vessel = vessel_id AND ${SAILED_HER}
+        LEFT JOIN boat_settings ON boat_settings.vessel = boats.vessel
         WHERE token = :p_token`,
         { p_token },
       );
