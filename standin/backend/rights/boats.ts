@@ -48,14 +48,20 @@ export const BOATS_OF_FLOTILLAS = `(${SHOWN_TO("friends")} AND boats.vessel IN (
   WHERE flotilla IN ${MY_FLOTILLAS}))`;
 /** Degrees, also across 180. */
 export const lonsApart = (a: string, b: string): string => `min(abs(${a} - ${b}), 360 - abs(${a} - ${b}))`;
-/** Both show themselves to boats nearby, and both send where they are. */
+const areNear = (a: string, b: string): string =>
+  `pow(${a}.lat - ${b}.lat, 2) + pow(${lonsApart(`${a}.lon`, `${b}.lon`)} * cos(radians(${b}.lat)), 2)
+    <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)`;
+/**
+ * Both show themselves to boats nearby, and both send where they are. Nobody is in two places at once: of the boats of which
+ * one account tells only those where it is believed to be meet others.
+ */
 export const BOATS_NEARBY = `(${SHOWN_TO("nearby")} AND EXISTS (
   SELECT 1 FROM boat_live AS hers JOIN boat_live AS mine JOIN boats AS my_boat ON my_boat.vessel = mine.vessel
+    JOIN sent_places AS teller ON teller.kind = 'account' AND teller.id = mine.account
   WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS} AND ${SHOWN_TO("nearby", "my_boat")}
     AND hers.seen_at >= :clock - ${SHARING.liveMs} AND mine.seen_at >= :clock - ${SHARING.liveMs}
-    AND hers.believed_at <= :clock AND mine.believed_at <= :clock
-    AND pow(hers.lat - mine.lat, 2) + pow(${lonsApart("hers.lon", "mine.lon")} * cos(radians(mine.lat)), 2)
-      <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)))`;
+    AND hers.believed_at <= :clock AND mine.believed_at <= :clock AND teller.believed_at <= :clock
+    AND ${areNear("hers", "mine")} AND ${areNear("teller", "mine")}))`;
 /** Nor with her owner ashore. */
 export const NO_BLOCK_ABOARD = `(${notBlocked("boats.owner")} AND NOT EXISTS (
   SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel

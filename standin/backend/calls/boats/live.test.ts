@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type MadePerson, madeBackend } from "../../../../test/made/madeBackend.ts";
+import { type MadePerson, madeBackend, madePerson } from "../../../../test/made/madeBackend.ts";
 
 const seat = {
   p_vessel: "v1",
@@ -124,4 +124,69 @@ it("keeps flotillas: boats come by the code, and their owner stays until somebod
     [{ boats: [{}] }],
   ]);
   expect(backend.db.get("SELECT 1 FROM flotilla_boats WHERE vessel = 'v1'")).toBeUndefined();
+});
+
+/** People whose boats tell where they are, on a clock. */
+async function madeFleet() {
+  const clock = { now: Date.parse("2026-05-01T12:00:00Z") };
+  const made = await madeBackend({ now: () => clock.now, tokenLifeS: 86_400 });
+  const track: (readonly number[])[] = [];
+  const lie = async (who: MadePerson, p_vessel: string, lon: number) => {
+    const seat = { p_vessel, p_device: "0a0a0a0a0a0a" };
+    await who.rpc("claim_boat", { ...seat, p_name: p_vessel, p_proof: "1".repeat(64), p_captain: true });
+    const fixed_at = new Date(clock.now).toISOString();
+    const p_samples = [{ sample_at: fixed_at, lon, lat: 46.8, pressure_hpa: 1013 }];
+    await who.rpc("publish_boat_instrument_samples", { ...seat, p_samples });
+    track.push([lon, 46.8, clock.now]);
+    const fix = { tier: 2, lon, lat: 46.8, heading: null, speed: 0, fixed_at, track };
+    await who.rpc("boat_live_save", { ...seat, p_publish: fix, p_meta: null });
+  };
+  return { ...made, clock, lie };
+}
+
+it("believes nobody to be aboard two boats at once: both are seen, and one of them sees who is nearby", async () => {
+  const { backend, ann, ben, clock, lie } = await madeFleet();
+  const cara = await madePerson(backend, "Cara");
+  const met = async () => {
+    const chart = { p_device: "", p_chart: [-31, 46, -28, 47], p_near: null };
+    const answers = await Promise.all([ann, ben, cara].map((who) => who.rpc("social_sync", chart)));
+    return answers.map(({ body }) => body.chart.map(({ name }: { name: string }) => name).sort());
+  };
+  const minutes = async (n: number, boats: readonly (readonly [MadePerson, string, number])[]) => {
+    for (let minute = 0; minute < n; minute += 1) {
+      clock.now += 60_000;
+      for (const boat of boats) await lie(...boat);
+    }
+    // The relay hears those that lie still.
+    backend.db.run("UPDATE boat_live SET seen_at = :clock");
+  };
+  const others = [
+    [ben, "gannet", -30],
+    [cara, "heron", -29],
+  ] as const;
+  await minutes(6, [...others, [ann, "duck", -30], [ann, "eider", -29]]);
+  expect(await met()).toEqual([[], ["duck", "gannet"], ["eider", "heron"]]);
+  await minutes(6, others);
+  expect((await met())[0]).toEqual(["eider", "heron"]);
+});
+
+it("gives friends no place that is not believed, neither by her readings nor by her track", async () => {
+  const { ann, ben, clock, lie } = await madeFleet();
+  const { token } = (await ann.rpc("create_friend_invite")).body;
+  await ben.rpc("accept_friend_invite", { invite_token: token });
+  for (const lon of [-30, -28.5, -28.5, -30]) {
+    await lie(ann, "duck", lon);
+    clock.now += 60_000;
+  }
+  const asked = { p_vessel: "duck", p_from: 0, p_to: 1e15 };
+  const told = async () => {
+    const { body } = await ben.rpc("boat_instrument_history", asked);
+    return body.map(({ lon, pressure_hpa }: Record<string, number>) => [pressure_hpa, lon ?? null]);
+  };
+  expect(await told()).toEqual([-30, null, null, null].map((lon) => [1013, lon]));
+  clock.now += 300_000;
+  await lie(ann, "duck", -30);
+  expect((await told()).at(-1)).toEqual([1013, -30]);
+  const [{ track }] = (await ben.select("boat_tracks", { columns: ["vessel_id", "track"] })).body;
+  expect(track.map(([lon]: readonly number[]) => lon)).toEqual([-30, -30, -30]);
 });

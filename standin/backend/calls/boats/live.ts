@@ -49,43 +49,66 @@ function mayHold({ db, aboard, nowMs }: Asked, id: string, me: string, takeover:
   return nowMs - lease.saved_at > SILENT_MS && aboard(id).devices < 2;
 }
 
-/** Without what she sailed before she was shown to others. */
-function keepTrack({ db, nowMs }: Asked, id: string, track: readonly (readonly number[])[]): void {
-  const { friends_at } = db.get<{ friends_at: number }>("SELECT friends_at FROM boats WHERE vessel = :id", { id }) ?? {
-    friends_at: 0,
-  };
-  const shown = track.filter(([, , at = 0]) => at >= friends_at);
-  db.run("INSERT OR REPLACE INTO boat_tracks VALUES (:id, :track, :now)", {
-    ...{ id, track: JSON.stringify(shown), now: new Date(nowMs).toISOString() },
-  });
+type Place = Readonly<Record<"lon" | "lat", number>>;
+
+/** Where a boat is, or the account that tells of boats, as it was compared last. */
+interface SentPlace extends Place {
+  readonly id: string;
+  readonly at: number;
+  readonly believed_at: number;
 }
+
+const lastSent = ({ db }: Asked, kind: "boat" | "account", id: string): SentPlace | undefined =>
+  db.get<SentPlace>("SELECT * FROM sent_places WHERE kind = :kind AND id = :id", { kind, id });
+
+/** Whether a boat comes from one place to the other in that time. */
+const isReached = (from: Place, to: Place, ms: number): boolean =>
+  distanceM(from, to) <= SENT_BY_M + (SHARING.fastestMps * Math.abs(ms)) / 1000;
 
 /**
  * From when on it is believed that a boat is here: later, when she cannot have come here since she last told where she was.
- * A new boat goes on from where her account was aboard another one. Compared is a place of a minute ago, so that many small
- * steps are no way to be faster.
+ * A new boat goes on from where her account was aboard another one. Who tells of two boats far apart is believed to be
+ * aboard the one they told of last. Compared is a place of a minute ago, so that many small steps are no way to be faster.
  */
-function believedFrom(
-  { db, me, nowMs }: Asked,
-  vessel: string,
-  place: Readonly<Record<"lon" | "lat", number>>,
-): number {
-  const row = { vessel, me, nowMs, ...place };
-  const before = db.get<{ kind: string; lon: number; lat: number; at: number; believed_at: number }>(
-    `SELECT * FROM sent_places WHERE (kind, id) IN (('boat', :vessel), ('account', :me)) ORDER BY kind DESC LIMIT 1`,
-    row,
-  );
-  const withinM = SENT_BY_M + (SHARING.fastestMps * (nowMs - (before?.at ?? 0))) / 1000;
-  const isReached = !before || distanceM(before, place) <= withinM;
-  const from = isReached ? (before?.believed_at ?? 0) : nowMs + SHARING.doubtedMs;
-  if (!isReached || before?.kind !== "boat" || nowMs - before.at >= COMPARED_MS) {
-    db.run(
-      `INSERT OR REPLACE INTO sent_places VALUES ('boat', :vessel, :lon, :lat, :nowMs, :from),
-        ('account', :me, :lon, :lat, :nowMs, :from)`,
-      { ...row, from },
-    );
-  }
-  return from;
+function believedFrom(asked: Asked, vessel: string, place: Place): number {
+  const { db, me, nowMs } = asked;
+  const follow = (kind: "boat" | "account", id: string, before: SentPlace | undefined): number => {
+    const isHere = !before || isReached(before, place, nowMs - before.at);
+    const from = isHere ? (before?.believed_at ?? 0) : nowMs + SHARING.doubtedMs;
+    if (!isHere || before?.id !== id || nowMs - before.at >= COMPARED_MS) {
+      db.run("INSERT OR REPLACE INTO sent_places VALUES (:kind, :id, :lon, :lat, :nowMs, :from)", {
+        ...{ kind, id, nowMs, from, lon: place.lon, lat: place.lat },
+      });
+    }
+    return from;
+  };
+  const teller = lastSent(asked, "account", me);
+  follow("account", me, teller);
+  return follow("boat", vessel, lastSent(asked, "boat", vessel) ?? teller);
+}
+
+/** Whether a boat may have been there then, by what is believed of her now. */
+export function isBelieved(asked: Asked, vessel: string, place: Place, at: number): boolean {
+  const sent = lastSent(asked, "boat", vessel);
+  return !sent || (sent.believed_at <= asked.nowMs && isReached(sent, place, at - sent.at));
+}
+
+/** Without what she sailed before she was shown to others, and without places from which she cannot have come here. */
+function keepTrack({ db, nowMs }: Asked, id: string, place: Place, track: readonly (readonly number[])[]): void {
+  const { friends_at } = db.get<{ friends_at: number }>("SELECT friends_at FROM boats WHERE vessel = :id", { id }) ?? {
+    friends_at: 0,
+  };
+  let next = { ...place, at: nowMs };
+  const shown = track.filter(([, , at = 0]) => at >= friends_at).toReversed();
+  const reached = shown.filter(([lon = 0, lat = 0, at = 0]) => {
+    const point = { lon, lat, at };
+    const isKept = isReached(point, next, next.at - at);
+    if (isKept) next = point;
+    return isKept;
+  });
+  db.run("INSERT OR REPLACE INTO boat_tracks VALUES (:id, :track, :now)", {
+    ...{ id, track: JSON.stringify(reached.reverse()), now: new Date(nowMs).toISOString() },
+  });
 }
 
 /** Boats whose devices the relay hears count as seen now, also when nothing moves aboard. */
@@ -176,7 +199,7 @@ export const live: Feature = {
           const from = believedFrom(asked, id, { lon: row.lon, lat });
           db.run("UPDATE boat_live SET believed_at = :from WHERE vessel = :id", { id, from });
           if (from <= nowMs) {
-            if (track !== null) keepTrack(asked, id, track);
+            if (track !== null) keepTrack(asked, id, { lon: row.lon, lat }, track);
             db.run("INSERT OR REPLACE INTO boat_fixes VALUES (:id, :fixedMs, :lon, :lat)", row);
           }
           db.run("DELETE FROM boat_fixes WHERE vessel = :id AND at < :old", { id, old: nowMs - FIXES_KEPT_MS });

@@ -1,9 +1,11 @@
 // What a boat's instruments read, a row for each minute.
 import { isRecord, type JsonRecord, parseJson } from "../../../../src/json.ts";
+import { isFiniteNumber } from "../../../../src/numbers.ts";
 import { json, list, whole } from "../../arguments.ts";
 import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
 import { hasSeatAt, SHARED_SINCE, seesSamples, sharedSince } from "../../rights.ts";
+import { isBelieved } from "./live.ts";
 import { device, vessel } from "./seats.ts";
 
 const ROW_MAX = 2000;
@@ -33,14 +35,14 @@ export const samples: Feature = {
     publish_boat_instrument_samples: call(
       { p_vessel: vessel, p_device: device, p_samples: list(json(ROW_MAX), BATCH_MAX) },
       hasSeatAt,
-      ({ p_vessel, p_samples }, { db }) => {
+      ({ p_vessel, p_samples }, asked) => {
+        const { db } = asked;
         for (const sample of p_samples) {
-          const row = JSON.stringify({ ...(sample as JsonRecord), vessel_id: p_vessel });
-          db.run("INSERT OR IGNORE INTO boat_samples VALUES (:p_vessel, :at, :row)", {
-            p_vessel,
-            row,
-            at: timeOf(sample),
-          });
+          const at = timeOf(sample);
+          const { lon, lat, ...read } = sample as JsonRecord;
+          const isThere = isFiniteNumber(lon) && isFiniteNumber(lat) && isBelieved(asked, p_vessel, { lon, lat }, at);
+          const row = JSON.stringify({ ...read, ...(isThere && { lon, lat }), vessel_id: p_vessel });
+          db.run("INSERT OR IGNORE INTO boat_samples VALUES (:p_vessel, :at, :row)", { p_vessel, row, at });
         }
         db.run(`DELETE FROM boat_samples WHERE vessel = :p_vessel AND at < :clock - ${KEPT_MS}`, { p_vessel });
         return p_samples.length;
