@@ -54,6 +54,17 @@ test("two become friends by a question, end it, and are friends again by a link 
   expect(await bens.links.check(token)).toEqual({ status: "valid", name: "Ann" });
   expect(await bens.acceptLink(token)).toEqual({ status: "accepted", name: "Ann" });
   expect(bens.relation(ann.id)).toBe("friend");
+  // Also of one crew, where they go on seeing each other.
+  for (const [i, { rpc }] of [ann, ben].entries()) {
+    const seat = { p_vessel: "duck", p_device: `0a0a0a0a0a0${i}`, p_name: "Duck", p_proof: "1".repeat(64) };
+    expect((await rpc("claim_boat", { ...seat, p_captain: i === 0 })).body).toBe(true);
+  }
+  await ann.rpc("block_person", { p_user: ben.id });
+  await Promise.all([anns.refresh(), bens.refresh()]);
+  expect([anns.list, bens.list]).toEqual([[], []]);
+  await ann.rpc("unblock_person", { p_user: ben.id });
+  await Promise.all([anns.refresh(), bens.refresh()]);
+  expect([anns.list, bens.list]).toMatchObject([[{ name: "Ben" }], [{ name: "Ann" }]]);
   expect(await anns.links.revoke(token)).toEqual({ ok: false, message: "That link was already used or cancelled." });
   expect(anns.links.list).toEqual([]);
   await bens.removeFriend(ann.id);

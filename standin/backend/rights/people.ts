@@ -26,11 +26,13 @@ export function standingTo({ db, me }: Anyone, person: string): Standing {
 export const isSomebodyElse = ({ p_user }: { readonly p_user: string }, asked: Anyone): boolean =>
   standingTo(asked, p_user) !== "self";
 
-export const areFriends = (person: string, { db, me }: Asked): boolean =>
-  db.get(
+/** A friendship rests while one of the two blocks the other. */
+export const areFriends = (person: string, asked: Asked): boolean =>
+  standingTo(asked, person) === "stranger" &&
+  asked.db.get(
     `SELECT 1 FROM friendships WHERE status = 'accepted'
     AND (requester_id, addressee_id) IN ((:me, :person), (:person, :me))`,
-    { me, person },
+    { me: asked.me, person },
   ) !== undefined;
 
 /** Friends, and who is aboard the same boat. */
@@ -78,6 +80,10 @@ export const notHidden = (kind: string, id: string): string =>
 /** `person`: a column like that. */
 export const notBlocked = (person: string): string =>
   `NOT EXISTS (SELECT 1 FROM blocks WHERE (blocks.account, blocks.person) IN ((:me, ${person}), (${person}, :me)))`;
+
+/** Rows of `friendships`. */
+export const FRIENDS_SEEN = `${EITHER_FRIEND} AND ${notBlocked("friendships.requester_id")}
+  AND ${notBlocked("friendships.addressee_id")}`;
 
 /** `person`: a column like that, of whose things the caller wants to see none. */
 export const notUnwanted = (person: string): string =>

@@ -278,6 +278,18 @@ it("shares a list with friends, who may see or change it", async () => {
   expect((await ann.rpc("list_read", { p_id: p_list })).body.items).toMatchObject([
     { name: "Otter Cove", note: "In May" },
   ]);
+  // A block ends it and lets none begin, whoever of the two made it.
+  for (const [one, other] of [
+    [ann, ben],
+    [ben, ann],
+  ] as const) {
+    await one.rpc("block_person", { p_user: other.id });
+    expect([(await ben.rpc("my_lists")).body, (await ben.rpc("list_read", { p_id: p_list })).body]).toEqual([[], null]);
+    expect((await ann.rpc("list_share", share)).body.hint).toBe("not_friends");
+    await one.rpc("unblock_person", { p_user: other.id });
+    expect((await ben.rpc("my_lists")).body).toEqual([]);
+    expect((await ann.rpc("list_share", share)).status).toBe(200);
+  }
   // Who blocked one of the others is not named to them.
   const cara = await madePerson(backend, "Cara");
   backend.perform(({ db }) =>

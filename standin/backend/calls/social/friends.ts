@@ -6,7 +6,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { areFriends, EITHER_FRIEND, faceOf, OWN_INVITES, signedIn, standingTo } from "../../rights.ts";
+import { areFriends, EITHER_FRIEND, FRIENDS_SEEN, faceOf, OWN_INVITES, signedIn, standingTo } from "../../rights.ts";
 import { addNotice, settleNotices } from "../people/notices.ts";
 
 const TRIES_PER_MINUTE = 10;
@@ -100,7 +100,7 @@ export const friends: Feature = {
   tables: {
     friendships: {
       columns: { requester_id: "text", addressee_id: "text", status: "text" },
-      sees: EITHER_FRIEND,
+      sees: FRIENDS_SEEN,
       remove: EITHER_FRIEND,
     },
     friend_invites: {
