@@ -103,9 +103,39 @@ test("on a phone one reads to its end why the grounding alarm does not watch", a
   expect(isCut).toBe(false);
 });
 
+const WIND = `<div class="qm-hud-wind-row">${["q", "a", "side", "s", "u"].map((part) => `<span class="qm-hud-wind-${part}">12</span>`).join("")}</div>`;
+const FIGURE = `<span class="qm-hud-label">SOG</span><span class="qm-hud-value">10,8<small>kn</small></span>`;
+const READOUTS = `<div class="qm-hud-cells"><div class="qm-hud-cell">${FIGURE}</div>
+  <div class="qm-hud-cell qm-hud-wind">${WIND}${WIND}</div><div class="qm-hud-cell qm-hud-speed">${FIGURE}</div></div>
+  <div class="qm-hud-foot"><p class="qm-hud-strip">Συναγερμός προσάραξης κλειστός</p><span class="qm-hud-path">όργανα εδώ</span></div>`;
+
+/** The readouts as the chart has them, in place of the plainer ones. */
+async function fillReadouts(page: Page): Promise<void> {
+  await page.addStyleTag({ path: fileURLToPath(new URL("../../page/chart/hud/hud.css", import.meta.url)) });
+  await page.evaluate((readouts) => {
+    window.stage.fill(0);
+    const hud = document.querySelector<HTMLElement>(".qm-hud");
+    if (!hud) return;
+    hud.dataset.ui = "hud";
+    hud.innerHTML = readouts;
+  }, READOUTS);
+}
+
+test("beside a note the readouts of a low phone stay on one row", async () => {
+  const page = await opened([740, 360]);
+  await fillReadouts(page);
+  const heightPx = async () => {
+    await settled(page);
+    return page.locator(".qm-hud").evaluate(({ offsetHeight }: HTMLElement) => offsetHeight);
+  };
+  const alonePx = await heightPx();
+  await page.evaluate(() => window.stage.warn("Parts of this view have no chart data"));
+  expect(await heightPx()).toBeLessThanOrEqual(alonePx);
+});
+
 test("in the largest words a small phone shows the first rows of a search, and a warning beside the chart", async () => {
   const page = await opened([360, 640]);
-  await page.addStyleTag({ path: fileURLToPath(new URL("../../page/chart/hud/hud.css", import.meta.url)) });
+  await fillReadouts(page);
   const boxes = () =>
     page.evaluate(async () => {
       await window.stage.layout.settle();
@@ -117,16 +147,6 @@ test("in the largest words a small phone shows the first rows of a search, and a
     });
   await page.evaluate(() => {
     document.documentElement.style.setProperty("--qm-size", "1.6");
-    window.stage.fill(0);
-    const wind = `<div class="qm-hud-wind-row">${["q", "a", "side", "s", "u"].map((part) => `<span class="qm-hud-wind-${part}">12</span>`).join("")}</div>`;
-    const figure = `<span class="qm-hud-label">SOG</span><span class="qm-hud-value">10,8<small>kn</small></span>`;
-    const hud = document.querySelector<HTMLElement>(".qm-hud");
-    if (hud) {
-      hud.dataset.ui = "hud";
-      hud.innerHTML = `<div class="qm-hud-cells"><div class="qm-hud-cell">${figure}</div>
-        <div class="qm-hud-cell qm-hud-wind">${wind}${wind}</div><div class="qm-hud-cell qm-hud-speed">${figure}</div></div>
-        <div class="qm-hud-foot"><p class="qm-hud-strip">Συναγερμός προσάραξης κλειστός</p><span class="qm-hud-path">όργανα εδώ</span></div>`;
-    }
     const { task, layout } = window.stage;
     task.body.innerHTML = '<p style="height: 600px">Row</p>';
     layout.setTask({ frame: task, surface: "task", tall: true, fullscreen: false });

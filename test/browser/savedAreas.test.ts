@@ -7,14 +7,14 @@ import { servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
-/** Of the outline that shows what will be saved. */
-async function pxBelowReadouts(): Promise<number | undefined> {
+/** Of the outline that shows what will be saved: how far it stands below the readouts, and how high it is. */
+async function outlinePx(): Promise<{ below: number; high: number } | undefined> {
   const { map } = Reflect.get(window, "__quillomarn") as { map: MapRenderer };
   const outline = await map.getSource<GeoJSONSource>("save-area-src")?.getData();
   if (outline?.type !== "Feature" || outline.geometry.type !== "Polygon") return undefined;
-  const tops = outline.geometry.coordinates.flat().map(([lon = 0, lat = 0]) => map.project([lon, lat]).y);
+  const ys = outline.geometry.coordinates.flat().map(([lon = 0, lat = 0]) => map.project([lon, lat]).y);
   const readouts = document.querySelector(".qm-hud")?.getBoundingClientRect();
-  return readouts && Math.min(...tops) - readouts.bottom;
+  return readouts && { below: Math.min(...ys) - readouts.bottom, high: Math.max(...ys) - Math.min(...ys) };
 }
 
 test(
@@ -22,7 +22,7 @@ test(
   async () => {
     const { lon: longitude, lat: latitude } = OBJECTS.westBay;
     const context = await served.browser.newContext({
-      viewport: { width: 844, height: 390 },
+      viewport: { width: 740, height: 360 },
       permissions: ["geolocation"],
       geolocation: { longitude, latitude },
     });
@@ -32,7 +32,11 @@ test(
     await page.getByRole("button", { name: "Menu" }).click();
     await page.getByRole("button", { name: "Charts offline" }).click();
     await page.getByRole("button", { name: "Save an area" }).click();
-    await expect.poll(() => page.evaluate(pxBelowReadouts), { timeout: SLOW_MS }).toBeGreaterThan(0);
+    const isClear = async () => {
+      const { below = 0, high = 0 } = (await page.evaluate(outlinePx)) ?? {};
+      return below > 0 && high > 360 / 3;
+    };
+    await expect.poll(isClear, { timeout: SLOW_MS }).toBe(true);
     await page.getByRole("button", { name: "Save", exact: true }).click();
     await page.getByText("all on this device").waitFor();
 
