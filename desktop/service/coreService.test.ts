@@ -148,6 +148,28 @@ test("a page that comes after a gap in the watch is told of it, until it has see
   expect(toldGaps()).toEqual([]);
 });
 
+test("what the watch logs without a page waits for the next one that keeps the log", async () => {
+  const { service, page } = madeService();
+  service.start();
+  const t = Date.now();
+  for (let night = 0; night < 101; night += 1) {
+    service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+    service.input(command({ type: "anchor.raise" }));
+  }
+  await settled();
+  const logged = () => page.flatMap((message) => (message.type === "out" ? message.out.log : []));
+  service.attach();
+  service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+  await settled();
+  expect(logged()).toEqual([]);
+  service.handle({ type: "init" });
+  const rows = logged();
+  expect(rows.filter(({ kind }) => kind === "anchor-mark-left-out")).toHaveLength(2);
+  expect(rows.every((row) => Number(row.t) >= t)).toBe(true);
+  service.handle({ type: "init" });
+  expect(logged()).toHaveLength(rows.length);
+});
+
 test("a page that was loaded anew gets the next output, though nothing changed", async () => {
   const { service, page } = madeService();
   service.start();

@@ -35,7 +35,7 @@ import type { DragEventRow } from "../../src/watch/anchor/dragEvents.ts";
 import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
-import type { CoreRequest } from "../../src/watch/request.ts";
+import type { CoreLogRow, CoreRequest } from "../../src/watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore } from "../../src/watch/watchState.ts";
 import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
@@ -66,6 +66,8 @@ const BEHIND_FROM = 32;
 const OWN_PREFIX = "service.";
 /** As many as the core keeps. */
 const UNSEEN_MAX = 8;
+/** Rows of the log, for some nights without a page. */
+const UNREAD_MAX = 2000;
 
 export class CoreService {
   private readonly options: CoreServiceOptions;
@@ -78,6 +80,11 @@ export class CoreService {
   private snapshots: SnapshotKeeper | undefined;
   private readonly crewLine: CrewLineOfCore;
   private page = false;
+  /** The page keeps the log. One that only looks whether a watch is set does not. */
+  private isLogRead = false;
+  /** The newest rows of the log that no page has taken, with their times, and how many older ones had no room. */
+  private unread: readonly CoreLogRow[] = [];
+  private leftOut = 0;
   /** With the full state. */
   private lastOut: CoreOutput | undefined;
   /** The newest events of the anchor watch that no page has taken: each stands in one output alone. */
@@ -97,7 +104,7 @@ export class CoreService {
     this.pageOutput = new WatchPageOutput({
       timers: this.timers,
       now: webMono,
-      send: (out) => this.page && options.toPage({ type: "out", out }),
+      send: (out) => this.tellPage(out),
     });
   }
 
@@ -187,9 +194,10 @@ export class CoreService {
     this.files = undefined;
   }
 
-  /** A page came, or was loaded anew. */
-  attach(): void {
+  /** A page came, or was loaded anew. `isLogRead`: it keeps the log from now on, with all that no page has taken. */
+  attach(isLogRead = false): void {
     this.page = true;
+    this.isLogRead = isLogRead;
     // What sounds comes with it, for a page that must sound it.
     this.pageOutput.anew();
     const { lastOut } = this;
@@ -199,12 +207,34 @@ export class CoreService {
       ...lastOut.state,
       ...(drag && this.unseen.length > 0 && { drag: { ...drag, events: this.unseen } }),
     };
-    const out = { ...lastOut, state, requests: [], log: [], sound: null, persist: false } as const;
+    const out = { ...lastOut, state, requests: [], log: this.takeUnread(), sound: null, persist: false } as const;
     this.options.toPage({ type: "out", out });
+  }
+
+  private tellPage(out: CoreOutput): void {
+    if (!this.isLogRead) this.keepUnread(out.log);
+    if (this.page) this.options.toPage({ type: "out", out: this.isLogRead ? out : { ...out, log: [] } });
+  }
+
+  private keepUnread(rows: readonly CoreLogRow[]): void {
+    if (rows.length === 0) return;
+    const t = Date.now();
+    const all = [...this.unread, ...rows.map((row) => ({ t, ...row }))];
+    this.unread = all.slice(-UNREAD_MAX);
+    this.leftOut += all.length - this.unread.length;
+  }
+
+  private takeUnread(): readonly CoreLogRow[] {
+    if (!this.isLogRead) return [];
+    const { unread, leftOut } = this;
+    this.unread = [];
+    this.leftOut = 0;
+    return leftOut > 0 ? [{ kind: "log-rows-left-out", t: unread[0]?.t, rows: leftOut }, ...unread] : unread;
   }
 
   detach(): void {
     this.page = false;
+    this.isLogRead = false;
   }
 
   /** What the page sends. */
@@ -221,7 +251,7 @@ export class CoreService {
         this.options.toPage({ type: "pong", id: message.id });
         break;
       case "init":
-        this.attach();
+        this.attach(true);
     }
   }
 
@@ -272,6 +302,7 @@ export class CoreService {
     this.options.guard({ ...(deadman !== undefined && { deadman }), alarm, sound, watchLine });
     this.tellStatus(out);
     if (this.page) this.pageOutput.push(out);
+    else this.keepUnread(out.log);
   }
 
   private retryValues(): void {

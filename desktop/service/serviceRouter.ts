@@ -59,6 +59,8 @@ export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline
 export class ServiceRouter {
   private readonly options: ServiceRouterOptions;
   private page: ShellPort | undefined;
+  /** The page's application is there, which keeps the core's log. */
+  private isHeard = false;
   private core: CoreService | undefined;
   private instruments: Instruments | undefined;
   /** What the main process last said of its alarms and of this computer, by name: a page that comes later must know too. */
@@ -160,7 +162,7 @@ export class ServiceRouter {
       core.start();
       this.connectAgain(core.kept(INSTRUMENTS));
       this.instruments?.watchNetwork();
-      if (this.page !== undefined) core.attach();
+      if (this.page !== undefined) core.attach(this.isHeard);
       toMain({ type: "ready" });
     } catch (error) {
       toMain({ type: "failed", error: errorMessage(error) });
@@ -183,6 +185,7 @@ export class ServiceRouter {
     // It may have had a conversation on the screen, of which nothing is notified.
     this.core?.input({ kind: "command", cmd: { type: "chat.viewing", thread: null } });
     this.page = port;
+    this.isHeard = false;
     port.on("message", (message) => this.fromPage(message));
     port.on("close", () => {
       if (this.page !== port) return;
@@ -210,7 +213,10 @@ export class ServiceRouter {
 
   private fromPage(message: unknown): void {
     if (isCall(message)) this.call(message);
-    else if (isCoreMessage(message)) this.core?.handle(message.msg);
+    else if (isCoreMessage(message)) {
+      this.isHeard ||= message.msg.type === "init";
+      this.core?.handle(message.msg);
+    }
   }
 
   private async call({ id, method, args }: PageToService & { k: "rpc" }): Promise<void> {

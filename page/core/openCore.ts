@@ -43,13 +43,17 @@ export function coreOfService(service: ServiceBridge): OpenCore {
   };
   tellSilence();
   service.onEvent("cut-off", tellSilence);
-  service.onEvent("restarted", () => core.stand({ state: "starting" }));
+  const hear = () => service.toCore({ type: "init" });
+  service.onEvent("restarted", () => {
+    core.stand({ state: "starting" });
+    hear();
+  });
   service.onCore((message) => {
     if (message.type !== "out") return;
     clearInterval(telling);
     last = core.heard(message.out);
   });
   // The sign-in gate may have heard the whole state already, and asked for nothing since.
-  service.toCore({ type: "init" });
+  hear();
   return { core, service };
 }

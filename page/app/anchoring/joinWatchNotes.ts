@@ -7,6 +7,7 @@ import { deviceTexts } from "../../platform/deviceTexts.ts";
 import { nativeHost } from "../../platform/nativeHost.ts";
 import { pageHostFor } from "../../platform/pageHost.ts";
 import { PhonePageHost } from "../../platform/phonePageHost.ts";
+import { followLeftOut } from "../../screens/watchNotes/leftOutLine.ts";
 import { NoticeLines } from "../../screens/watchNotes/noticeLines.ts";
 import { followRaises } from "../../screens/watchNotes/raisedByLine.ts";
 import { SoundOffLine } from "../../screens/watchNotes/soundOffLine.ts";
@@ -19,6 +20,7 @@ export function joinWatchNotes(parts: PageParts, watch: PageAnchorWatch): void {
   const refused = (words: string | null) => status.show("phone-watch", words, "error");
   const host = nativeHost === null ? pageHostFor(core.where) : new PhonePageHost(nativeHost, core, refused);
   new WatchGapLine({ host, watch, status, texts: deviceTexts }).follow(core);
+  followLeftOut(core, status);
   new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
   const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isWatching(core) });
   layout.mount("alert", soundOff.root, "sound-off");

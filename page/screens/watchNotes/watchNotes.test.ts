@@ -4,6 +4,7 @@ import { setLang, type Worded, worded } from "../../../src/i18n/index.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
+import type { StatusStack } from "../../layout/statusStack.ts";
 import { fixRow } from "../../model/anchor/fixRow.ts";
 import { NativeAnchorAlarm } from "../../model/anchor/nativeAnchorAlarm.ts";
 import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
@@ -13,6 +14,7 @@ import { gapsFromLogRows, watchGapText } from "../../model/anchor/watchGaps.ts";
 import { clockHere } from "../../model/timeHere.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
+import { followLeftOut } from "./leftOutLine.ts";
 import { followVesselWatch } from "./vesselWatchLine.ts";
 import { WatchGapLine } from "./watchGapLine.ts";
 
@@ -278,4 +280,23 @@ test("vessels that nobody can judge are told of, and only as long as some are he
   };
   followVesselWatch({ onWatchState }, status as never);
   expect(lines).toEqual([null, "No warning of vessels: the GPS tells no speed", null]);
+});
+
+test("anchorings that the log lacks are told until somebody has read it", () => {
+  let tell = (_state: WatchState) => {};
+  const command = vi.fn();
+  const shown = vi.fn<StatusStack["show"]>();
+  const onWatchState = (hear: typeof tell) => {
+    tell = hear;
+    return () => {};
+  };
+  followLeftOut({ onWatchState, command }, { show: shown });
+  const state = (marksLeftOut?: object) => ({ drag: { ...VIEW, marksLeftOut } }) as unknown as WatchState;
+  tell(state({ count: 3, from: at(1), to: at(49) }));
+  const [, words, , press] = shown.mock.lastCall ?? [];
+  expect(typeof words === "function" && words()).toContain("missing from the log: 3 (10–12 Jun 2030)");
+  press?.run();
+  expect(command).toHaveBeenCalledWith({ type: "anchor.left-out-seen" });
+  tell(state());
+  expect(shown.mock.lastCall?.[1]).toBeNull();
 });

@@ -124,6 +124,7 @@ export const daAnchorConsole: Translation<"da", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Lettet af {name}",
   "anchorConsole.gapOne": "Ankervagten var afbrudt fra {from} til {to} ({duration})",
   "anchorConsole.gapMany": "Ankervagten var afbrudt {n} gange, i alt {total}, siden {since}",
+  "anchorConsole.notInLog": "Ankringer, der mangler i logbogen: {n} ({when}). Siden havde ikke været åbnet for længe.",
   "anchorConsole.dismissGap": "Luk beskeden om afbrydelsen",
   "anchorConsole.gpsStuck": "{name} · GPS sidder fast siden {since}",
   "anchorConsole.noPositionSince": "{name} · ingen position siden {since}",

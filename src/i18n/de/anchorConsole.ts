@@ -124,6 +124,7 @@ export const deAnchorConsole: Translation<"de", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Gelichtet von {name}",
   "anchorConsole.gapOne": "Ankerwache von {from} bis {to} unterbrochen ({duration})",
   "anchorConsole.gapMany": "Ankerwache {n}-mal unterbrochen, insgesamt {total}, seit {since}",
+  "anchorConsole.notInLog": "Ankerungen, die im Logbuch fehlen: {n} ({when}). Diese Seite war zu lange nicht geöffnet.",
   "anchorConsole.dismissGap": "Hinweis auf die Unterbrechung schließen",
   "anchorConsole.gpsStuck": "{name} · GPS hängt seit {since}",
   "anchorConsole.noPositionSince": "{name} · keine Position seit {since}",

@@ -127,6 +127,8 @@ export const elAnchorConsole: Translation<"el", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Τη σήκωσε: {name}",
   "anchorConsole.gapOne": "Η επιτήρηση άγκυρας διακόπηκε: {from} – {to} ({duration})",
   "anchorConsole.gapMany": "Η επιτήρηση άγκυρας διακόπηκε {n} φορές, {total} συνολικά. Πρώτη φορά: {since}",
+  "anchorConsole.notInLog":
+    "Αγκυροβολίες που λείπουν από το ημερολόγιο: {n} ({when}). Η σελίδα έμεινε κλειστή για πολύ καιρό.",
   "anchorConsole.dismissGap": "Κλείσιμο της σημείωσης για τη διακοπή της επιτήρησης",
   "anchorConsole.gpsStuck": "{name} · το GPS έχει κολλήσει από τις {since}",
   "anchorConsole.noPositionSince": "{name} · χωρίς θέση από τις {since}",

@@ -127,6 +127,7 @@ export const anchorConsole = {
   "anchorConsole.raisedBy": "Raised by {name}",
   "anchorConsole.gapOne": "Anchor watch paused from {from} to {to} ({duration})",
   "anchorConsole.gapMany": "Anchor watch paused {n} times, {total} in all, since {since}",
+  "anchorConsole.notInLog": "Anchorings missing from the log: {n} ({when}). Nobody had opened this page for too long.",
   "anchorConsole.dismissGap": "Dismiss anchor watch pause note",
   "anchorConsole.gpsStuck": "{name} · GPS stuck since {since}",
   "anchorConsole.noPositionSince": "{name} · no position since {since}",

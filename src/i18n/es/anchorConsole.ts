@@ -125,6 +125,8 @@ export const esAnchorConsole: Translation<"es", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Levada por {name}",
   "anchorConsole.gapOne": "Vigilancia del ancla en pausa: {from} – {to} ({duration})",
   "anchorConsole.gapMany": "Vigilancia del ancla en pausa {n} veces, {total} en total. Primera vez: {since}",
+  "anchorConsole.notInLog":
+    "Fondeos que faltan en la bitácora: {n} ({when}). Esta página llevaba demasiado tiempo sin abrirse.",
   "anchorConsole.dismissGap": "Cerrar el aviso de pausa de la vigilancia",
   "anchorConsole.gpsStuck": "{name} · GPS bloqueado desde {since}",
   "anchorConsole.noPositionSince": "{name} · sin posición desde {since}",

@@ -126,6 +126,8 @@ export const fiAnchorConsole: Translation<"fi", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Noston teki {name}",
   "anchorConsole.gapOne": "Ankkurivahti oli tauolla {from}–{to} ({duration})",
   "anchorConsole.gapMany": "Ankkurivahti oli tauolla {n} kertaa, yhteensä {total}, alkaen {since}",
+  "anchorConsole.notInLog":
+    "Lokikirjasta puuttuvia ankkurointeja: {n} ({when}). Tätä sivua ei ollut avattu liian pitkään aikaan.",
   "anchorConsole.dismissGap": "Sulje ilmoitus ankkurivahdin tauosta",
   "anchorConsole.gpsStuck": "{name} · GPS jumissa klo {since} alkaen",
   "anchorConsole.noPositionSince": "{name} · ei sijaintia klo {since} alkaen",

@@ -127,6 +127,8 @@ export const frAnchorConsole: Translation<"fr", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Relevée par {name}",
   "anchorConsole.gapOne": "Surveillance du mouillage interrompue : {from} – {to} ({duration})",
   "anchorConsole.gapMany": "Surveillance du mouillage interrompue {n} fois, {total} en tout. Première fois : {since}",
+  "anchorConsole.notInLog":
+    "Mouillages absents du journal : {n} ({when}). Cette page n’avait pas été ouverte depuis trop longtemps.",
   "anchorConsole.dismissGap": "Fermer la note d’interruption de la surveillance",
   "anchorConsole.gpsStuck": "{name} · GPS bloqué depuis {since}",
   "anchorConsole.noPositionSince": "{name} · pas de position depuis {since}",

@@ -125,6 +125,7 @@ export const hrAnchorConsole: Translation<"hr", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Sidro podignuto: {name}",
   "anchorConsole.gapOne": "Nadzor sidra bio je prekinut: {from} – {to} ({duration})",
   "anchorConsole.gapMany": "Nadzor sidra prekinut je {n} puta, ukupno {total}. Prvi put: {since}",
+  "anchorConsole.notInLog": "Sidrenja koja nedostaju u dnevniku: {n} ({when}). Stranica predugo nije bila otvorena.",
   "anchorConsole.dismissGap": "Zatvori napomenu o prekidu nadzora",
   "anchorConsole.gpsStuck": "{name} · GPS stoji od {since}",
   "anchorConsole.noPositionSince": "{name} · nema položaja od {since}",

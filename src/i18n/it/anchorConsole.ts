@@ -127,6 +127,8 @@ export const itAnchorConsole: Translation<"it", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Salpata da {name}",
   "anchorConsole.gapOne": "Sorveglianza dell’ancora in pausa: {from} – {to} ({duration})",
   "anchorConsole.gapMany": "Sorveglianza dell’ancora in pausa {n} volte, {total} in tutto. Prima volta: {since}",
+  "anchorConsole.notInLog":
+    "Ancoraggi che mancano nel diario: {n} ({when}). Questa pagina non veniva aperta da troppo tempo.",
   "anchorConsole.dismissGap": "Chiudi l’avviso sulla pausa della sorveglianza",
   "anchorConsole.gpsStuck": "{name} · GPS bloccato dalle {since}",
   "anchorConsole.noPositionSince": "{name} · nessuna posizione dalle {since}",

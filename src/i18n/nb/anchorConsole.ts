@@ -126,6 +126,8 @@ export const nbAnchorConsole: Translation<"nb", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Lettet av {name}",
   "anchorConsole.gapOne": "Ankervakten var avbrutt fra {from} til {to} ({duration})",
   "anchorConsole.gapMany": "Ankervakten var avbrutt {n} ganger, til sammen {total}, siden {since}",
+  "anchorConsole.notInLog":
+    "Ankringer som mangler i loggboken: {n} ({when}). Siden hadde ikke vært åpnet på for lenge.",
   "anchorConsole.dismissGap": "Lukk merknaden om avbruddet",
   "anchorConsole.gpsStuck": "{name} · GPS har sittet fast siden {since}",
   "anchorConsole.noPositionSince": "{name} · ingen posisjon siden {since}",

@@ -125,6 +125,8 @@ export const nlAnchorConsole: Translation<"nl", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Gelicht door {name}",
   "anchorConsole.gapOne": "Ankerwacht onderbroken van {from} tot {to} ({duration})",
   "anchorConsole.gapMany": "Ankerwacht {n} keer onderbroken, samen {total}, sinds {since}",
+  "anchorConsole.notInLog":
+    "Ankerplaatsen die in het logboek ontbreken: {n} ({when}). Deze pagina was te lang niet geopend.",
   "anchorConsole.dismissGap": "Melding over de onderbreking sluiten",
   "anchorConsole.gpsStuck": "{name} · GPS zit vast sinds {since}",
   "anchorConsole.noPositionSince": "{name} · geen positie sinds {since}",

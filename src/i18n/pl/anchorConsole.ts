@@ -124,6 +124,8 @@ export const plAnchorConsole: Translation<"pl", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Podniesienie: {name}",
   "anchorConsole.gapOne": "Przerwa w nadzorze kotwicy od {from} do {to} ({duration})",
   "anchorConsole.gapMany": "Przerwy w nadzorze kotwicy: {n}, łącznie {total}, od {since}",
+  "anchorConsole.notInLog":
+    "Kotwiczenia, których brakuje w dzienniku: {n} ({when}). Ta strona zbyt długo nie była otwierana.",
   "anchorConsole.dismissGap": "Zamknij informację o przerwie w nadzorze kotwicy",
   "anchorConsole.gpsStuck": "{name} · GPS stoi w miejscu od {since}",
   "anchorConsole.noPositionSince": "{name} · brak pozycji od {since}",

@@ -125,6 +125,8 @@ export const ptAnchorConsole: Translation<"pt", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Içada por {name}",
   "anchorConsole.gapOne": "Vigilância da âncora em pausa: {from} – {to} ({duration})",
   "anchorConsole.gapMany": "Vigilância da âncora em pausa {n} vezes, {total} no total. Primeira vez: {since}",
+  "anchorConsole.notInLog":
+    "Fundeios em falta no diário: {n} ({when}). Esta página esteve demasiado tempo sem ser aberta.",
   "anchorConsole.dismissGap": "Fechar a nota de pausa da vigilância",
   "anchorConsole.gpsStuck": "{name} · GPS bloqueado desde {since}",
   "anchorConsole.noPositionSince": "{name} · sem posição desde {since}",

@@ -123,6 +123,7 @@ export const svAnchorConsole: Translation<"sv", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Lättat av {name}",
   "anchorConsole.gapOne": "Ankarvakten hade uppehåll från {from} till {to} ({duration})",
   "anchorConsole.gapMany": "Ankarvakten hade uppehåll {n} gånger, totalt {total}, sedan {since}",
+  "anchorConsole.notInLog": "Ankringar som saknas i loggboken: {n} ({when}). Sidan hade inte öppnats på för länge.",
   "anchorConsole.dismissGap": "Stäng meddelandet om uppehållet",
   "anchorConsole.gpsStuck": "{name} · GPS har fastnat sedan {since}",
   "anchorConsole.noPositionSince": "{name} · ingen position sedan {since}",

@@ -124,6 +124,7 @@ export const trAnchorConsole: Translation<"tr", typeof anchorConsole> = {
   "anchorConsole.raisedBy": "Demiri alan: {name}",
   "anchorConsole.gapOne": "Demir nöbetine ara verildi: {from} – {to} ({duration})",
   "anchorConsole.gapMany": "Demir nöbetine {n} kez ara verildi, toplam {total} (başlangıç: {since})",
+  "anchorConsole.notInLog": "Seyir defterinde eksik demirlemeler: {n} ({when}). Bu sayfa çok uzun süredir açılmamıştı.",
   "anchorConsole.dismissGap": "Demir nöbeti arası notunu kapat",
   "anchorConsole.gpsStuck": "{name} · GPS {since} saatinden beri takılı",
   "anchorConsole.noPositionSince": "{name} · {since} saatinden beri konum yok",

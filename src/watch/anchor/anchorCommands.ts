@@ -45,6 +45,8 @@ export type AnchorCommand =
       readonly type: "anchor.reset-circle" | "anchor.track" | "anchor.raise" | "anchor.pause" | "anchor.resume";
     }
   | { readonly type: "anchor.marks-seen"; readonly keys: readonly string[] }
+  /** The user has read which anchors no track's log will have. */
+  | { readonly type: "anchor.left-out-seen" }
   | { readonly type: "anchor.events-seen"; readonly seen: readonly { readonly start: number; readonly seq: number }[] }
   | { readonly type: "anchor.radius"; readonly radius: number }
   | { readonly type: "anchor.source"; readonly source: AnchorSource }
@@ -150,6 +152,10 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
     if (!Array.isArray(keys)) return;
     const seen = new Set<unknown>(keys);
     boat.dropMarks((mark) => seen.has(anchorMarkKey(mark)));
+  },
+
+  "anchor.left-out-seen"({ boat }) {
+    boat.leftOutSeen();
   },
 
   "anchor.events-seen"({ state }, _, { seen }) {

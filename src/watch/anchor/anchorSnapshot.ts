@@ -1,12 +1,12 @@
 // The anchor watch's part of the core's restart record.
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../json.ts";
-import { isFiniteNumber } from "../../numbers.ts";
+import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import type { PositionRun, SavedOwnRun } from "../../position/gpsTrust.ts";
 import type { Units } from "../../units.ts";
 import { type AnchorSettings, readAnchorSettings } from "./anchorState.ts";
 import type { DragSnapshot } from "./dragSnapshot.ts";
 import type { AntennaPlace } from "./hullStations.ts";
-import { type AnchorMark, parseSharedAnchor, type SharedAnchor } from "./sharedAnchor.ts";
+import { type AnchorMark, type LeftOutMarks, parseSharedAnchor, type SharedAnchor } from "./sharedAnchor.ts";
 import { parseWatchSpans, type WatchSpan } from "./watchSpans.ts";
 
 /** This device's GPS holds its position. */
@@ -48,6 +48,7 @@ export interface AnchorSnapshot {
   readonly crewHolds?: readonly CrewHold[];
   readonly watch?: readonly WatchSpan[];
   readonly raises?: readonly RaiseRecord[];
+  readonly leftOut?: LeftOutMarks | null;
 }
 
 export interface RestoredAnchor extends Required<Omit<AnchorSnapshot, "drag" | keyof AnchorSettings>> {
@@ -74,6 +75,7 @@ export function readAnchorSnapshot(value: unknown): RestoredAnchor {
     crewHolds: readAll(saved.crewHolds, readCrewHold),
     watch: parseWatchSpans(saved.watch) ?? [],
     raises: readAll(saved.raises, readRaise).slice(-RAISES_KEPT),
+    leftOut: readLeftOut(recordOf(saved.leftOut)),
   };
 }
 
@@ -89,6 +91,10 @@ function readMark({ anchor: saved, raisedAt }: JsonRecord): AnchorMark | null {
   const anchor = parseSharedAnchor(saved);
   if (!anchor) return null;
   return { anchor, ...(isFiniteNumber(raisedAt) && raisedAt >= anchor.setAt && { raisedAt }) };
+}
+
+function readLeftOut({ count, from, to }: JsonRecord): LeftOutMarks | null {
+  return isPositiveNumber(count) && isFiniteNumber(from) && isFiniteNumber(to) ? { count, from, to } : null;
 }
 
 function readRaise({ at, boat }: JsonRecord): RaiseRecord | null {

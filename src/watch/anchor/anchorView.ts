@@ -11,7 +11,7 @@ import type { BoatAnchor } from "./boatAnchor.ts";
 import type { DragAnchor, DragEventRow, ToldEvent } from "./dragEvents.ts";
 import type { DragHold, DragPoint, MeasuredFix } from "./dragSnapshot.ts";
 import type { DragWatch } from "./dragWatch.ts";
-import type { AnchorChain, AnchorMark, SharedAnchor, TiedUp } from "./sharedAnchor.ts";
+import type { AnchorChain, AnchorMark, LeftOutMarks, SharedAnchor, TiedUp } from "./sharedAnchor.ts";
 import type { SourcePositions } from "./sourcePositions.ts";
 import type { ShownCircle } from "./watchLine.ts";
 
@@ -52,6 +52,7 @@ export interface DragView {
   readonly raised?: true;
   /** The oldest that wait for the track's log; others follow once these stand there. */
   readonly marks?: readonly AnchorMark[];
+  readonly marksLeftOut?: LeftOutMarks;
   /** The whole watch track, sent now and then. */
   readonly track?: readonly DragPoint[];
   /** The points since the whole track was last sent. */
@@ -82,7 +83,7 @@ export function dragView(
 ): DragView {
   const { drag, shared, followsAnchor } = state;
   const { anchor: centre, radius, distance, judgedFix, maxDistance, dragging, silenced, source, alarmOn } = drag.state;
-  const { marks } = boat;
+  const { marks, leftOut } = boat;
   // Made anew in every step: an object put together of many is ten times as slow.
   const view: Draft<DragView> = {
     anchor: shared && { lat: shared.lat, lon: shared.lon, time: shared.setAt },
@@ -115,6 +116,7 @@ export function dragView(
   if (!alarmOn) view.alarmOff = true;
   if (boat.raised && !shared) view.raised = true;
   if (marks.length > 0) view.marks = marks.slice(0, MARKS_SHOWN);
+  if (leftOut) view.marksLeftOut = leftOut;
   if (events.length > 0) view.events = events;
   return view;
 }

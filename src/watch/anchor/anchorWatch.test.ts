@@ -211,6 +211,10 @@ describe("commands", () => {
     const rows = leftOut.filter(({ kind }) => kind === "anchor-mark-left-out");
     expect(rows).toMatchObject([0, 1, 2].map((night) => ({ ...ANCHOR, raisedAt: T0 + 2000 * night + 1000 })));
     device = device.restart();
+    const { marksLeftOut } = device.drag;
+    expect(marksLeftOut).toEqual({ count: 3, from: T0, to: T0 + 4000 });
+    device.command(299_000, "left-out-seen");
+    expect(device.restart().drag.marksLeftOut).toBeUndefined();
     const seen: number[] = [];
     for (let { marks } = device.drag; marks; { marks } = device.drag) {
       expect(marks.length).toBeLessThan(10);

@@ -283,7 +283,7 @@ export class AnchorWatch {
       const { type, ...excursion } = event;
       return { kind: type, ...excursion };
     });
-    return [...this.positions.takeRows(), ...told, ...this.boat.takeLeftOut()];
+    return [...this.positions.takeRows(), ...told, ...this.boat.takeLeftOutRows()];
   }
 
   takePersist(): Persist {
@@ -296,7 +296,7 @@ export class AnchorWatch {
 
   snapshot(): AnchorSnapshot {
     const { drag, settings, shared, followsAnchor, radiusCustomized } = this.state;
-    const { marks, pending, name, crewId, spans, raises } = this.boat;
+    const { marks, pending, name, crewId, spans, raises, leftOut } = this.boat;
     const crewHolds = this.positions.keptCrewHolds();
     return {
       drag: { ...drag.snapshot(), events: this.eventRows() },
@@ -307,6 +307,7 @@ export class AnchorWatch {
       ...(crewHolds.length > 0 && { crewHolds }),
       ...(spans.length > 0 && { watch: spans }),
       ...(raises.length > 0 && { raises }),
+      ...(leftOut && { leftOut }),
     };
   }
 }

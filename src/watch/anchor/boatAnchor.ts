@@ -10,7 +10,7 @@ import { RAISES_KEPT, type RaiseRecord, type RestoredAnchor } from "./anchorSnap
 import { SELF_SOURCE } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
 import type { RaiseReason } from "./dragEvents.ts";
-import { type AnchorMark, anchorIdentity, type SharedAnchor } from "./sharedAnchor.ts";
+import { type AnchorMark, anchorIdentity, type LeftOutMarks, type SharedAnchor } from "./sharedAnchor.ts";
 import type { SourcePositions } from "./sourcePositions.ts";
 import { closeWatch, noteWatch, type WatchSpan } from "./watchSpans.ts";
 
@@ -68,7 +68,9 @@ export class BoatAnchor {
   private readonly positions: SourcePositions;
   /** By the anchor's identity, oldest first. They stay until the page has put them into the track's log. */
   private readonly marked = new Map<string, AnchorMark>();
-  private leftOut: CoreLogRow[] = [];
+  /** Until the user has read of them. */
+  leftOut: LeftOutMarks | null;
+  private leftOutRows: CoreLogRow[] = [];
   /** When this device took the anchor it holds. */
   private taken: StepClock | null = null;
   /** The crew link has said in this run which crew this is. */
@@ -82,6 +84,7 @@ export class BoatAnchor {
     this.crewId = saved.boat;
     this.spans = saved.watch;
     this.raises = saved.raises;
+    this.leftOut = saved.leftOut;
     for (const mark of saved.marks) this.mark(mark);
     if (saved.shared) this.mark({ anchor: saved.shared });
   }
@@ -308,16 +311,24 @@ export class BoatAnchor {
       if (this.marked.size <= MARKS_KEPT) break;
       this.marked.delete(oldest);
       const { lat, lon, radiusM, setAt } = left;
-      this.leftOut.push({ kind: "anchor-mark-left-out", lat, lon, radiusM, setAt, ...rest });
+      const { count = 0, from = setAt } = this.leftOut ?? {};
+      this.leftOut = { count: count + 1, from, to: setAt };
+      this.leftOutRows.push({ kind: "anchor-mark-left-out", lat, lon, radiusM, setAt, ...rest });
     }
     this.state.dirty = true;
   }
 
-  /** Once: the anchors for which there was no more room, and which no track's log will have. */
-  takeLeftOut(): readonly CoreLogRow[] {
-    const { leftOut } = this;
-    this.leftOut = [];
-    return leftOut;
+  /** Once: each anchor that was left out, for the log. */
+  takeLeftOutRows(): readonly CoreLogRow[] {
+    const { leftOutRows } = this;
+    this.leftOutRows = [];
+    return leftOutRows;
+  }
+
+  leftOutSeen(): void {
+    if (this.leftOut === null) return;
+    this.leftOut = null;
+    this.state.dirty = true;
   }
 
   /** The page has put these marks into its log. */

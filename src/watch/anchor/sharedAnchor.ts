@@ -51,6 +51,14 @@ export interface AnchorMark {
   readonly raisedAt?: number;
 }
 
+/** Anchors for which there was no more room: no track's log will have them. */
+export interface LeftOutMarks {
+  readonly count: number;
+  /** When the first and the last of them were set, wall ms. */
+  readonly from: number;
+  readonly to: number;
+}
+
 const MAX_CHAIN_M = 2000;
 
 /** A malformed chain, berth or hull point is dropped without refusing the anchor. */
