@@ -15,18 +15,12 @@ import type {
   TimedSound,
   WatchStatus,
 } from "../../src/coreHost/hostMessages.ts";
+import { openHostStore } from "../../src/coreHost/hostStore.ts";
 import { Legacy } from "../../src/coreHost/legacy.ts";
 import { LongSleep } from "../../src/coreHost/longSleep.ts";
-import { isArmed, lostBefore } from "../../src/coreHost/lostWatch.ts";
+import { isArmed } from "../../src/coreHost/lostWatch.ts";
 import { OrderedAsyncKv } from "../../src/coreHost/orderedAsyncKv.ts";
-import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
-import {
-  damageInput,
-  keepSnapshot,
-  SNAPSHOT_KEY,
-  SnapshotKeeper,
-  snapshotFrom,
-} from "../../src/coreHost/snapshotKeeper.ts";
+import { keepSnapshot, SNAPSHOT_KEY, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
 import { type NoteMessage, noteOf, noticeOf, type SpokenNotice } from "../../src/coreHost/userRequests.ts";
 import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
@@ -123,7 +117,7 @@ export class CoreService {
     const { dir, openFiles = openSlotFiles, left, nextTurn } = this.options;
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.files = openFiles(dir);
-    const store = new SlotFileKv(this.files.files, [SNAPSHOT_KEY]);
+    const { store, damage } = openHostStore(this.files.files, SNAPSHOT_KEY);
     const kv = new OrderedAsyncKv(store);
     this.kv = kv;
     this.snapshots = new SnapshotKeeper({
@@ -154,15 +148,14 @@ export class CoreService {
       timers,
       warn: (text) => console.warn(text),
     });
-    const isSnapshotLost = store.mayLack(SNAPSHOT_KEY);
-    const lost = lostBefore(left, isSnapshotLost);
     this.host = new WatchCoreHost({
       core,
       clock: { now: Date.now, mono: webMono },
       timers,
       soon: queueMicrotask,
       ...(nextTurn && { nextTurn }),
-      ...(lost && { lost }),
+      damage,
+      ...(left && { left }),
       durable: () => kv.barrier(),
       perform: (requests, feed) =>
         this.host === undefined ? [] : performer.perform(requests, (answer) => this.host && feed(answer)),
@@ -170,7 +163,6 @@ export class CoreService {
       complain: (text) => console.error(text),
     });
     this.host.start();
-    if (store.isDamaged) this.input(damageInput(isSnapshotLost));
     if (left === undefined) this.input({ kind: "watch", op: "started" });
     this.input({ kind: "watch", op: "info", fullTracking: true });
     this.networkChanged();

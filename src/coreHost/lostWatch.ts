@@ -7,6 +7,7 @@ import { made, type PresentedAlarm } from "../watch/present/alarmKinds.ts";
 import { DEADMAN } from "../watch/present/deadman.ts";
 import type { CoreOutput, WatchState } from "../watch/watchState.ts";
 import type { LeftWatch, SetWatches } from "./hostMessages.ts";
+import type { StoreDamage } from "./hostStore.ts";
 
 export const LOST_CHIME_EVERY_MS = 10_000;
 
@@ -61,9 +62,9 @@ export const isEmpty = (battery: CoreInput): boolean =>
   isFiniteNumber(battery.pct) && Math.round(battery.pct) <= LAST_PERCENT && !batteryCharging(battery);
 
 /** What a host begins with that may lack a watch. `left`: nothing where none is known to have run before it. */
-export function lostBefore(left: LeftWatch | undefined, isDamaged: boolean): LostWatch | undefined {
+export function lostBefore(left: LeftWatch | undefined, damage: StoreDamage | null): LostWatch | undefined {
   if (left?.watching) return new LostWatch("ended", left.anchor);
-  return left === undefined && isDamaged ? new LostWatch("damaged", true) : undefined;
+  return left === undefined && damage?.isWatchUnknown ? new LostWatch("damaged", true) : undefined;
 }
 
 /** Whether an anchor watch or a depth alarm is set. */

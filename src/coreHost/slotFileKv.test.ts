@@ -133,8 +133,7 @@ function livesOn(seed: number): void {
     disk.before = () => {};
     const found = new SlotFileKv(disk.allFiles, VITAL);
     expect(found.isDamaged, `seed ${seed}, life ${life}`).toBe(false);
-    const reached = doubtful.find(([key, value]) => (found.get(key) ?? null) === value);
-    if (reached !== undefined) kept.set(...reached);
+    for (const [key, value] of doubtful) if ((found.get(key) ?? null) === value) kept.set(key, value);
   }
 }
 
@@ -163,11 +162,25 @@ test("a wrong byte costs the write that it hit, and is noticed; what came later 
     [record + 12, 0, "1-3 damaged lacks"],
     [record + 12, lineFeed, "1-3 damaged lacks"],
     [record - 1, 0, "--3 damaged lacks"],
-    [2 * record + 12, 0, "12-"],
+    [2 * record + 12, 0, "12- damaged lacks"],
+    [3 * record - 1, 1, "12- damaged lacks"],
   ];
   expect(cases.map(([at, wrong]) => withWrong(at, wrong))).toEqual(cases.map(([, , found]) => found));
   store.put("a", "4");
   expect(withWrong(record + 12, 0)).toBe("4-3 damaged");
+});
+
+test("a wrong byte in the end of a reclaim's copies costs none of them, and is noticed", () => {
+  const disk = new MadeDisk();
+  const store = new SlotFileKv(disk.files);
+  store.put("a", "1");
+  reclaimed(store, disk, 500);
+  const current = disk.files[0].getSize() > 0 ? disk.files[0] : disk.files[1];
+  current.bytes[current.getSize() - 3] = 0;
+  const found = new SlotFileKv(disk.files);
+  expect([found.get("a"), found.isDamaged, found.put("b", "2")]).toEqual(["1", true, true]);
+  const again = new SlotFileKv(disk.files);
+  expect([again.get("a"), again.get("b"), again.isDamaged]).toEqual(["1", "2", false]);
 });
 
 test("a store that was emptied is damaged, and a new one is not", () => {

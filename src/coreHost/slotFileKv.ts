@@ -50,6 +50,8 @@ export class SlotFileKv {
   private slot: SlotState;
   /** To be emptied before the next write. */
   private discard: Slot | undefined;
+  /** Behind the last good record stands what is none. Under a later record it would look like damage. */
+  private hasRest: boolean;
   private reclaim: Reclaim | undefined;
 
   constructor(files: StoreFiles, vital: readonly string[] = []) {
@@ -63,6 +65,7 @@ export class SlotFileKv {
     // The room is made after the first write: a store that has it and holds nothing was emptied.
     this.isDamaged = slot ? slot.wholeFrom > 0 : this.room?.isMade === true;
     if (files[this.other].getSize() > 0) this.discard = this.other;
+    this.hasRest = files[this.current].getSize() > this.slot.end;
     this.room?.leave(Number(this.stored(LEFT_KEY) ?? 0));
   }
 
@@ -85,7 +88,7 @@ export class SlotFileKv {
   /** Null deletes. Answers whether the write would survive a power cut; if not, the store is as it was. */
   put(key: string, value: string | null): boolean {
     const { room } = this;
-    if (!this.write(key, value)) return this.vital.has(key) && this.cutRefused() && room?.put(key, value) === true;
+    if (!this.write(key, value)) return this.vital.has(key) && this.cutRest() && room?.put(key, value) === true;
     room?.make();
     if (!room?.isUsed) return true;
     // The room's values count before those of the slots until the slots have them all.
@@ -97,24 +100,28 @@ export class SlotFileKv {
     return true;
   }
 
-  /** What was refused may stand in its slot all the same, and no later record takes its place. */
-  private cutRefused(): boolean {
+  /** Also what was refused may stand in its slot. */
+  private cutRest(): boolean {
     const file = this.files[this.current];
     try {
       file.truncate(this.slot.end);
       file.flush();
-      return true;
+      this.hasRest = false;
     } catch {
-      return false;
+      // The next write tries it again.
     }
+    return !this.hasRest;
   }
 
   private write(key: string, value: string | null): boolean {
     const { slot } = this;
     const bytes = slotBytes({ gen: slot.gen + 1, key, value });
+    if (this.hasRest && !this.cutRest()) return false;
     try {
       if (this.discard !== undefined) this.empty(this.discard);
+      this.hasRest = true;
       writeAt(this.files[this.current], bytes, slot.end);
+      this.hasRest = false;
     } catch {
       return false;
     }

@@ -37,7 +37,7 @@ test("a slot is read without the records that cannot stand there", () => {
     [[one, put(2, "b", "2"), put(3, "a", null)], 3, { b: "2" }],
     [[one, put(3, "b", "2")], 1, { a: "1" }],
     [[put(5, "a", "1")], undefined, {}],
-    [copies, undefined, {}],
+    [copies, 0, { a: "1" }],
     [[...copies, complete, put(8, "c", "3")], 8, { a: "1", c: "3" }],
     [[...copies, complete, { key: "d", value: "4" }], 7, { a: "1" }],
     [[...copies, complete, complete], 7, { a: "1" }],

@@ -40,7 +40,7 @@ export interface SlotState {
   end: number;
   /** Behind which offset the records are whole; 0 where all are. */
   wholeFrom: number;
-  /** It has no whole beginning: copies of a reclaim may be missing. */
+  /** Its beginning or the end of its copies is not whole: some may be missing. */
   isCut: boolean;
 }
 
@@ -110,7 +110,28 @@ export function readSlot(file: SlotFile): SlotState | undefined {
       start = split + 1;
     }
   }
-  return slot.gen > 0 ? slot : undefined;
+  if (wasWhole(bytes, slot.end)) slot.wholeFrom = bytes.length;
+  if (slot.gen > 0) return slot;
+  // Copies without their end: a reclaim that was cut off, or damage where the other slot has nothing.
+  return slot.values.size > 0 ? { ...slot, wholeFrom: bytes.length, isCut: true } : undefined;
+}
+
+/** What a disk writes whole or not at all is as long as this, or a multiple of it. */
+const SECTOR_BYTES = 512;
+
+/**
+ * Whether what stands from there on was written to its end, and damaged later. A write that a power cut ended, which
+ * nobody relied on, lacks its end or leaves sectors of zeros.
+ */
+function wasWhole(bytes: Uint8Array, from: number): boolean {
+  if (from === bytes.length || bytes.at(-1) === 0) return false;
+  for (let end = from - (from % SECTOR_BYTES) + SECTOR_BYTES; end < bytes.length; end += SECTOR_BYTES) {
+    if (bytes[end - 1] === 0) return false;
+  }
+  if (bytes.at(-1) === LINE_FEED) return true;
+  const ended = bytes.slice(from);
+  ended[ended.length - 1] = LINE_FEED;
+  return recordIn(ended) !== undefined;
 }
 
 /** More than any store grows to. Some browsers answer a negative number as a huge one while a file is held elsewhere. */

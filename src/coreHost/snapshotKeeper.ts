@@ -10,13 +10,6 @@ export const SNAPSHOT_KEY = "watch-core.snapshot";
 /** How long a snapshot that could not be written waits for another try when no newer one comes. */
 const RETRY_MS = 5000;
 
-/** For the core of a host whose store was damaged. Its newest restart record may be the one that is gone. */
-export const damageInput = (isSnapshotLost: boolean): CoreInput => ({
-  kind: "host",
-  event: "storage-damaged",
-  store: isSnapshotLost ? "snapshot" : "kv",
-});
-
 export const snapshotFrom = (store: Pick<DurableKv, "get">): unknown => parseJson(store.get(SNAPSHOT_KEY));
 
 /** Answers what went wrong, or nothing. */

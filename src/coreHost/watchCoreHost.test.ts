@@ -5,7 +5,8 @@ import type { CoreInput } from "../watch/input.ts";
 import { DEADMAN } from "../watch/present/deadman.ts";
 import type { CoreRequest, Persist } from "../watch/request.ts";
 import type { CoreOutput, WatchCore } from "../watch/watchState.ts";
-import { LOST_CHIME_EVERY_MS, LostWatch } from "./lostWatch.ts";
+import type { LeftWatch } from "./hostMessages.ts";
+import { LOST_CHIME_EVERY_MS } from "./lostWatch.ts";
 import { WatchCoreHost } from "./watchCoreHost.ts";
 
 /** A core that hears inputs and answers each with what the input says. */
@@ -37,7 +38,7 @@ class MadeCore implements WatchCore {
   }
 }
 
-function madeHost(lost?: LostWatch) {
+function madeHost(left?: LeftWatch) {
   const core = new MadeCore();
   const clock = new MadeClock();
   const emitted: [name: string, snapshotAt: number | undefined][] = [];
@@ -61,7 +62,8 @@ function madeHost(lost?: LostWatch) {
     },
     durable: () => waits.shift(),
     complain: (text) => complaints.push(text),
-    ...(lost && { lost }),
+    damage: null,
+    ...(left && { left }),
   });
   const say = (name: string, more: Partial<CoreInput> = {}) => host.input({ kind: "tide", name, ...more });
   const heard = () => core.heard.map(({ name, event, kind }) => name ?? event ?? kind);
@@ -168,11 +170,11 @@ test("a step that throws on an answer is an error of the whole process, which th
 });
 
 test("a lost anchor watch is told until one is set, or until somebody has seen that: no depth alarm stands in for it", () => {
-  const lost = () => new LostWatch("ended", true);
+  const left = { watching: true, anchor: true };
   const silence = { kind: "command", cmd: { type: "anchor.silence" } };
   const sound = { ...DEADMAN.sound, tone: "siren" } as const;
   const deadman = { ...DEADMAN, watching: false, armed: false };
-  const { host, outputs, say, clock } = madeHost(lost());
+  const { host, outputs, say, clock } = madeHost(left);
   host.start();
   say("tells", { made: { deadman } });
   expect(outputs.at(-1)?.deadman).toMatchObject({ watching: true, armed: true });
@@ -187,7 +189,7 @@ test("a lost anchor watch is told until one is set, or until somebody has seen t
   expect(host.watches).toEqual({ watching: true, anchor: true });
   host.input(silence);
   expect([outputs.at(-1)?.alarm, outputs.at(-1)?.deadman, host.watches.anchor]).toEqual([null, deadman, false]);
-  const back = madeHost(lost());
+  const back = madeHost(left);
   back.host.start();
   back.say("anchored", { made: { state: { armed: { anchor: true, grounding: false, sounder: false } } } });
   expect(back.outputs.at(-1)?.alarm).toBeNull();

@@ -5,8 +5,9 @@ import type { CoreInput } from "../watch/input.ts";
 import { DEADMAN, type DeadmanRecord } from "../watch/present/deadman.ts";
 import type { CoreRequest } from "../watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore } from "../watch/watchState.ts";
-import type { SetWatches } from "./hostMessages.ts";
-import { isArmed, isEmpty, LOST_CHIME_EVERY_MS, type LostWatch } from "./lostWatch.ts";
+import type { LeftWatch, SetWatches } from "./hostMessages.ts";
+import type { StoreDamage } from "./hostStore.ts";
+import { isArmed, isEmpty, LOST_CHIME_EVERY_MS, type LostWatch, lostBefore } from "./lostWatch.ts";
 
 /** Takes an answer. It reaches the core when the current work has returned. */
 export type Feed = (answer: CoreInput) => void;
@@ -28,8 +29,10 @@ export interface WatchCoreHostOptions {
    * in a flood of them nobody else is heard.
    */
   readonly nextTurn?: (run: () => void) => void;
-  /** A watch that is gone since before this host. */
-  readonly lost?: LostWatch;
+  /** Of the store that the core began from. */
+  readonly damage: StoreDamage | null;
+  /** What the host before this one left, if one is known to have run. */
+  readonly left?: LeftWatch;
   /** The host's error log. */
   readonly complain: (text: string) => void;
 }
@@ -56,8 +59,8 @@ export class WatchCoreHost {
 
   constructor(options: WatchCoreHostOptions) {
     this.options = options;
-    const { core, clock, timers, lost } = options;
-    this.lost = lost;
+    const { core, clock, timers, left, damage } = options;
+    this.lost = lostBefore(left, damage);
     this.shell = new HostShell({ core, clock, timers, queued: () => this.drain() });
   }
 
@@ -73,6 +76,8 @@ export class WatchCoreHost {
     }
     this.drain();
     this.remindOfLost();
+    const { damage } = this.options;
+    if (damage) this.input(damage.input);
   }
 
   private remindOfLost(): void {

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, it } from "vitest";
 import { openSlotFiles } from "../../node/fdFile.ts";
@@ -434,6 +434,29 @@ it.each([
   seconds(5);
   expect(heard(/♪|core lost/)).toEqual(["♪ chime", "the core lost the anchor"]);
 });
+
+it.each(["reboot", "end"])(
+  "rings when '%s' finds its store emptied, until somebody looks",
+  { timeout: 120_000 },
+  (restart) => {
+    for (const name of ["a", "b"]) truncateSync(join(folder, `store/watch-core-kv-${name}`));
+    said = [];
+    phone.command(restart);
+    seconds(20);
+    expect(heard(/♪|core-storage-damaged/)).toEqual([
+      expect.stringMatching(/^♪ notice: Quillomarn stopped watching/),
+      expect.stringContaining("core-storage-damaged"),
+    ]);
+    phone.command(restart);
+    expect(heard(/♪/)).toHaveLength(1);
+    phone.command("unlock");
+    phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
+    seconds(3);
+    phone.command(restart);
+    seconds(5);
+    expect([phone.isWatching, heard(/♪/)]).toEqual([true, []]);
+  },
+);
 
 it("names a grounding alarm that the core lost, and none that it kept", { timeout: 120_000 }, () => {
   phone.instruments({ transport: "usb" });

@@ -402,6 +402,8 @@ export class Phone implements HandledPhone {
 
   /** The watch goes on from what was running where the phone may, and the core from its own record. */
   private boot(event: "boot" | "update" | "restart"): void {
+    const { damage } = this.store;
+    if (damage?.isWatchUnknown) this.doubtRecord();
     const plan = this.planAfter(event);
     const watch = isRecord(plan.arm) ? (plan.arm as unknown as RunningWatch) : null;
     // The plan after the program's own end leaves it to the system whether it may begin without a page.
@@ -418,12 +420,19 @@ export class Phone implements HandledPhone {
     this.logPower("start");
     this.logHolds();
     this.host.start();
+    if (damage) this.host.receive(damage.input);
     if (this.alarm.toldStopped) this.tellNoFixAction(asText(recordOf(notice).text));
     this.tell({ kind: "battery", ...this.battery });
     this.tellGps();
     this.networks.wifi("on");
     this.tellNetwork(true);
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
+  }
+
+  /** One that names no anchor watch may be older than the watch: it says nothing, until the page tells what is watched. */
+  private doubtRecord(): void {
+    const { watch } = recordOf(parseJson(this.kept(RUNNING_KEY)));
+    if (recordOf(watch).anchor !== true) this.store.put(RUNNING_KEY, "?");
   }
 
   /** Names what stopped, if anything did. */

@@ -1,6 +1,7 @@
 // The phone's key-value store, which can be made to refuse as a full phone does.
 import type { SlotFiles } from "../../node/fdFile.ts";
-import { SlotFileKv, type StoreFiles } from "../../src/coreHost/slotFileKv.ts";
+import { type HostStore, openHostStore, type StoreDamage } from "../../src/coreHost/hostStore.ts";
+import type { StoreFiles } from "../../src/coreHost/slotFileKv.ts";
 import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import { SNAPSHOT_KV } from "../../src/phone/nativeLoopIo.ts";
 import { RUNNING_KEY } from "../../src/watch/host/log/runningRecord.ts";
@@ -12,7 +13,8 @@ const LATER_MS = 10_000;
 export class PhoneStore {
   isFull = false;
   private readonly slots: SlotFiles;
-  private readonly kv: SlotFileKv;
+  private readonly files: StoreFiles;
+  private opened: HostStore;
   private readonly timers: HostTimers;
   /** What is not written yet. */
   private readonly later = new Map<string, string | null>();
@@ -21,14 +23,19 @@ export class PhoneStore {
 
   constructor(slots: SlotFiles, timers: HostTimers) {
     this.slots = slots;
-    const files = this.slots.files.map((file) => file && this.fillable(file)) as unknown as StoreFiles;
-    this.kv = new SlotFileKv(files, [SNAPSHOT_KV, RUNNING_KEY]);
+    this.files = this.slots.files.map((file) => file && this.fillable(file)) as unknown as StoreFiles;
+    this.opened = this.open();
     this.timers = timers;
+  }
+
+  /** As the phone's last start found it. */
+  get damage(): StoreDamage | null {
+    return this.opened.damage;
   }
 
   get(key: string): string | null {
     const waiting = this.later.get(key);
-    return waiting === undefined ? (this.kv.get(key) ?? null) : waiting;
+    return waiting === undefined ? (this.opened.store.get(key) ?? null) : waiting;
   }
 
   /** `mayWait`: only the newest value counts, and it need not be safe yet. Answers whether the value was taken. */
@@ -37,7 +44,7 @@ export class PhoneStore {
       this.holdBack(key, value);
       return true;
     }
-    const isKept = this.kv.put(key, value);
+    const isKept = this.opened.store.put(key, value);
     // The next engine goes on from it all the same, as long as the phone runs.
     if (isKept) this.later.delete(key);
     else this.holdBack(key, value);
@@ -56,12 +63,17 @@ export class PhoneStore {
   restart(): void {
     this.later.clear();
     this.written = null;
+    this.opened = this.open();
   }
 
   close(): void {
     this.writeLater();
     if (this.timer !== undefined) this.timers.clear(this.timer);
     this.slots.close();
+  }
+
+  private open(): HostStore {
+    return openHostStore(this.files, SNAPSHOT_KV, RUNNING_KEY);
   }
 
   /** On a full phone no file grows. */

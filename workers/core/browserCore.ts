@@ -1,10 +1,10 @@
 // Runs the watch core in a worker of the page: its store, its requests, and what the page hears of its outputs.
 import type { CoreToPage, LeftWatch, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import { openHostStore } from "../../src/coreHost/hostStore.ts";
 import { Legacy } from "../../src/coreHost/legacy.ts";
 import { LongSleep } from "../../src/coreHost/longSleep.ts";
-import { lostBefore } from "../../src/coreHost/lostWatch.ts";
-import { SlotFileKv, type StoreFiles } from "../../src/coreHost/slotFileKv.ts";
-import { damageInput, SNAPSHOT_KEY, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
+import type { StoreFiles } from "../../src/coreHost/slotFileKv.ts";
+import { SNAPSHOT_KEY, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
 import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
 import { create } from "../../src/watch/coreEntry.ts";
@@ -31,14 +31,13 @@ export class BrowserCore {
   private readonly legacy: Legacy;
   /** What this core knows of the time is void: it neither keeps nor tells anything more. */
   private hasSlept = false;
-  private readonly damage: CoreInput | undefined;
   private toldM = Number.NEGATIVE_INFINITY;
 
   /** Throws when the store cannot be read. `left`: nothing where no watch is known to have been set. */
   constructor(files: StoreFiles, post: (message: CoreToPage) => void, left?: LeftWatch) {
     this.post = post;
     this.legacy = new Legacy((next) => post({ type: "left", left: next }), left);
-    const store = new SlotFileKv(files, [SNAPSHOT_KEY]);
+    const { store, damage } = openHostStore(files, SNAPSHOT_KEY);
     this.kv = new RetryingKv(store);
     const { kv } = this;
     const complain = (text: string) => console.error(text);
@@ -62,9 +61,6 @@ export class BrowserCore {
       timers: workerTimers,
       warn: (text) => console.warn(text),
     });
-    const isSnapshotLost = store.mayLack(SNAPSHOT_KEY);
-    if (store.isDamaged) this.damage = damageInput(isSnapshotLost);
-    const lost = lostBefore(left, isSnapshotLost);
     this.host = new WatchCoreHost({
       // The page refreshes the account's session.
       core: create({ sessionRefresh: false }, left?.snapshot ?? snapshotFrom(store), {
@@ -78,14 +74,14 @@ export class BrowserCore {
       durable: () => kv.outcome(),
       perform: (requests, feed) => performer.perform(requests, feed),
       emit: (output, snapshot) => this.emit(output, snapshot),
-      ...(lost && { lost }),
+      damage,
+      ...(left && { left }),
       complain,
     });
   }
 
   start(): void {
     this.host.start();
-    if (this.damage) this.input(this.damage);
     this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
     this.input({ kind: "ui", state: "attached" });
     this.networkChanged();

@@ -29,7 +29,9 @@ test.each<[string, unknown, string | null, boolean?]>([
   ["update", { watch: { ...watch, alarmOff: true }, tracking: true }, "The anchor watch and Track stopped", false],
   ["refused", { watch: { ...watch, sounder: true } }, "The anchor watch and the sounder alarm stopped", true],
   ["boot", "{ damaged", "Quillomarn stopped watching", true],
+  ["restart", "{ damaged", "Quillomarn stopped watching", true],
   ["boot", "", null],
+  ["restart", "", null],
   ["boot", { watch: null, instruments: true }, null],
   ["hold", { watch }, null],
 ])("after %s of %j it says %s", (event, running, title, chime) => {

@@ -43,8 +43,9 @@ export function lifecyclePlan({ event, running, snapshot, locationAlways, update
   const said = () => noticeOf(record, event === "update" || updated === true);
   switch (event) {
     case "rearm":
-    case "restart":
       return armed(record) ?? NOTHING;
+    case "restart":
+      return armed(record) ?? (text && !record ? said() : NOTHING);
     case "boot":
     case "update":
       // A phone that never ran anything has no record.
