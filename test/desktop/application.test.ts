@@ -15,7 +15,12 @@ beforeAll(async () => {
 afterAll(() => application?.close());
 
 test("a boat that leaves her circle sounds the siren", async () => {
-  // The system lets nobody keep it from sleeping or restarting.
+  // The computer is muted, and its system lets nobody keep it from sleeping or restarting.
+  application.madeProgram(
+    "pactl",
+    "0",
+    "Default Sink: speakers\nSink #0\n\tName: speakers\n\tMute: yes\n\tVolume: 80%",
+  );
   application.madeProgram("systemd-inhibit", "0");
   application.endsWith("systemd-inhibit", 1);
   await application.dropAnchor();
@@ -25,6 +30,7 @@ test("a boat that leaves her circle sounds the siren", async () => {
     timeout: 90_000,
   });
   await vi.waitFor(() => expect(application.output).toMatch(/alarm sounding: /), { timeout: 30_000 });
+  await vi.waitFor(() => expect(application.callsOf("pactl")).toContain("set-sink-mute @DEFAULT_SINK@ 0"));
 });
 
 test("a service that is killed comes back with the watch, and the page with it", async () => {
@@ -36,7 +42,7 @@ test("a service that is killed comes back with the watch, and the page with it",
   });
   // What is said at Set is said to this page, too.
   await application.heard.next(
-    (message) => message.k === "event" && /sleeps.*restarts/.test(JSON.stringify(message.data.found)),
+    (message) => message.k === "event" && /muted.*sleeps.*restarts/.test(JSON.stringify(message.data.found)),
   );
   await application.shows(isArmed);
 });

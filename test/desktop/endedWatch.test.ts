@@ -1,17 +1,27 @@
 // What ends a watch on the desktop, or would silence it: the built application undoes it, or is heard.
+import { once } from "node:events";
 import { renameSync, writeFileSync } from "node:fs";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { madeFolder } from "../made/madeFolder.ts";
+import { type MadeSystemBus, madeSystemBus } from "./madeSystemBus.ts";
 import { isArmed, RunningApplication } from "./runningApplication.ts";
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 let application: RunningApplication;
+let bus: MadeSystemBus;
 
 beforeAll(async () => {
+  bus = await madeSystemBus(madeFolder());
+  vi.stubEnv("DBUS_SYSTEM_BUS_ADDRESS", bus.busAddress);
   application = await RunningApplication.start();
   await application.dropAnchor();
 });
-afterAll(() => application?.close());
+afterAll(async () => {
+  // The browser would wait for answers there before it ends.
+  await bus?.close();
+  await application?.close();
+});
 beforeEach(() => {
   application.heard.all.length = 0;
 });
@@ -52,4 +62,17 @@ test("a store that cannot be opened is heard at once, and the watch is back when
   renameSync(`${store}-`, store);
   application.heard.all.length = 0;
   await application.shows(isArmed);
+});
+
+test("a system that shuts down is heard in the seconds that are left, and its chime outlives the application", async () => {
+  // The one of the last test may still sound.
+  await vi.waitFor(() => expect(application.soundsNow).toBe(false), { timeout: 30_000 });
+  const before = sounded().length;
+  bus.say(true);
+  await vi.waitFor(() => expect(sounded().slice(before)).toEqual([expect.stringMatching(/^chime/)]), { timeout: 5000 });
+  const { main } = application;
+  if (main === undefined) throw new Error("There is no main process");
+  main.kill("SIGTERM");
+  await once(main, "exit");
+  expect(application.soundsNow).toBe(true);
 });

@@ -108,10 +108,11 @@ export class RunningApplication {
     return main;
   }
 
-  /** A program that notes each call and ends after a while, with the code that its file held at the start. */
-  madeProgram(name: string, lasts: string): void {
+  /** A program that notes each call, says that and ends after a while, with the code that its file held at the start. */
+  madeProgram(name: string, lasts: string, says = ""): void {
     const [code, calls] = [this.at(`${name}-code`), this.at(name)];
-    const script = `#!/bin/sh\ncode=$(cat ${code})\necho "$*" >> ${calls}\nsleep ${lasts}\nexit $code\n`;
+    const words = `cat << 'END'\n${says}\nEND\n`;
+    const script = `#!/bin/sh\ncode=$(cat ${code})\necho "$*" >> ${calls}\n${words}sleep ${lasts}\nexit $code\n`;
     writeFileSync(this.at(`bin/${name}`), script);
     chmodSync(this.at(`bin/${name}`), 0o755);
     this.endsWith(name, 0);
@@ -124,6 +125,11 @@ export class RunningApplication {
 
   callsOf(name: string): string[] {
     return existsSync(this.at(name)) ? readFileSync(this.at(name), "utf8").trim().split("\n") : [];
+  }
+
+  /** The system's player plays, whoever started it. */
+  get soundsNow(): boolean {
+    return readdirSync("/proc").some((pid) => commandOf(pid).includes(this.at("bin/paplay")) && isRunning(Number(pid)));
   }
 
   private say(message: PageToService): void {

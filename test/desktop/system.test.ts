@@ -18,6 +18,7 @@ import { XDisplay } from "../../desktop/shell/system/xDisplay.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { Happened } from "./happened.ts";
 import { type MadeScreen, madeScreen } from "./madeScreen.ts";
+import { madeSystemBus } from "./madeSystemBus.ts";
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -134,32 +135,18 @@ test("a notification can be clicked, and is closed", async () => {
 });
 
 test("the system says some seconds before that it shuts down, and nobody else can", async () => {
-  const busAddress = `unix:path=${dir}/system-bus`;
-  const daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address", `--address=${busAddress}`], {
-    stdio: ["ignore", "pipe", "ignore"],
-  });
-  await once(daemon.stdout, "data");
+  const bus = await madeSystemBus(dir);
   const heard = new Happened<string>();
-  const end = onShutdown(() => heard.tell("shutdown"), busAddress);
-  const [system, other] = [createClient({ busAddress }), createClient({ busAddress })];
-  const name = "org.freedesktop.login1";
-  await new Promise<void>((resolve) => system.requestName(name, 0, resolve));
-  const say = (bus: typeof system, isEnding: boolean) =>
-    bus.sendSignal("/org/freedesktop/login1", `${name}.Manager`, "PrepareForShutdown", "b", [isEnding]);
+  const end = onShutdown(() => heard.tell("shutdown"), bus.busAddress);
   await sleep(200);
-  for (const [bus, isEnding] of [
-    [other, true],
-    [system, false],
-  ] as const)
-    say(bus, isEnding);
+  bus.say(true, "other");
+  bus.say(false);
   await sleep(200);
   expect(heard.all).toEqual([]);
-  say(system, true);
+  bus.say(true);
   expect(await heard.next()).toBe("shutdown");
   end();
-  for (const bus of [system, other]) bus.connection.stream.destroy();
-  daemon.kill();
-  await once(daemon, "exit");
+  await bus.close();
 });
 
 interface Call {
@@ -269,11 +256,11 @@ test.each([
   process.env.PATH = path;
 });
 
-test("a closed lid is kept from sleeping too, and where that is refused at least the rest; what is ended is asked anew", async () => {
+test("what is refused is told, and at least the rest is held: a closed lid, a restart; what is ended is asked anew", async () => {
   const calls = join(dir, "inhibited");
   const pid = join(dir, "inhibitor");
-  const refuses = `case "$1" in *lid*) exit 1;; *idle) echo $$ > ${pid};; esac`;
-  const script = `#!/bin/sh\necho "$1" >> ${calls}\n${refuses}\ncat\necho over >> ${calls}\n`;
+  const refuses = `case "$*" in *lid*|*shutdown*block*) exit 1;; *idle*) echo $$ > ${pid};; esac`;
+  const script = `#!/bin/sh\necho "$*" >> ${calls}\n${refuses}\ncat\necho over >> ${calls}\n`;
   writeFileSync(join(dir, "systemd-inhibit"), script);
   chmodSync(join(dir, "systemd-inhibit"), 0o755);
   vi.stubEnv("PATH", `${dir}${delimiter}${process.env.PATH}`);
@@ -283,16 +270,22 @@ test("a closed lid is kept from sleeping too, and where that is refused at least
     (line) => lines.push(line),
   );
   const called = () => (existsSync(calls) ? readFileSync(calls, "utf8").trim().split("\n").sort() : []);
-  const asked = ["--what=sleep:idle", "--what=sleep:idle:handle-lid-switch"];
-  const shutdown = ["--what=shutdown", "--what=shutdown"];
-  await expect.poll(called).toEqual([...shutdown, ...asked]);
-  expect(found).toEqual([["lid"]]);
+  const asked = (what: string, mode = "block") =>
+    `--what=${what} --mode=${mode} --who=Quillomarn --why=An anchor watch is set cat`;
+  const [shutdown, idle, lid] = [asked("shutdown"), asked("sleep:idle"), asked("sleep:idle:handle-lid-switch")];
+  await expect.poll(called).toEqual([shutdown, asked("shutdown", "delay"), idle, lid].sort());
+  expect(found.at(-1)?.toSorted()).toEqual(["lid", "restarts"]);
   await sleep(2500);
   process.kill(Number(readFileSync(pid, "utf8")), "SIGKILL");
-  await expect.poll(called).toEqual([...shutdown, ...[...asked, ...asked].sort()]);
+  await expect.poll(called).toEqual([shutdown, asked("shutdown", "delay"), idle, idle, lid, lid].sort());
   allowSleep();
-  await expect.poll(() => called().filter((line) => line === "over").length).toBe(3);
-  expect(new Set(lines)).toEqual(new Set(["the computer may sleep with its lid closed: systemd-inhibit ended with 1"]));
+  await expect.poll(() => called().filter((line) => line === "over").length).toBe(2);
+  expect(new Set(lines)).toEqual(
+    new Set([
+      "the computer may sleep with its lid closed: systemd-inhibit ended with 1",
+      "the computer may restart: systemd-inhibit ended with 1",
+    ]),
+  );
   vi.unstubAllEnvs();
 });
 

@@ -1,7 +1,7 @@
 // Hears some seconds before it that the system shuts down.
 import { createClient } from "@homebridge/dbus-native";
 
-const SYSTEM_BUS = "unix:path=/run/dbus/system_bus_socket";
+const SYSTEM_BUS = process.env.DBUS_SYSTEM_BUS_ADDRESS || "unix:path=/run/dbus/system_bus_socket";
 const [NAME, MEMBER] = ["org.freedesktop.login1", "PrepareForShutdown"];
 const MATCH = `type='signal',sender='${NAME}',interface='${NAME}.Manager',member='${MEMBER}'`;
 

@@ -1,8 +1,10 @@
+import { createExpression } from "@maplibre/maplibre-gl-style-spec";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { b64url } from "../../../src/bytes.ts";
 import { distanceM, localDestination } from "../../../src/geo.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { packHexes } from "../../../src/watch/swing/hexGrid.ts";
+import { ALARM_COLOURS, recolourAnchor } from "./anchorLayers.ts";
 import { anchorPictureOf, draggedWay, watchFeatures } from "./anchorOverlay.ts";
 import { symbolZooms } from "./anchorSymbol.ts";
 import { guardMarkerDrag } from "./markerDrag.ts";
@@ -31,7 +33,7 @@ describe("the anchor's circle", () => {
     ["the siren sounds", { distance: 197, dragging: true }, true],
     ["it was silenced", { distance: 197, silenced: { distance: 190, at: 1 } }, true],
     ["she came back after a Silence", { distance: 30, silenced: { distance: 190, at: 1 } }, false],
-  ])("tells whether she lies outside where %s", (_, state, isOutside) => {
+  ])("tells whether she lies outside where %s, and has its colour", (_, state, isOutside) => {
     const view = {
       anchor: ANCHOR,
       circle: null,
@@ -42,7 +44,19 @@ describe("the anchor's circle", () => {
       ...state,
     };
     const shown = anchorPictureOf(view as unknown as DragView, []);
-    expect(shown && watchFeatures(shown)[0]?.properties).toMatchObject({ isOutside, dragging: view.dragging });
+    const [alarm] = shown ? watchFeatures(shown) : [];
+    expect(alarm?.properties).toMatchObject({ isOutside, dragging: view.dragging });
+    const painted = new Map<string, unknown>();
+    const map = {
+      getLayer: () => true,
+      getPaintProperty: () => null,
+      setPaintProperty: (layer: string, name: string, value: unknown) => painted.set(`${layer} ${name}`, value),
+    };
+    recolourAnchor(map as never, { theme: "night", vessel: {} } as never);
+    const colour = createExpression(painted.get("ops-alarm line-color"));
+    if (colour.result === "error") throw new Error(colour.value.join());
+    const { outside, calm } = ALARM_COLOURS.night;
+    expect(colour.value.evaluate({ zoom: 15 }, alarm as never)).toBe(isOutside ? outside : calm);
   });
 
   it("has a track from two points on", () => {
