@@ -40,7 +40,7 @@ db.transact(() => {
     db.run("INSERT INTO boat_live (vessel, lon, lat, fixed_at, seen_at) VALUES (:vessel, :lon, :lat, :now, :now)", row);
   }
   db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE, 0, '')", { me });
-  db.run("INSERT INTO crew_stays VALUES ('b5000', :me, 0, NULL, FALSE)", { me });
+  db.run("INSERT INTO crew_stays VALUES ('b5000', :me, 0, NULL, FALSE, NULL)", { me });
   db.run("INSERT INTO flotillas VALUES ('f', 'Summer', :me, '', 0)", { me });
   for (let i = 0; i < FLOTILLA; i += 1) {
     db.run("INSERT INTO flotilla_boats SELECT 'f', vessel, owner, 0 FROM boats WHERE vessel = :vessel", {

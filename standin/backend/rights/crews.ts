@@ -99,7 +99,7 @@ export function beginStay(vessel: string, account: string, { db }: Asked): void 
     values,
   );
   db.run(
-    `INSERT INTO crew_stays SELECT vessel, :account, era_at, NULL, FALSE FROM boats WHERE vessel = :vessel AND NOT EXISTS (
+    `INSERT INTO crew_stays SELECT vessel, :account, era_at, NULL, FALSE, NULL FROM boats WHERE vessel = :vessel AND NOT EXISTS (
       SELECT 1 FROM crew_stays AS stay WHERE stay.vessel = :vessel AND stay.account = :account AND stay.until_at IS NULL)
     ON CONFLICT DO UPDATE SET until_at = NULL`,
     values,
@@ -150,6 +150,11 @@ export const mayPassOn = (
       AND (theirs.until_at IS NULL OR (:sentMs >= mine.from_at AND :sentMs < theirs.until_at))`,
     { ...line, me: asked.me },
   ) !== undefined;
+
+/** What an account calls a boat: her name, or the one that she had as it was aboard last. Both are columns of an outer table. */
+export const nameKnownTo = (account: string, vessel: string): string =>
+  `(SELECT coalesce(stay.boat_name, called.name) FROM crew_stays AS stay JOIN boats AS called ON called.vessel = stay.vessel
+    WHERE stay.vessel = ${vessel} AND stay.account = ${account} ORDER BY stay.until_at IS NOT NULL, stay.until_at DESC LIMIT 1)`;
 
 export const hasCrewsPast = (vessel: string, { db, me }: Asked): boolean =>
   db.get("SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :me AND is_kept", { vessel, me }) !== undefined;

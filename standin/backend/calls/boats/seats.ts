@@ -60,6 +60,13 @@ export const seats: Feature = {
     // What she sailed before is no business of who has her now.
     `ALTER TABLE boats ADD COLUMN sold_at INTEGER NOT NULL DEFAULT 0;
     UPDATE boats SET sold_at = coalesce((SELECT max(until_at) FROM crew_stays WHERE crew_stays.vessel = boats.vessel AND is_kept), 0)`,
+    // Who is aboard no longer knows her by the name that she had then.
+    `ALTER TABLE crew_stays ADD COLUMN boat_name TEXT;
+    UPDATE crew_stays SET boat_name = (SELECT name FROM boats WHERE boats.vessel = crew_stays.vessel) WHERE until_at IS NOT NULL;
+    CREATE TRIGGER names_of_stays AFTER UPDATE OF until_at ON crew_stays BEGIN
+      UPDATE crew_stays SET boat_name = iif(new.until_at IS NULL, NULL, (SELECT name FROM boats WHERE vessel = new.vessel))
+      WHERE rowid = new.rowid;
+    END`,
   ],
   calls: {
     /**

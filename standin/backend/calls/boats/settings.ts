@@ -91,8 +91,9 @@ export const boatSettings: Feature = {
         const at = new Date(atMs).toISOString();
         const row = { p_vessel, me: asked.me, name, settings: JSON.stringify(settings), at };
         asked.db.run(
-          `INSERT INTO boat_settings VALUES (:p_vessel, :me, :name, :settings, :at) ON CONFLICT DO UPDATE
-          SET name = excluded.name, settings = excluded.settings, settings_at = excluded.settings_at`,
+          `INSERT INTO boat_settings
+          SELECT :p_vessel, coalesce((SELECT owner FROM boats WHERE vessel = :p_vessel), :me), :name, :settings, :at WHERE TRUE
+          ON CONFLICT DO UPDATE SET account = excluded.account, name = excluded.name, settings = excluded.settings, settings_at = excluded.settings_at`,
           row,
         );
         asked.db.run("UPDATE boats SET name = :name WHERE vessel = :p_vessel", row);

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { expect, it } from "vitest";
 import { type MadePerson, madeBackend, madePerson } from "../../../../test/made/madeBackend.ts";
 
@@ -60,4 +61,44 @@ it("gives a boat to somebody who uses her only after choosing so", async () => {
   ]);
   expect((await dan.rpc("my_seats")).body).toEqual([]);
   expect((await dan.rpc("boat_sharing", { p_vessel: "v1" })).body).toMatchObject({ share: "crew", by: [] });
+});
+
+it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>]>([
+  ["was taken off her crew", ({ ann, claim }) => claim(ann, NEW, true)],
+  ["left before she was sold", ({ ann, sell }) => sell(ann)],
+])("tells nobody who %s what she is called now, nor who reads of them", async (_, end) => {
+  const made = await madeCrew();
+  const { ann, ben, cara, dan, claim } = made;
+  await claim(ann, OLD, true);
+  await claim(ben, OLD);
+  const [entry, photo] = [randomUUID(), randomUUID()];
+  await ben.rpc("photo_begin", { p_id: photo, p_kind: "log" });
+  await ben.rpc("log_entry_add", { p_id: entry, p_aboard: "v1", p_title: "Out", p_photos: [photo] });
+  await ben.rpc("photo_tag_add", { p_photo: photo, p_boat: "v1" });
+  const now = Date.now();
+  const trip = {
+    id: "t1",
+    vessel_id: "v1",
+    start_ms: now - 2,
+    end_ms: now - 1,
+    updated_at: new Date(now).toISOString(),
+  };
+  await ben.insert("trips", trip);
+  await end(made);
+  for (const who of [ann, dan]) {
+    await who.rpc("set_boat_settings", { p_vessel: "v1", p_base: null, p_values: { name: "Grey Curlew" } });
+    await who.rpc("set_boat_sharing", { p_vessel: "v1", p_share: "crew" });
+  }
+  const { token } = (await ben.rpc("track_link_create", { p_trip: "t1" })).body;
+  for (const who of [ben, cara]) {
+    const told = await Promise.all([
+      who.rpc("log_entry", { p_id: entry }),
+      who.rpc("person_trips", { p_user: ben.id }),
+      who.rpc("person_boats", { p_user: ben.id }),
+      who.rpc("track_view", { p_token: token }),
+      who.rpc("photo_tags", { p_photo: photo }),
+    ]);
+    expect(told[0].body).toMatchObject({ boat: "Wild Duck" });
+    expect(JSON.stringify(told)).not.toContain("Curlew");
+  }
 });

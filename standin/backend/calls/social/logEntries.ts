@@ -6,7 +6,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { ENTRIES_SEEN, isAboard, isOwnPhoto, lonsApart, signedIn } from "../../rights.ts";
+import { ENTRIES_SEEN, isAboard, isOwnPhoto, lonsApart, nameKnownTo, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 import { vessel } from "../boats/seats.ts";
 import { likesOf } from "../likes.ts";
@@ -37,12 +37,12 @@ export function entryRows(asked: Asked, where: string, values: SqlValues = {}): 
   const { db, me, nowMs } = asked;
   return db
     .all<EntryRow>(
-      `SELECT log_entries.id, log_entries.author, display_name AS author_name, log_entries.vessel, boats.name AS boat,
+      `SELECT log_entries.id, log_entries.author, display_name AS author_name, log_entries.vessel,
+        ${nameKnownTo("log_entries.author", "log_entries.vessel")} AS boat,
         title, body, photos, posted_at, edited_at, lon, lat, spot_at,
         (SELECT count(*) FROM messages WHERE thread = 'p:' || log_entries.id) AS comments,
         EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'log' AND hidden.id = log_entries.id) AS hidden
-      FROM log_entries JOIN profiles ON profiles.id = log_entries.author
-      LEFT JOIN boats ON boats.vessel = log_entries.vessel WHERE ${ENTRIES_SEEN} AND ${where}`,
+      FROM log_entries JOIN profiles ON profiles.id = log_entries.author WHERE ${ENTRIES_SEEN} AND ${where}`,
       { ...values, me },
     )
     .map(({ lon, lat, spot_at, hidden, ...row }) => {

@@ -8,6 +8,7 @@ import {
   anybody,
   faceOf,
   keptOff,
+  nameKnownTo,
   notBlocked,
   notHidden,
   PHOTOS_PUBLIC,
@@ -41,6 +42,7 @@ const THESE = "trips.user_id = :user AND trips.id IN (SELECT value FROM json_eac
 const TRIPS_WITH_BOATS = `trips LEFT JOIN boats ON boats.vessel = vessel_id AND ${SAILED_HER}
   LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
     AND (boat_settings.vessel = boats.vessel OR boat_settings.account = trips.user_id)`;
+const NAME = `iif(boats.vessel IS NULL, boat_settings.name, ${nameKnownTo("trips.user_id", "boats.vessel")})`;
 const seenOf = (asked: Asked<string | null>, user: string) => ({
   ...{ user, me: asked.me, seen: JSON.stringify(voyagesSeen(user, asked)) },
 });
@@ -48,7 +50,7 @@ const seenOf = (asked: Asked<string | null>, user: string) => ({
 const tripsOf = (asked: Asked<string | null>, user: string): TripRow[] =>
   asked.db.all<TripRow>(
     `SELECT trips.id, vessel_id AS vessel, start_ms, end_ms, sketch, metres, ${keptOff("trip", "trips.id")} AS hidden,
-      coalesce(boats.name, boat_settings.name) AS boat
+      ${NAME} AS boat
     FROM ${TRIPS_WITH_BOATS} WHERE ${THESE} ORDER BY start_ms DESC LIMIT ${TRIPS_MAX}`,
     seenOf(asked, user),
   );
@@ -60,7 +62,7 @@ export const boatsOf = (asked: Asked<string | null>, user: string) =>
       `SELECT vessel, max(name) AS name, max(cover) AS cover, min(from_ms) AS from_ms, max(hidden) AS hidden,
         CASE WHEN max(is_now) THEN NULL ELSE max(to_ms) END AS to_ms
       FROM (
-        SELECT vessel_id AS vessel, coalesce(boats.name, boat_settings.name, '') AS name, ${COVER} AS cover,
+        SELECT vessel_id AS vessel, coalesce(${NAME}, '') AS name, ${COVER} AS cover,
           start_ms AS from_ms, end_ms AS to_ms, FALSE AS is_now, ${keptOff("boat", "trips.vessel_id")} AS hidden
         FROM ${TRIPS_WITH_BOATS} WHERE ${THESE} AND vessel_id IS NOT NULL
         UNION ALL SELECT boats.vessel, boats.name, ${COVER}, :clock, NULL, TRUE, FALSE

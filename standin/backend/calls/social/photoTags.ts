@@ -129,9 +129,11 @@ export const photoTags: Feature = {
           .all<TagRow>(
             `SELECT photo_tags.*, who.display_name AS person_name, boats.name AS boat_name, maker.display_name AS by_name,
             (SELECT id FROM log_entries WHERE ${HOLDS_PHOTO}) AS entry
-          FROM photo_tags LEFT JOIN profiles AS who ON who.id = person LEFT JOIN boats ON boats.vessel = boat
+          FROM photo_tags LEFT JOIN profiles AS who ON who.id = person
+          LEFT JOIN boats ON boats.vessel = boat AND ${BOATS_SEEN}
           JOIN profiles AS maker ON maker.id = photo_tags.by
-          WHERE photo = :p_photo AND (person IS NULL OR ${notBlocked("photo_tags.person")}) ORDER BY photo_tags.at`,
+          WHERE photo = :p_photo AND (boat IS NULL OR boats.vessel IS NOT NULL)
+            AND (person IS NULL OR ${notBlocked("photo_tags.person")}) ORDER BY photo_tags.at`,
             { p_photo, me: asked.me },
           )
           .map((tag) => {
