@@ -4,7 +4,7 @@ import type { Asked } from "../asked.ts";
 import { hasCrewsPast, isAboard, mayPassOn, wasAboard } from "./crews.ts";
 import { isInFlotilla, MY_FLOTILLAS } from "./flotillas.ts";
 import { areCrewMates, notBlocked } from "./people.ts";
-import { ENTRIES_SEEN, seesEntry, seesPost } from "./posts.ts";
+import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 
 /** By whom what stands in a thread is read. Writing into it is another right. */
 const READS: ReadonlyMap<string, (id: string, asked: Asked) => boolean> = new Map([
@@ -70,5 +70,6 @@ export const MY_MESSAGES = `(messages.thread IN (SELECT 'c:' || vessel FROM crew
     OR messages.thread IN (SELECT 'p:' || id FROM map_posts WHERE author = :me
       UNION SELECT 'p:' || id FROM log_entries WHERE author = :me)
     OR messages.thread IN (SELECT thread FROM messages AS mine WHERE mine.sender = :me AND mine.thread GLOB 'p:*'
-      AND mine.thread NOT IN (SELECT 'p:' || id FROM log_entries WHERE NOT ${ENTRIES_SEEN})))
+      AND mine.thread NOT IN (SELECT 'p:' || id FROM log_entries WHERE NOT ${ENTRIES_SEEN}
+        UNION ALL SELECT 'p:' || id FROM map_posts WHERE NOT ${POSTS_SEEN})))
   AND ${MESSAGES_OF_SEEN}`;

@@ -108,6 +108,18 @@ it("shows direct messages to the two alone, and strangers write little before a 
   expect([(await send(ann, ben)).refused.code, (await since(ann)).messages.length]).toEqual(["not_taking", 3]);
 });
 
+it("shows who is blocked nothing more of a post that they wrote under", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const cara = await madePerson(backend, "Cara");
+  const p_id = randomUUID();
+  await ann.rpc("map_post_add", { p_id, p_kind: "question", p_title: "Anybody here?", p_lon: -30, p_lat: 46.8 });
+  await put(ben, `p:${p_id}`, ben, "Here I am");
+  await ann.rpc("block_person", { p_user: ben.id });
+  await put(cara, `p:${p_id}`, cara, "Shall we meet ashore?");
+  const bodies = async (who: MadePerson) => (await since(who)).messages.map(({ body }: { body: string }) => body);
+  expect([await bodies(ann), await bodies(ben)]).toEqual([["Shall we meet ashore?"], []]);
+});
+
 it("opens a message's file to whoever reads the message", async () => {
   const { backend, ann, ben } = await madeBackend();
   const cara = await madePerson(backend, "Cara");
