@@ -5,7 +5,7 @@ import type { Asked } from "../asked.ts";
 import { call, type Feature } from "../feature.ts";
 import { countOne } from "../limits.ts";
 import { refused } from "../refusal.ts";
-import { isOwnPhoto, mayAddPhoto, PHOTOS_SEEN, seesPhoto, signedIn } from "../rights.ts";
+import { isOwnPhoto, mayAddPhoto, mayArrangePhoto, PHOTOS_SEEN, seesPhoto, signedIn } from "../rights.ts";
 import type { SqlValues } from "../store/database.ts";
 import { jpegType } from "../store/files.ts";
 import { likesOf } from "./likes.ts";
@@ -102,13 +102,13 @@ export const photos: Feature = {
     photo_delete: call({ p_id: uuid }, signedIn, ({ p_id }, asked) => {
       const { db } = asked;
       if (!db.get("SELECT 1 FROM photos WHERE id = :p_id", { p_id })) return;
-      if (!isOwnPhoto(p_id, asked)) throw refused("not_yours");
+      if (!mayArrangePhoto(p_id, asked)) throw refused("not_yours");
       photoChanged(asked, p_id);
       db.run("DELETE FROM photos WHERE id = :p_id", { p_id });
     }),
     photo_order: call(
       { p_ids: list(uuid, 100) },
-      ({ p_ids }, asked) => p_ids.every((id) => isOwnPhoto(id, asked)),
+      ({ p_ids }, asked) => p_ids.every((id) => mayArrangePhoto(id, asked)),
       ({ p_ids }, asked) => {
         for (const [position, id] of p_ids.entries()) {
           asked.db.run("UPDATE photos SET position = :position WHERE id = :id", { position, id });

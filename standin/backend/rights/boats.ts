@@ -15,6 +15,15 @@ export function mayEditBoat(vessel: string, asked: Asked): boolean {
   return !written || written.account === asked.me;
 }
 
+/** Taking a photo away, or putting it elsewhere in its row: the own ones, and of a boat whoever looks after her. */
+export function mayArrangePhoto(photo: string, asked: Asked): boolean {
+  const { author, vessel } = asked.db.get<{ author: string; vessel: string | null }>(
+    "SELECT author, iif(kind = 'boat', vessel, NULL) AS vessel FROM photos WHERE id = :photo",
+    { photo },
+  ) ?? { author: null, vessel: null };
+  return author === asked.me || (vessel !== null && looksAfter(vessel, asked) === true);
+}
+
 /**
  * Giving her to somebody else: her owner, and while she has none, whoever is aboard. Of a boat on which nobody ever was, who
  * has her in their account. A boat that is gone is nobody's.

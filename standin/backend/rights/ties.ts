@@ -48,15 +48,15 @@ const TIES: Readonly<Record<string, Tie>> = {
     },
   },
   /**
-   * Between a boat and her owner. Whoever gets her shows her to nobody before choosing so. Her photos are hers, as her
-   * description is: nobody else could take one away.
+   * Between a boat and her owner. Whoever gets her shows her to nobody before choosing so. The owner's photos of her go with
+   * her, as her description does; those of her captains stay theirs.
    */
   ownership: {
     ends: {
       sold: [
         `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs,
           sold_at = :nowMs WHERE vessel = :vessel`,
-        "UPDATE photos SET author = :buyer WHERE kind = 'boat' AND vessel = :vessel",
+        "UPDATE photos SET author = :buyer WHERE kind = 'boat' AND vessel = :vessel AND author = :me",
       ],
     },
     hangs: {

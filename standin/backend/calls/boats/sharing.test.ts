@@ -63,6 +63,20 @@ it("gives a boat to somebody who uses her only after choosing so", async () => {
   expect((await dan.rpc("boat_sharing", { p_vessel: "v1" })).body).toMatchObject({ share: "crew", by: [] });
 });
 
+it("leaves photos of a boat theirs who added them, and lets who looks after her take them away", async () => {
+  const { ann, ben, cara, dan, claim, sell } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(ben, OLD, true);
+  await claim(cara, OLD);
+  const photos = [randomUUID(), randomUUID(), randomUUID()];
+  for (const p_id of photos) await ben.rpc("photo_begin", { p_id, p_kind: "boat", p_vessel: "v1" });
+  const removes = async (who: MadePerson, at: number) =>
+    (await who.rpc("photo_delete", { p_id: photos[at] })).status === 200;
+  expect([await removes(cara, 0), await removes(ann, 0)]).toEqual([false, true]);
+  await sell(ann);
+  expect([await removes(ann, 1), await removes(dan, 1), await removes(ben, 2)]).toEqual([false, true, true]);
+});
+
 it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>]>([
   ["was taken off her crew", ({ ann, claim }) => claim(ann, NEW, true)],
   ["left before she was sold", ({ ann, sell }) => sell(ann)],
