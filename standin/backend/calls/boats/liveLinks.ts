@@ -5,7 +5,16 @@ import { number, oneOf, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { anybody, endTies, isAboard, LINKS_LIVE, mayEditBoat, mayEditLink, sharedSince } from "../../rights.ts";
+import {
+  anybody,
+  endTies,
+  isAboard,
+  LINKS_LIVE,
+  mayEditBoat,
+  mayEditLink,
+  nameKnownTo,
+  sharedSince,
+} from "../../rights.ts";
 import { COVER } from "./boatPlaces.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
@@ -26,6 +35,8 @@ interface LinkRow {
   readonly is_live: number;
   readonly id: string;
   readonly vessel: string;
+  /** Of the boat. */
+  readonly name: string | null;
   /** Who made it. */
   readonly account: string;
   readonly token: string;
@@ -39,7 +50,8 @@ interface LinkRow {
   readonly heard_at: number;
 }
 
-const LINKS = `SELECT live_links.*, ${LINKS_LIVE} AS is_live, max(live_links.created_at, coalesce(fixed_at, 0), coalesce(seen_at, 0)) AS heard_at
+const LINKS = `SELECT live_links.*, ${LINKS_LIVE} AS is_live,
+    ${nameKnownTo("live_links.account", "live_links.vessel")} AS name, max(live_links.created_at, coalesce(fixed_at, 0), coalesce(seen_at, 0)) AS heard_at
   FROM live_links LEFT JOIN boat_live ON boat_live.vessel = live_links.vessel`;
 
 const endOf = ({ heard_at, ended_at }: LinkRow): number => ended_at ?? heard_at + SHARING.liveLinkMs;
@@ -131,20 +143,16 @@ export const liveLinks: Feature = {
         if (!link) return { state: "invalid" };
         if (link.revoked_at !== null) return { state: "revoked" };
         noteBoatsHeard(asked);
-        const boat = db.get<{ name: string; about: string; cover: string | null }>(
-          `SELECT name, about, ${COVER} AS cover FROM boats WHERE vessel = :vessel`,
-          { vessel: link.vessel },
-        );
-        if (endOf(link) <= nowMs) return { state: "expired", boat: { name: boat?.name ?? "" } };
+        const name = link.name ?? "";
+        if (endOf(link) <= nowMs) return { state: "expired", boat: { name } };
         // Whose seat ended shows her to nobody, until they are aboard again.
         if (link.is_live === 0) {
-          return {
-            state: "not_sharing",
-            boat: { name: boat?.name ?? "", about: "", cover: null },
-            fix: null,
-            track: null,
-          };
+          return { state: "not_sharing", boat: { name, about: "", cover: null }, fix: null, track: null };
         }
+        const boat = db.get<{ about: string; cover: string | null }>(
+          `SELECT about, ${COVER} AS cover FROM boats WHERE vessel = :vessel`,
+          { vessel: link.vessel },
+        );
         if (link.viewed_until < nowMs + VIEWED_MS / 2) {
           db.run("UPDATE live_links SET viewed_until = :until WHERE id = :id", {
             id: link.id,
@@ -160,7 +168,7 @@ export const liveLinks: Feature = {
         const isLive = fix?.seen_at != null && fix.seen_at > nowMs - SHARING.liveMs;
         return {
           state: isLive ? "valid" : "not_sharing",
-          boat: { ...boat, cover: coverAddress(asked, boat?.cover ?? null) },
+          boat: { name, about: boat?.about ?? "", cover: coverAddress(asked, boat?.cover ?? null) },
           fix: fix ? { ...fix, fixed_at: Math.max(fix.fixed_at, fix.seen_at ?? 0) } : null,
           track:
             p_request && trackPage(trackOf(asked, link.vessel, link.track_start, nowMs), link.track_start, p_request),

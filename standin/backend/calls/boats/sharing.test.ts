@@ -84,7 +84,9 @@ it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown
   const made = await madeCrew();
   const { ann, ben, cara, dan, claim } = made;
   await claim(ann, OLD, true);
-  await claim(ben, OLD);
+  await claim(ben, OLD, true);
+  const link = (await ben.rpc("live_share_create", { p_vessel: "v1", p_start: null, p_from: "all", p_since: null }))
+    .body;
   const [entry, photo] = [randomUUID(), randomUUID()];
   await ben.rpc("photo_begin", { p_id: photo, p_kind: "log" });
   await ben.rpc("log_entry_add", { p_id: entry, p_aboard: "v1", p_title: "Out", p_photos: [photo] });
@@ -111,6 +113,7 @@ it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown
       who.rpc("person_boats", { p_user: ben.id }),
       who.rpc("track_view", { p_token: token }),
       who.rpc("photo_tags", { p_photo: photo }),
+      who.rpc("live_view", { p_token: link.token }),
     ]);
     expect(told[0].body).toMatchObject({ boat: "Wild Duck" });
     expect(JSON.stringify(told)).not.toContain("Curlew");
