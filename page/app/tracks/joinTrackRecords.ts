@@ -72,7 +72,7 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
 
   const ended = new EndedTracks(trips, reads);
   track.changed.add(() => {
-    uploader.rowsChanged();
+    void uploader.rowsChanged().then((isSent) => isSent || passNow());
     void trips.reconcile().catch((error) => console.warn("saved rows: not reconciled", error));
   });
   trips.onChange(() => void ended.paint(track.own));

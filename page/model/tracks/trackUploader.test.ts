@@ -27,9 +27,11 @@ function madeDevice() {
   const accounts = new Map<string, Map<string, TrackRecordRow>>();
   const puts: number[] = [];
   const faults: ("lose" | "refuse")[] = [];
+  const internet = { isDead: false };
   const heldBy = (account: string) => accounts.get(account) ?? new Map<string, TrackRecordRow>();
   const api = {
     put: async (_device: string, rows: readonly TrackRecordRow[]) => {
+      if (internet.isDead) throw new Error("no answer");
       const fault = faults.shift();
       const held = heldBy(facts.account);
       for (const row of fault === "refuse" ? rows.slice(1) : rows) held.set(`${row.s}@${row.c}`, row);
@@ -88,7 +90,7 @@ function madeDevice() {
       .flatMap(({ b }) => readTrackFixChunk(fromB64url(b)))
       .map(({ t }) => (t - START) / MINUTE)
       .sort((a, b) => a - b);
-  return { history, store, facts, puts, faults, open, heldMinutes };
+  return { history, store, facts, puts, faults, internet, open, heldMinutes };
 }
 const track = (id: string, from: number, to: number | null, owner = "ann"): TrackMeta => ({
   ...{ id, start: START + from * MINUTE, end: to === null ? null : START + to * MINUTE, owner },
@@ -207,6 +209,34 @@ test.each([false, true])(
     expect(heldMinutes("ann")).toEqual(minutes(0, 22));
   },
 );
+
+test.each([
+  ["a minute after it came back", false, MINUTE],
+  ["as soon as somebody looks at the device", true, 0],
+])("a track that ended on a Wi-Fi without internet is whole %s", async (_, isTakenUp, withinMs) => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const { history, facts, internet, open, heldMinutes } = madeDevice();
+  facts.now = START + 18 * MINUTE;
+  facts.rows = [track("a", 0, null)];
+  await history.append(own, minutes(0, 22).map(fix));
+  const { uploader } = open();
+  await uploader.rowsChanged();
+  await uploader.step();
+  internet.isDead = true;
+  facts.now = START + 22 * MINUTE;
+  facts.rows = [track("a", 0, 22)];
+  expect(await uploader.rowsChanged()).toBe(false);
+  while (facts.now < START + 2 * HOUR) facts.now += await uploader.step();
+  // Before it would ask again.
+  facts.now -= 1;
+  internet.isDead = false;
+  const backAt = facts.now;
+  if (isTakenUp) expect(uploader.awake()).toBe(true);
+  for (let delayMs = await uploader.step(); heldMinutes("ann").length < 23; delayMs = await uploader.step()) {
+    facts.now += delayMs;
+  }
+  expect(facts.now - backAt).toBeLessThanOrEqual(withinMs);
+});
 
 test("ten minutes are sent for a fifth of what they take unpacked, where each position names its vessel", async () => {
   const { history, facts, open } = madeDevice();

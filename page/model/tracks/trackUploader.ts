@@ -90,7 +90,8 @@ const OBSERVATIONS_PAGE = 432;
 const BATCH_ROWS = 50;
 const BATCH_BYTES = 1024 * 1024;
 const HOLD_MS = 3_600_000;
-const RETRY_MS = { first: 5000, cap: 600_000 } as const;
+/** A Wi-Fi whose internet comes back says nothing of it: whoever waits for it has to ask. */
+const RETRY_MS = { first: 5000, cap: 60_000 } as const;
 const HAVE_PAGE = 1000;
 const FLUSH_STEPS = 400;
 const FLUSH_WAIT_MS = 200;
@@ -156,14 +157,18 @@ export class TrackUploader {
 
   // What tells it that there is something to send
 
-  /** Tracks changed: one that ended goes first, and at once. */
-  rowsChanged(): void {
+  /** Tracks changed: one that ended goes first, and at once. Answers whether nothing of it is left for the next step. */
+  async rowsChanged(): Promise<boolean> {
     const isFirst = this.ends.size === 0;
+    const flushes: Promise<boolean>[] = [];
     for (const row of this.host.rows()) {
       const before = this.ends.get(row.id);
       this.ends.set(row.id, row.end);
-      if (!isFirst && before === null && row.end !== null) void this.flush(row);
+      if (isFirst || before !== null || row.end === null) continue;
+      this.nextAt = 0;
+      flushes.push(this.flush(row));
     }
+    return (await Promise.all(flushes)).every(Boolean);
   }
 
   /** Somebody looks at the boat: what is new goes out more often. */
@@ -181,8 +186,10 @@ export class TrackUploader {
   /** The device is in use, perhaps for a moment only. Answers whether it is time to send what is new. */
   awake(): boolean {
     const now = this.now();
-    if (this.running || this.flushing || this.retryAt > now || now - this.lastPost < AWAKE_MS) return false;
+    if (this.running || this.flushing || now - this.lastPost < AWAKE_MS) return false;
     this.nextAt = Math.min(this.nextAt, now);
+    // What failed may go now, and there may be no later.
+    this.retryAt = 0;
     return true;
   }
 
