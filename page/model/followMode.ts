@@ -20,10 +20,10 @@ export interface FollowMode {
   /** The task that freed the camera is over: it follows as before, unless the user has taken it since. */
   giveBack(): void;
   /**
-   * Moves the camera for a new position of the boat, with her course over ground and where this device is. Answers
-   * whether it moved.
+   * Moves the camera for a new position of the boat, with her course over ground and where this device is. At rest it
+   * leaves alone what nobody would see. Answers whether it moved.
    */
-  frame(boat: LatLon | null, cog: number | null, me: LatLon | null): boolean;
+  frame(boat: LatLon | null, cog: number | null, me: LatLon | null, isAtRest?: boolean): boolean;
   /** Jumps to a place and leaves the camera to the user. */
   goTo(lon: number, lat: number, zoom: number): void;
   /** A task placed the camera: nothing that was about to move it may do so. */

@@ -10,7 +10,6 @@ import { nextRedrawAt } from "../../chart/frame/nextRedraw.ts";
 import { Hud } from "../../chart/hud/hud.ts";
 import { HudSpot } from "../../chart/hud/hudSpot.ts";
 import { speedLogOf } from "../../chart/hud/speedLog.ts";
-import { MadeWay } from "../../chart/ownShip/madeWay.ts";
 import { CrewMarks } from "../../chart/people/crewMarks.ts";
 import { reworded } from "../../elements/view.ts";
 import { BoatSource } from "../../model/position/boatSource.ts";
@@ -56,15 +55,10 @@ export function joinBoat(screen: ChartScreen): void {
   });
   /** It is this device that places her. */
   let isOwn = false;
-  const way = new MadeWay();
   const step = new BoatStep({
     ...{ boat, vessel, source, positions, settings, follow },
     awaDeg: () => hud.wind?.awaDeg ?? null,
-    isSwinging: () => {
-      const { armed, drag } = core.watchState ?? {};
-      if (boat.place && way.isLying(boat.place, source.motion.filter.course().sog, Date.now())) return true;
-      return armed?.anchor === true && drag?.insideRing === true;
-    },
+    isAnchored: () => core.watchState?.armed?.anchor === true && core.watchState.drag?.insideRing === true,
     isDrawnAlready: (at) => anchor.inSwingHeat(at),
     placedBy: (place, now) => {
       spot.setHudSpot(place, now);

@@ -139,10 +139,8 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     const drawn = picture ? keyOf(picture) : "";
     if (drawn === this.drawn && !this.shown === !picture) return;
     const data = picture ? ({ type: "FeatureCollection", features: watchFeatures(picture) } as const) : EMPTY;
-    // Held while the camera moves: until it has landed the same picture is asked for again.
-    host.put(OPS, data, () => {
-      this.drawn = drawn;
-    });
+    host.put(OPS, data);
+    this.drawn = drawn;
     this.shown = picture;
     const circle = picture && { ...picture.centre, radiusM: picture.radiusM, halfPx: pinDiameter() / 2 };
     host.stand(this.name, picture && circle ? [circle, ...draggedWay(picture)] : []);

@@ -1,6 +1,7 @@
 // The position that the watch judges: a ring, a line to it from the circle's middle, and its label.
+import type { GeoJSON } from "geojson";
 import { Marker } from "maplibre-gl";
-import { deltaLon, distanceM, type LatLon } from "../../../src/geo.ts";
+import { deltaLon, type LatLon } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { SourceFixMark } from "../../model/anchor/sourceFixMark.ts";
 import type { Insets } from "../../model/insets.ts";
@@ -69,60 +70,28 @@ export class SourceMark {
     return this.drawSource();
   }
 
-  /** Answers whether a line or point was written. */
+  /** Answers whether the chart is drawn anew. */
   drawSource(): boolean {
     const focus = this.focus();
-    if (focus === "heat" && this.heat) return this.drawHeatMark(this.heat);
+    const heat = focus === "heat" ? this.heat : null;
     const mark = focus === "circle" ? this.asked : null;
-    if (!mark) {
-      const wasDrawn = this.drawn !== null || this.heatDrawn !== null;
-      if (wasDrawn) for (const source of [SOURCE_LINE, SOURCE_MARK]) this.host.put(source, EMPTY);
-      this.drawn = null;
-      this.heatDrawn = null;
-      this.element.hidden = true;
-      return wasDrawn;
-    }
-    if (this.drawn && this.looksAs(this.drawn, mark)) return false;
-    this.heatDrawn = null;
+    const before = this.drawn;
+    this.heatDrawn = heat;
     this.drawn = mark;
-    const { anchor, at, silent, isOutside, label } = mark;
-    this.host.put(SOURCE_MARK, pointFeature(at, { silent }));
-    // Never the long way round the world.
-    const end = [anchor.lon + deltaLon(anchor.lon, at.lon), at.lat];
-    this.host.put(SOURCE_LINE, lineFeature([[anchor.lon, anchor.lat], end], { silent, isOutside }));
+    const isDrawn = [
+      this.host.put(SOURCE_MARK, heat ? pointFeature(heat.at, { silent: heat.silent, heat: true }) : spotOf(mark)),
+      this.host.put(SOURCE_LINE, lineOf(mark)),
+    ].includes(true);
+    if (isDrawn || before?.label !== mark?.label) this.writeLabel(mark);
+    return isDrawn;
+  }
+
+  private writeLabel(mark: SourceFixMark | null): void {
+    const { label = "", silent = false } = mark ?? {};
     if (this.element.textContent !== label) this.element.textContent = label;
     this.element.classList.toggle("silent", silent);
     this.covered = null;
     this.placeSourceLabel();
-    return true;
-  }
-
-  private drawHeatMark(mark: HeatMark): boolean {
-    const { heatDrawn } = this;
-    if (this.drawn) this.host.put(SOURCE_LINE, EMPTY);
-    this.drawn = null;
-    this.element.hidden = true;
-    const isSame =
-      heatDrawn?.silent === mark.silent && heatDrawn.device === mark.device && this.isNear(heatDrawn.at, mark.at);
-    if (isSame) return false;
-    this.heatDrawn = mark;
-    this.host.put(SOURCE_MARK, pointFeature(mark.at, { silent: mark.silent, heat: true }));
-    return true;
-  }
-
-  private looksAs(a: SourceFixMark, b: SourceFixMark): boolean {
-    return (
-      a.label === b.label &&
-      a.silent === b.silent &&
-      a.isOutside === b.isOutside &&
-      a.device === b.device &&
-      this.isNear(a.anchor, b.anchor) &&
-      this.isNear(a.at, b.at)
-    );
-  }
-
-  private isNear(a: LatLon, b: LatLon): boolean {
-    return distanceM(a, b) <= this.host.metresPerPx(b.lat);
   }
 
   /** Just beyond the position, on the far side of the anchor, and where nothing covers it. */
@@ -154,6 +123,16 @@ export class SourceMark {
     if (width > 0) this.size = size;
     return size;
   }
+}
+
+const spotOf = (mark: SourceFixMark | null): GeoJSON => (mark ? pointFeature(mark.at, { silent: mark.silent }) : EMPTY);
+
+function lineOf(mark: SourceFixMark | null): GeoJSON {
+  if (!mark) return EMPTY;
+  const { anchor, at, silent, isOutside } = mark;
+  // Never the long way round the world.
+  const end = [anchor.lon + deltaLon(anchor.lon, at.lon), at.lat];
+  return lineFeature([[anchor.lon, anchor.lat], end], { silent, isOutside });
 }
 
 interface Size {

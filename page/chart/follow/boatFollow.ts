@@ -4,12 +4,13 @@ import { DEG, deltaLon, distanceM, type LatLon, latOfMercY, mercY, metresPerPx }
 import { clamp } from "../../../src/numbers.ts";
 import type { FollowMode, FollowModeName } from "../../model/followMode.ts";
 import type { Insets } from "../../model/insets.ts";
+import { LEAST_SEEN } from "../map/seenChange.ts";
 import { TouchMoves } from "./touchMoves.ts";
 
 /** After the user moved the camera it is left alone for so long. */
 const HOLD_MS = 1000;
 const SAME_PADDING_PX = 1;
-/** No screen shows a smaller move. */
+/** Under way, no screen shows a smaller move. */
 const LEAST_PX = 0.25;
 const LEAST_ZOOM = 0.01;
 /** Course up, the boat stands lower by this part of the open chart: there is more to see ahead. */
@@ -71,6 +72,7 @@ export class BoatFollow implements FollowMode {
   private me: LatLon | null = null;
   private last: Followed = { boat: null, cog: null };
   private heldUntilMs = 0;
+  private leastPx: number = LEAST_PX;
   /** It was freed by a task, and not by the user. */
   private isLent = false;
   private hasRoomForCircle = false;
@@ -149,8 +151,9 @@ export class BoatFollow implements FollowMode {
     if (this.isLent) this.resume();
   }
 
-  frame(boat: LatLon | null, cog: number | null, me: LatLon | null): boolean {
+  frame(boat: LatLon | null, cog: number | null, me: LatLon | null, isAtRest = false): boolean {
     this.me = me;
+    this.leastPx = isAtRest ? LEAST_SEEN.px : LEAST_PX;
     this.last = { boat, cog };
     this.keep();
     if (!me && (this.now === "me" || this.now === "me-boat")) this.setMode(this.lastBoat);
@@ -210,7 +213,7 @@ export class BoatFollow implements FollowMode {
   private follow(target: Target): boolean {
     const { map } = this;
     const { lng, lat } = map.getCenter();
-    const leastM = LEAST_PX * metresPerPx(lat, map.getZoom());
+    const leastM = this.leastPx * metresPerPx(lat, map.getZoom());
     const { clientWidth, clientHeight } = map.getCanvas();
     const leastTurn = LEAST_PX / Math.hypot(clientWidth, clientHeight) / DEG;
     const isThere =

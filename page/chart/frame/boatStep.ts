@@ -12,6 +12,7 @@ import type { PageSettings } from "../../model/pageSettings.ts";
 import { BoatAhead } from "../../model/position/boatAhead.ts";
 import type { BoatGeometry, BoatPlace, BoatSource } from "../../model/position/boatSource.ts";
 import type { PagePositions } from "../../model/position/pagePositions.ts";
+import { MadeWay } from "../ownShip/madeWay.ts";
 import type { OwnMotion, OwnVessel } from "../ownShip/ownVessel.ts";
 import type { FramePass, FrameStep } from "./frameTick.ts";
 import type { ShownBoat } from "./shownBoat.ts";
@@ -28,8 +29,8 @@ export interface BoatStepParts {
   readonly follow: FollowMode;
   /** Angle of the apparent wind to the bow. */
   readonly awaDeg: () => number | null;
-  /** She lies to her anchor: her course leads nowhere. */
-  readonly isSwinging: () => boolean;
+  /** She lies within her anchor's circle. */
+  readonly isAnchored: () => boolean;
   /** Where this device is drawn otherwise. */
   readonly isDrawnAlready: (at: LatLon) => boolean;
   /** Null: it is this device that tells where the boat is. */
@@ -40,6 +41,10 @@ export class BoatStep implements FrameStep {
   readonly name = "boat";
   private readonly parts: BoatStepParts;
   private readonly ownAhead = new BoatAhead();
+  private readonly way = new MadeWay();
+  private readonly ownWay = new MadeWay();
+  /** The last course that led somewhere: a chart with the course up does not turn with a boat that swings. */
+  private courseUp: number | null = null;
   private drawnMs = Number.NEGATIVE_INFINITY;
   private isShown = false;
 
@@ -64,15 +69,18 @@ export class BoatStep implements FrameStep {
 
     const isAshore = positions.state()?.aboard?.ashore ?? false;
     const me = isAshore || !hasVessel ? own : null;
-    const isVesselDrawn = this.drawVessel(hasVessel ? boat.place : null, headingDeg, now);
-    const isMeDrawn = this.drawMe(me, now);
+    const place = hasVessel ? boat.place : null;
+    const motion = place && !this.parts.isAnchored() ? motionOf(source.motion.filter, this.way, place, now) : null;
+    const ownMotion = me && motionOf(positions.ownFilter, this.ownWay, me, now);
+    const isVesselDrawn = this.drawVessel(place, motion, headingDeg);
+    const isMeDrawn = this.drawMe(me, ownMotion);
     // In the same step: a boat on the move is drawn in each, and the camera would never come after her.
-    const hasFollowed = this.follow(hasVessel ? boat.place : null, me, now);
+    const hasFollowed = this.follow(place ?? me, place ? motion : ownMotion, me);
     return isVesselDrawn || isMeDrawn || hasFollowed;
   }
 
-  private drawVessel(place: BoatPlace | null, headingDeg: number | null, now: number): boolean {
-    const { vessel, settings, source, awaDeg, isSwinging } = this.parts;
+  private drawVessel(place: BoatPlace | null, motion: OwnMotion | null, headingDeg: number | null): boolean {
+    const { vessel, settings, source, awaDeg } = this.parts;
     if (!place) {
       if (this.isShown) vessel.clear();
       const wasShown = this.isShown;
@@ -81,32 +89,20 @@ export class BoatStep implements FrameStep {
     }
     this.isShown = true;
     const loa = hullLoaM(settings.params);
-    const { cog, sog } = source.motion.filter.course();
     vessel.setVesselHull({ loa, beam: hullBeamM(loa), fromBow: place.bowOffsetM });
     vessel.fadeVessel(source.pick === null);
-    const isMoving = !isSwinging() && source.motion.filter.motion(false, now) !== null;
-    return vessel.setVessel({
-      ...{ lon: place.lon, lat: place.lat, headingDeg, awaDeg: awaDeg() },
-      cogDeg: isMoving ? cog : null,
-      sogMps: isMoving ? sog : 0,
-    });
+    const { cogDeg = null, sogMps = 0 } = motion ?? {};
+    return vessel.setVessel({ lon: place.lon, lat: place.lat, headingDeg, awaDeg: awaDeg(), cogDeg, sogMps });
   }
 
-  private drawMe(me: LatLon | null, now: number): boolean {
+  private drawMe(me: LatLon | null, motion: OwnMotion | null): boolean {
     const { vessel, isDrawnAlready } = this.parts;
-    return vessel.setPhoneDot(me && !isDrawnAlready(me) ? me : null, me && this.ownMotion(now));
+    return vessel.setPhoneDot(me && !isDrawnAlready(me) ? me : null, motion);
   }
 
-  private follow(place: BoatPlace | null, me: LatLon | null, now: number): boolean {
-    const { follow, source } = this.parts;
-    if (!place) return follow.frame(me, me ? (this.ownMotion(now)?.cogDeg ?? null) : null, me);
-    return follow.frame(place, source.motion.filter.course().cog, me);
-  }
-
-  private ownMotion(now: number): OwnMotion | null {
-    const { ownFilter } = this.parts.positions;
-    const { cog, sog } = ownFilter.course();
-    return cog === null || ownFilter.motion(false, now) === null ? null : { cogDeg: cog, sogMps: sog };
+  private follow(at: LatLon | null, motion: OwnMotion | null, me: LatLon | null): boolean {
+    this.courseUp = motion?.cogDeg ?? this.courseUp;
+    return this.parts.follow.frame(at, this.courseUp, me, motion === null);
   }
 
   private ownNow(now: number): LatLon | null {
@@ -128,6 +124,13 @@ export class BoatStep implements FrameStep {
     const lever = antennaLever(params, headingDeg, freshInstrumentAttitude(instruments, position));
     return { boat: offsetMetres(position, -lever.east, -lever.north), bowOffsetM };
   }
+}
+
+/** Null where its course leads nowhere. */
+function motionOf(filter: BoatSource["motion"]["filter"], way: MadeWay, at: LatLon, now: number): OwnMotion | null {
+  const { cog, sog } = filter.course();
+  const isLying = way.isLying(at, sog, now);
+  return isLying || cog === null || filter.motion(false, now) === null ? null : { cogDeg: cog, sogMps: sog };
 }
 
 /** Degrees true; null without a compass. */

@@ -41,9 +41,10 @@ export interface OverlayHost {
   /**
    * Sets a source's data. While the camera moves it is held until the move ends, unless it fills an empty source.
    * `then` runs once the data has landed, and never when it equals what is shown. With `append`, features are added to
-   * what the source holds, each in the place of one with its id. Without such a source nothing happens.
+   * what the source holds, each in the place of one with its id. Without such a source nothing happens. Answers whether
+   * the chart is drawn anew.
    */
-  put(sourceId: string, data: GeoJSON, then?: () => void, append?: boolean): void;
+  put(sourceId: string, data: GeoJSON, then?: () => void, append?: boolean): boolean;
   /** Where boats and this device are drawn: labels keep clear of them. */
   labelObstacles(): readonly ScreenPoint[];
   /** Where other vessels are. Their own names keep clear of those of the others. */

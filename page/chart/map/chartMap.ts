@@ -115,7 +115,7 @@ export class ChartMap implements ChartHost {
     const { map } = this;
     this.settled = new MoveSettle(map);
     this.visibility = new LayerVisibility(map);
-    this.sources = new OverlaySources(map, this.visibility);
+    this.sources = new OverlaySources(map, this.visibility, this);
     this.add(this.heat);
     this.tapped = this.add(new TappedPin(this));
     if (!options.view) {
@@ -186,8 +186,8 @@ export class ChartMap implements ChartHost {
 
   // Data and visibility ----------------------------------------------------------------------------------------------
 
-  put(sourceId: string, data: GeoJSON, then?: () => void, append = false): void {
-    this.sources.put(sourceId, data, then, append);
+  put(sourceId: string, data: GeoJSON, then?: () => void, append = false): boolean {
+    return this.sources.put(sourceId, data, then, append);
   }
 
   setVis(layerId: string, on: boolean): void {

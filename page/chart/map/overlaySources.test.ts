@@ -9,7 +9,7 @@ import { OverlaySources } from "./overlaySources.ts";
 function made(...ids: string[]) {
   const told: unknown[] = [];
   const shown = new Map(ids.map((id) => [`${id}-lyr`, "visible"]));
-  let isMoving = false;
+  let [isMoving, west] = [false, -180];
   let moveEnd = () => {};
   const source = (id: string) => ({
     type: "geojson",
@@ -33,7 +33,8 @@ function made(...ids: string[]) {
     },
   } as unknown as MapRenderer;
   const visibility = new LayerVisibility(map);
-  const sources = new OverlaySources(map, visibility);
+  const view = { metresPerPx: () => 1, viewBbox: () => [west, -80, 180, 80] as const };
+  const sources = new OverlaySources(map, visibility, view);
   visibility.index((id) => sources.holds(id));
   return {
     sources,
@@ -41,6 +42,9 @@ function made(...ids: string[]) {
     taken: () => told.splice(0),
     move: () => {
       isMoving = true;
+    },
+    look: (from: number) => {
+      west = from;
     },
     rest: () => {
       isMoving = false;
@@ -84,6 +88,19 @@ test("while the camera moves only the newest data is held, but an empty source f
   rest();
   expect(taken()).toEqual([["ops-src", "set", 3]]);
   expect(landed).toEqual(["trail", "third"]);
+});
+
+test("the boat's way grows out of sight, and is there when the camera comes", () => {
+  const { sources, taken, look, rest } = made("vessel-trail-tail-src");
+  const put = (count: number) => sources.put("vessel-trail-tail-src", points(count));
+  look(90);
+  expect([put(1), put(2), put(3)]).toEqual([true, false, false]);
+  taken();
+  look(-180);
+  rest();
+  expect(taken()).toEqual([["vessel-trail-tail-src", "set", 3]]);
+  rest();
+  expect(taken()).toEqual([]);
 });
 
 test("a track that is held lands before the fix that is added to it", () => {

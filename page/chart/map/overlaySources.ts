@@ -2,6 +2,7 @@
 import type { Feature, FeatureCollection, GeoJSON } from "geojson";
 import type { GeoJSONSource, Map as MapRenderer } from "maplibre-gl";
 import type { LayerVisibility } from "./layerVisibility.ts";
+import { DrawnPicture, type SeenView } from "./seenChange.ts";
 
 /** Written often with the same data. Whoever waits for its data to land is not among them: what is dropped never lands. */
 const DEDUPED: ReadonlySet<string> = new Set([
@@ -39,6 +40,19 @@ const LIVE: ReadonlySet<string> = new Set([
   "save-area-src",
 ]);
 
+/** What moves with the boat, in each second of a night at anchor. It is drawn when it would look different. */
+const WITH_BOAT: ReadonlySet<string> = new Set([
+  "vessel-src",
+  "boat-src",
+  "vessel-trail-tail-src",
+  "crew-trail-src",
+  "peer-src",
+  "peer-label-src",
+  "ops-src",
+  "ops-source-src",
+  "ops-source-line-src",
+]);
+
 export const EMPTY: FeatureCollection = { type: "FeatureCollection", features: [] };
 
 function holdsFeatures(data: GeoJSON): boolean {
@@ -53,14 +67,19 @@ interface Held {
 export class OverlaySources {
   private readonly map: MapRenderer;
   private readonly visibility: LayerVisibility;
+  private readonly view: SeenView;
   private readonly asked = new Map<string, string>();
   private readonly held = new Map<string, Held>();
   private readonly shown = new Map<string, GeoJSON>();
+  /** What looks the same as what is shown, from here. */
+  private readonly unseen = new Map<string, Held>();
+  private readonly withBoat = new Map<string, DrawnPicture>();
   /** Sources that are set again once they have loaded. */
   private readonly rewrite = new Map<string, () => void>();
 
-  constructor(map: MapRenderer, visibility: LayerVisibility) {
+  constructor(map: MapRenderer, visibility: LayerVisibility, view: SeenView) {
     this.map = map;
+    this.view = view;
     this.visibility = visibility;
     map.on("moveend", () => this.flushHeld());
   }
@@ -70,52 +89,63 @@ export class OverlaySources {
     return data !== undefined && holdsFeatures(data);
   }
 
-  put(sourceId: string, data: GeoJSON, then?: () => void, append = false): void {
-    if (!this.source(sourceId)) return;
+  /** Answers whether the chart is drawn anew for it, now or once the camera rests. */
+  put(sourceId: string, data: GeoJSON, then?: () => void, append = false): boolean {
+    if (!this.source(sourceId)) return false;
     if (append && data.type === "FeatureCollection") {
       this.append(sourceId, data.features);
       then?.();
-      return;
+      return true;
     }
     if (DEDUPED.has(sourceId)) {
       const text = JSON.stringify(data);
-      if (text === this.asked.get(sourceId)) return;
+      if (text === this.asked.get(sourceId)) return false;
       this.asked.set(sourceId, text);
     }
     const fills = holdsFeatures(data) && !this.visibility.isFilled(sourceId);
     if (this.map.isMoving() && !LIVE.has(sourceId) && !fills) {
       this.held.set(sourceId, { data, then });
-      return;
+      return true;
     }
     this.held.delete(sourceId);
-    this.setSource(sourceId, data);
-    then?.();
+    return this.land(sourceId, { data, then });
+  }
+
+  private land(sourceId: string, told: Held): boolean {
+    const fillsOrEmpties = this.holds(sourceId) !== holdsFeatures(told.data);
+    if (!fillsOrEmpties && this.withBoat.get(sourceId)?.looksAs(this.view, told.data)) {
+      this.unseen.set(sourceId, told);
+      return false;
+    }
+    this.setSource(sourceId, told.data);
+    told.then?.();
+    return true;
   }
 
   /** Sets data now. Layers show before their first features land, and hide after the last ones went. */
   setSource(sourceId: string, data: GeoJSON): void {
     const source = this.source(sourceId);
     if (!source) return;
+    this.unseen.delete(sourceId);
     const isFilled = holdsFeatures(data);
     if (isFilled) this.visibility.setFilled(sourceId, true);
     this.setAgainOnceLoaded(sourceId);
     this.shown.set(sourceId, data);
+    if (WITH_BOAT.has(sourceId)) this.withBoat.set(sourceId, new DrawnPicture(data));
     source.setData(data);
     if (!isFilled) this.visibility.setFilled(sourceId, false);
   }
 
   private flushHeld(): void {
-    const held = [...this.held];
+    // Nearer, or elsewhere, it may look different.
+    const held = new Map([...this.unseen, ...this.held]);
     this.held.clear();
-    for (const [sourceId, { data, then }] of held) {
-      this.setSource(sourceId, data);
-      then?.();
-    }
+    for (const [sourceId, told] of held) this.land(sourceId, told);
   }
 
   private append(sourceId: string, features: readonly Feature[]): void {
     // What is held comes first: the new features belong to it.
-    const held = this.held.get(sourceId);
+    const held = this.held.get(sourceId) ?? this.unseen.get(sourceId);
     this.held.delete(sourceId);
     this.asked.delete(sourceId);
     if (held) {
@@ -132,6 +162,7 @@ export class OverlaySources {
       return;
     }
     this.visibility.setFilled(sourceId, true);
+    this.withBoat.delete(sourceId);
     this.shown.set(sourceId, data);
     this.source(sourceId)?.updateData({ add: [...features] });
   }

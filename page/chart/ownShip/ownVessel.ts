@@ -1,5 +1,4 @@
-// The own vessel on the chart, and this device where it is ashore. What would look the same is not redrawn: a chart that
-// is left alone at anchor must leave the battery to the watch.
+// The own vessel on the chart, and this device where it is ashore.
 import type { FeatureCollection, Position } from "geojson";
 import { DEG, distanceM, type LatLon, localDestination, signedDeg, wrap360 } from "../../../src/geo.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
@@ -7,6 +6,7 @@ import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
 import { project } from "../map/project.ts";
+import { isInSight, isNearSeen, LEAST_SEEN } from "../map/seenChange.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import { CourseLineLayer } from "./courseLineLayer.ts";
 import { type Course, DrawnCourse } from "./drawnCourse.ts";
@@ -45,11 +45,8 @@ const FADED = 0.45;
 const LEAST_PX = 0.25;
 /** The course line shows where she will be in ten minutes. */
 const AHEAD_S = 600;
-const OUTLINE_DEG = 1;
-/** Of a boat that makes no way: she turns with every gust, and her speed is that of her swing. */
-const AT_REST = { turn: 2 * DEG, speedMps: 0.1 } as const;
-/** Beyond the view, as a part of its size: there a whole boat is out of sight. */
-const SIGHT_MARGIN = 0.1;
+/** Of a boat that makes no way, speed is that of her swing. */
+const SWING_MPS = 0.1;
 /** About her outline, for a finger. */
 const REACH_PX = 8;
 
@@ -68,9 +65,8 @@ export class OwnVessel implements ChartGroup {
   private hasAnchorFocus = false;
   private windPlaced = "";
   private track: readonly (readonly Position[])[] = [];
-  private drawn: { readonly vessel: ShownVessel; readonly hull: Hull; readonly zoom: number } | null = null;
-  private phone: { readonly at: LatLon; readonly me: OwnMotion | null; readonly zoom: number } | null = null;
-  private outline: (LatLon & { readonly heading: number; readonly loa: number }) | null = null;
+  private drawn: { readonly vessel: ShownVessel; readonly hull: Hull } | null = null;
+  private phone: ShownVessel | null = null;
 
   addLayers(host: ChartHost): void {
     this.host = host;
@@ -115,16 +111,11 @@ export class OwnVessel implements ChartGroup {
   }
 
   /** Answers whether it was redrawn. */
-  setVessel(told: ShownVessel): boolean {
+  setVessel(vessel: ShownVessel): boolean {
     const { host, hull, drawn } = this;
     if (!host) return false;
-    // The line of her course may cross a view that she is far from, but leads nowhere while she lies there.
-    const isLeading = told.sogMps >= MAKES_WAY_MPS || host.inView(SIGHT_MARGIN)(told.lon, told.lat);
-    const vessel = isLeading ? told : { ...told, cogDeg: null };
-    if (drawn && this.looksAs(host, drawn.vessel, vessel) && drawn.hull === hull && drawn.zoom === host.map.getZoom()) {
-      return false;
-    }
-    this.drawn = { vessel, hull, zoom: host.map.getZoom() };
+    if (drawn && this.looksAs(host, drawn.vessel, vessel) && drawn.hull === hull) return false;
+    this.drawn = { vessel, hull };
     this.drawBoat();
     const { headingDeg, awaDeg } = vessel;
     const marks =
@@ -147,19 +138,20 @@ export class OwnVessel implements ChartGroup {
   }
 
   private looksAs(host: ChartHost, a: ShownVessel, b: ShownVessel): boolean {
+    if (![a, b].some((vessel) => isInSight(host, reachOf(host, vessel)))) return true;
     const pixelM = host.metresPerPx(b.lat);
     const { width, height } = mapSize(host.map);
     const { loa, fromBow } = this.hull;
     const endPx = Math.max(fromBow, loa - fromBow) / pixelM;
-    const isInView = host.inView(SIGHT_MARGIN);
-    if (![a, b].some(({ lon, lat, cogDeg }) => cogDeg !== null || isInView(lon, lat))) return true;
-    const least = a.sogMps < MAKES_WAY_MPS && b.sogMps < MAKES_WAY_MPS ? AT_REST : { turn: 0, speedMps: 0 };
+    const isAtRest = a.sogMps < MAKES_WAY_MPS && b.sogMps < MAKES_WAY_MPS;
+    const keeps = (was: number | null, is: number | null, farPx: number) =>
+      turned(was, is) < Math.max(isAtRest ? LEAST_SEEN.turnDeg * DEG : 0, LEAST_PX / farPx);
     return (
-      distanceM(a, b) < pixelM &&
-      turned(a.cogDeg, b.cogDeg) < Math.max(least.turn, LEAST_PX / Math.hypot(width, height)) &&
-      turned(a.headingDeg, b.headingDeg) < Math.max(least.turn, LEAST_PX / endPx) &&
-      turned(a.awaDeg, b.awaDeg) < Math.max(least.turn, LEAST_PX / WIND_MARK_REACH_PX) &&
-      Math.abs(a.sogMps - b.sogMps) < Math.max(least.speedMps, pixelM / AHEAD_S)
+      isNearSeen(host, a, b) &&
+      keeps(a.cogDeg, b.cogDeg, Math.hypot(width, height)) &&
+      keeps(a.headingDeg, b.headingDeg, endPx) &&
+      keeps(a.awaDeg, b.awaDeg, WIND_MARK_REACH_PX) &&
+      Math.abs(a.sogMps - b.sogMps) < Math.max(isAtRest ? SWING_MPS : 0, pixelM / AHEAD_S)
     );
   }
 
@@ -172,31 +164,15 @@ export class OwnVessel implements ChartGroup {
 
   /** Where this device is, while that is not the boat. Answers whether it was redrawn. */
   setPhoneDot(at: LatLon | null, me: OwnMotion | null = null): boolean {
-    const { host, phone } = this;
+    const { host, phone: before } = this;
     if (!host) return false;
-    const zoom = host.map.getZoom();
-    if (at === null ? phone === null : phone && phone.zoom === zoom && this.phoneLooksAs(host, phone, at, me)) {
-      return false;
-    }
-    this.phone = at && { at, me, zoom };
-    this.dot.setPhone(at);
-    this.phoneCourse.set(at && me && { lon: at.lon, lat: at.lat, ...me });
+    const { cogDeg = null, sogMps = 0 } = me ?? {};
+    const phone = at && { lon: at.lon, lat: at.lat, cogDeg, sogMps, headingDeg: null, awaDeg: null };
+    if (phone && before ? this.looksAs(host, before, phone) : phone === before) return false;
+    this.phone = phone;
+    this.dot.setPhone(phone);
+    this.phoneCourse.set(phone);
     return true;
-  }
-
-  private phoneLooksAs(
-    host: ChartHost,
-    drawn: { readonly at: LatLon; readonly me: OwnMotion | null },
-    at: LatLon,
-    me: OwnMotion | null,
-  ): boolean {
-    const pixelM = host.metresPerPx(at.lat);
-    const { width, height } = mapSize(host.map);
-    return (
-      distanceM(drawn.at, at) < pixelM &&
-      turned(drawn.me?.cogDeg ?? null, me?.cogDeg ?? null) < LEAST_PX / Math.hypot(width, height) &&
-      Math.abs((drawn.me?.sogMps ?? 0) - (me?.sogMps ?? 0)) * AHEAD_S < pixelM
-    );
   }
 
   /** An old position still says where she was. */
@@ -215,17 +191,8 @@ export class OwnVessel implements ChartGroup {
 
   /** The simulated boat: she is drawn to size, her position at the stern. */
   setBoatOutline({ lon, lat }: LatLon, heading: number, loa: number): boolean {
-    const { host, outline } = this;
-    if (!host) return false;
-    const isSame =
-      outline?.loa === loa &&
-      distanceM(outline, { lon, lat }) < host.metresPerPx(lat) &&
-      turned(outline.heading, heading) < OUTLINE_DEG * DEG;
-    if (isSame) return false;
-    this.outline = { lon, lat, heading, loa };
     const middle = localDestination(lat, lon, loa / 2, heading);
-    host.put(BOAT, polygonFeature(hullCorners(middle, heading, loa)));
-    return true;
+    return this.host?.put(BOAT, polygonFeature(hullCorners(middle, heading, loa))) ?? false;
   }
 
   /** The way that she came, in stretches, and what was added to it since. What is the same object is not drawn anew. */
@@ -239,7 +206,6 @@ export class OwnVessel implements ChartGroup {
     const { host } = this;
     if (!host) return;
     this.drawn = null;
-    this.outline = null;
     this.track = [];
     this.drawBoat();
     this.course.set(null);
@@ -250,14 +216,14 @@ export class OwnVessel implements ChartGroup {
   /** Where she and this device are on the screen. */
   obstacles(): readonly ScreenPoint[] {
     const { drawn, phone, host } = this;
-    return [drawn?.vessel, phone?.at].flatMap((at) => (at && host ? [project(host.map, at.lon, at.lat)] : []));
+    return [drawn?.vessel, phone].flatMap((at) => (at && host ? [project(host.map, at.lon, at.lat)] : []));
   }
 
   /** Of who makes way: at anchor her course turns with every gust. */
   courseLines(): readonly (readonly [ScreenPoint, ScreenPoint])[] {
     const courses = [
       { line: this.course.line, sogMps: this.hasAnchorFocus ? 0 : (this.drawn?.vessel.sogMps ?? 0) },
-      { line: this.phoneCourse.line, sogMps: this.phone?.me?.sogMps ?? 0 },
+      { line: this.phoneCourse.line, sogMps: this.phone?.sogMps ?? 0 },
     ];
     return courses.flatMap(({ line, sogMps }) => {
       const [way] = sogMps < MAKES_WAY_MPS ? [] : line.projected();
@@ -283,6 +249,19 @@ export class OwnVessel implements ChartGroup {
     const phoneLine = this.phoneCourse.line.screenState().line;
     return { line, ticks, phoneLine, boatCenter, ownDot, phoneDot, msPerRender: lineMs + dotMs };
   }
+}
+
+/** From the boat as far as the line of her course may reach into the view. */
+function reachOf(host: ChartHost, { lon, lat, cogDeg }: ShownVessel): readonly Position[] {
+  if (cogDeg === null) return [[lon, lat]];
+  const [west, south, east, north] = host.viewBbox();
+  const middle = { lat: (south + north) / 2, lon: (west + east) / 2 };
+  const acrossM = distanceM({ lat: south, lon: west }, middle);
+  const end = localDestination(lat, lon, distanceM({ lat, lon }, middle) + acrossM, cogDeg);
+  return [
+    [lon, lat],
+    [end.lon, end.lat],
+  ];
 }
 
 const pointOf = ([x, y]: readonly [x: number, y: number]): ScreenPoint => ({ x, y });

@@ -105,7 +105,7 @@ export class CrewMarks implements ChartGroup {
     const { map } = host;
     const { width, height } = mapSize(map);
     const view = peers.length === 0 ? null : [map.getZoom(), map.getBearing(), width, height];
-    // A device that moved by less than a pixel stands where it stood.
+    // Names are laid out anew when a device has moved by a pixel.
     const places = peers.map(({ lon, lat, ...rest }) => {
       const { x, y } = project(map, lon, lat);
       return [Math.round(x), Math.round(y), rest];
@@ -113,9 +113,10 @@ export class CrewMarks implements ChartGroup {
     const drawnFor = JSON.stringify([view, places]);
     if (drawnFor === this.drawnFor) return false;
     this.drawnFor = drawnFor;
-    host.put(PEERS, { type: "FeatureCollection", features: peers.flatMap(peerFeatures) });
-    host.put(LABELS, { type: "FeatureCollection", features: this.peerLabelFeatures(peers) });
-    return true;
+    return [
+      host.put(PEERS, { type: "FeatureCollection", features: peers.flatMap(peerFeatures) }),
+      host.put(LABELS, { type: "FeatureCollection", features: this.peerLabelFeatures(peers) }),
+    ].includes(true);
   }
 
   private peerLabelFeatures(peers: readonly PeerMark[]): Feature[] {

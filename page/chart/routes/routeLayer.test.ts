@@ -18,10 +18,18 @@ test("a tap where several lines lie means the edited plan's own way, and an alte
   expect(hit()).toBeUndefined();
 });
 
+const VIEW = [-30.1, 46.8, -29.9, 46.9];
+
 test("while the boat swings at anchor, the course to the followed plan's next waypoint is drawn only where it moves by a pixel", () => {
   let drawn = 0;
   const layer = new RouteLayer();
-  const host = { map: { on: () => {} }, addSource: () => {}, addLayer: () => {}, metresPerPx: () => 2 };
+  const host = {
+    map: { on: () => {} },
+    addSource: () => {},
+    addLayer: () => {},
+    metresPerPx: () => 2,
+    viewBbox: () => VIEW,
+  };
   layer.addLayers({ ...host, put: () => (drawn += 1) } as unknown as ChartHost);
   const route = {
     id: "p",

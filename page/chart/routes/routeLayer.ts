@@ -1,7 +1,7 @@
 // The plans on the chart: it draws what it is given, and tells which waypoint or leg lies under a finger.
 import type { Feature } from "geojson";
 import type { MapGeoJSONFeature } from "maplibre-gl";
-import { distanceM, type LatLon } from "../../../src/geo.ts";
+import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
@@ -9,7 +9,9 @@ import type { RouteView } from "../../model/routes/routeView.ts";
 import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
+import { lineFeature } from "../map/features.ts";
 import { project } from "../map/project.ts";
+import { looksSame } from "../map/seenChange.ts";
 import { courseFeatures, routeFeatures } from "./routeFeatures.ts";
 import { routeImage } from "./routeImages.ts";
 import { LEG_HITS, ROUTE_LAYERS, ROUTE_LINES, ROUTE_POINTS, routeColours, WAYPOINTS } from "./routeLayers.ts";
@@ -148,8 +150,7 @@ export class RouteLayer implements ChartGroup {
   private seenCourse(told: RouteView["course"]): RouteView["course"] {
     const { host, course: drawn } = this;
     if (!host || !told || !drawn) return told;
-    const pixelM = host.metresPerPx(told[0].lat);
-    return distanceM(told[0], drawn[0]) < pixelM && distanceM(told[1], drawn[1]) < pixelM ? drawn : told;
+    return looksSame(host, lineFeature(drawn), lineFeature(told)) ? drawn : told;
   }
 
   private featuresOf(view: RouteView): readonly Feature[] {

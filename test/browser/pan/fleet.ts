@@ -27,7 +27,7 @@ const fleet = Array.from({ length: COUNT }, (_, i): SharedBoat => {
 const put = chart.put.bind(chart);
 let isFleet = true;
 chart.put = (sourceId, ...rest) => {
-  if (isFleet || !sourceId.startsWith("social-")) put(sourceId, ...rest);
+  return (isFleet || !sourceId.startsWith("social-")) && put(sourceId, ...rest);
 };
 chart.add(new SocialBoats()).setSocialBoats(fleet);
 isFleet = false;
