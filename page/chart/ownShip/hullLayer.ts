@@ -4,6 +4,7 @@ import type { IconPart } from "../callout/symbolIcon.ts";
 import type { ColourParts } from "../gpu/glColour.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { project } from "../map/project.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 import { channelsOf, GlOverlayLayer, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 import { hullOutline, hullShape, type OutlinePoint, outlineDistance, type PlacedBoat } from "./hullOutline.ts";
 
@@ -68,13 +69,25 @@ void main() {
   }
 
   setBoats(boats: readonly HullBoat[]): void {
+    const wasSeen = this.isSeen();
     this.boats = boats.map((boat) => ({
       ...boat,
       colours: boat.palette ? { core: channelsOf(boat.palette.core), casing: channelsOf(boat.palette.casing) } : null,
       shape: [],
     }));
     this.shapedFor = "";
-    this.map?.triggerRepaint();
+    if (wasSeen || this.isSeen()) this.map?.triggerRepaint();
+  }
+
+  /** Boats that sail anywhere else leave the chart alone. */
+  private isSeen(): boolean {
+    const { map } = this;
+    if (!map) return false;
+    const { width, height } = mapSize(map);
+    return this.boats.some(({ boat }) => {
+      const { x, y } = project(map, boat.lon, boat.lat);
+      return Math.abs(x - width / 2) <= width && Math.abs(y - height / 2) <= height;
+    });
   }
 
   get shown(): PlacedBoat | null {
