@@ -1,5 +1,6 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
+import { DAY_MS } from "../../src/track/historyDay.ts";
 import {
   chunkDigest,
   type HistoryChunk,
@@ -115,6 +116,35 @@ test("a day that another context did not change stays the same object: nobody lo
   await b.store.compact();
   await vi.waitFor(async () => expect((await a.store.days(0))[1]).not.toBe(later));
   expect((await a.store.days(0))[0]).toBe(before);
+});
+
+test("a start reads no chunks to know what there is, and a fold only those of a new day", async () => {
+  const [before, after] = madeStores(2);
+  if (!after) throw new Error("one context");
+  await before.store.append(ref("x"), [fix(1), fix(200 * SLOT)]);
+  await before.store.digests();
+  const reads = (["getAll", "openCursor", "openKeyCursor"] as const).map((way) =>
+    vi.spyOn(IDBObjectStore.prototype, way),
+  );
+  const ranges = () =>
+    reads.flatMap(({ mock }) =>
+      mock.calls.flatMap(([range], i) => ((mock.contexts[i] as IDBObjectStore).name === "chunks" ? [range] : [])),
+    );
+  expect(await after.store.digests()).toHaveLength(2);
+  expect(ranges()).toEqual([]);
+  await after.store.append(ref("x"), [fix(3), fix(400 * SLOT)]);
+  expect(await after.store.digests()).toHaveLength(3);
+  const dayOf = (t: number) => Math.floor((START + t) / DAY_MS) * DAY_MS;
+  expect(ranges()).toMatchObject([{ lower: ["device:x", dayOf(400 * SLOT)] }]);
+});
+
+test("new positions are kept deflated: a vessel's id stands in each", async () => {
+  const [{ store }] = madeStores();
+  const vesselId = "3f0c1d52-7f0e-4a4b-9d51-0a6f0c2b7e11";
+  const fixes = Array.from({ length: 300 }, (_, i) => fix(1000 * i, { vesselId, lat: 46.8 + i / 1e5 }));
+  await store.append(ref("x"), fixes);
+  const chunk = await store.stored("device:x", START);
+  expect(chunk?.bytes.length).toBeLessThan(writeTrackFixChunk(START, mergeFixes([], fixes)).length / 3);
 });
 
 test("what an older build kept, without an index and unpacked, is known and read like the rest", async () => {

@@ -37,6 +37,13 @@ test("positions as a device gives them are kept once for each time, over chunk b
   expect(timesOf(fixes)).toEqual([599_999, 600_000]);
 });
 
+test("new positions are kept deflated", async () => {
+  const { open, store } = madeStore();
+  await store.putFixes(Array.from({ length: 300 }, (_, i) => fixAt(START + 1000 * i)));
+  const { bytes, rawBytes = 0 } = (await (await open()).get("fixChunks", START)) ?? {};
+  expect(bytes?.length).toBeLessThan(rawBytes / 2);
+});
+
 test("a chunk of a newer build is put aside, not written over, and read again when it can be", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const { open, store } = madeStore();

@@ -78,5 +78,5 @@ export function madeBlockDevice(origin: string, open: { close(): void }[]) {
     open.push(client);
     return client;
   };
-  return { disk, meta, startHost, join };
+  return { workerName, disk, meta, startHost, join };
 }

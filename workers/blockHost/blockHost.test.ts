@@ -22,6 +22,7 @@ import {
   readTile,
 } from "../../storage/blocks/blockReads.ts";
 import { boatTiles } from "../../storage/blocks/keepSets.ts";
+import { inTransaction } from "../../storage/database.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { BlockHost } from "./blockHost.ts";
 import { isIndexBlock, openBlockStore } from "./blockStore.ts";
@@ -176,6 +177,20 @@ test("a saved area is fetched whole, outlives a restart without a network, and g
   host.hear({ t: "forget" });
   await vi.waitFor(() => expect(blocks()).toEqual([]));
   expect(store.pins).toEqual([]);
+});
+
+test("a position that finds the device full has its room from charts that can be fetched again", async () => {
+  const { startHost, join, workerName } = madeDevice();
+  const { store } = await startHost();
+  await readTile(SURVEY, "view", undefined, join());
+  expect(store.stats.loose).toBeGreaterThan(0);
+  vi.stubGlobal("name", workerName);
+  const error = new DOMException("no room", "QuotaExceededError");
+  const transaction = { durability: "strict", done: Promise.reject(error), error, abort() {} } as const;
+  await expect(inTransaction(transaction, async () => {})).rejects.toBe(error);
+  vi.unstubAllGlobals();
+  await vi.waitFor(() => expect(store.stats.loose).toBe(0));
+  expect(store.ids.length).toBeGreaterThan(0);
 });
 
 test("a dead network fails at once, and readers hear when it is back", async () => {
