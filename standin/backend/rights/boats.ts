@@ -113,9 +113,9 @@ export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
     { hash, me },
   ) !== undefined;
 
-/** Since when the caller is shown where the boat is: as crew, by any friend aboard or by any flotilla. */
-export const SHARED_SINCE = `(CASE WHEN ${BOATS_CREWED} THEN (SELECT min(from_at) FROM crew_stays
-  WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL) ELSE max(friends_at, (SELECT min(since) FROM (
+/** Since when the caller is shown where the boat is, at most since she was sold: as crew, by any friend aboard or by any flotilla. */
+export const SHARED_SINCE = `(CASE WHEN ${BOATS_CREWED} THEN max(sold_at, (SELECT min(from_at) FROM crew_stays
+  WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL)) ELSE max(friends_at, (SELECT min(since) FROM (
   SELECT max(friendships.since, seats.since) AS since FROM seats JOIN friendships
     ON requester_id = :me AND addressee_id = seats.account WHERE seats.vessel = boats.vessel AND status = 'accepted'
   UNION ALL SELECT max(friendships.since, seats.since) FROM seats JOIN friendships

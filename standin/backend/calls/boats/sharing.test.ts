@@ -5,7 +5,7 @@ import { type MadePerson, madeBackend, madePerson } from "../../../../test/made/
 const [OLD, NEW] = ["1".repeat(64), "2".repeat(64)];
 
 async function madeCrew() {
-  const { backend, ann, ben } = await madeBackend();
+  const { backend, ann, ben, nobody } = await madeBackend();
   const [cara, dan] = [await madePerson(backend, "Cara"), await madePerson(backend, "Dan")];
   const claim = (who: MadePerson, p_proof: string, p_captain = false) => {
     const p_device = who.id.replaceAll("-", "").slice(0, 12);
@@ -17,7 +17,7 @@ async function madeCrew() {
   };
   const settle = (who: MadePerson) =>
     who.rpc("set_boat_settings", { p_vessel: "v1", p_base: null, p_values: { draftM: 2 } });
-  return { ann, ben, cara, dan, claim, sell, settle };
+  return { ann, ben, cara, dan, nobody, claim, sell, settle };
 }
 
 it("lets her owner alone sell a boat, and whoever is aboard one that has none", async () => {
@@ -61,6 +61,32 @@ it("gives a boat to somebody who uses her only after choosing so", async () => {
   ]);
   expect((await dan.rpc("my_seats")).body).toEqual([]);
   expect((await dan.rpc("boat_sharing", { p_vessel: "v1" })).body).toMatchObject({ share: "crew", by: [] });
+});
+
+it("shows nobody where a boat was before she was sold, though her buyer was aboard then", async () => {
+  const { ann, dan, nobody, claim, sell } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(dan, OLD);
+  const sail = (who: MadePerson, lon: number) => {
+    const p_device = who.id.replaceAll("-", "").slice(0, 12);
+    const fix = {
+      tier: 2,
+      lon,
+      lat: 46.8,
+      heading: null,
+      speed: 0,
+      fixed_at: new Date().toISOString(),
+      takeover: true,
+    };
+    return who.rpc("boat_live_save", { p_vessel: "v1", p_device, p_publish: fix, p_meta: null });
+  };
+  await sail(ann, -30.001);
+  expect(await sell(ann)).toBe("sold");
+  const { token } = (await dan.rpc("live_share_create", { p_vessel: "v1", p_start: 0, p_from: "all", p_since: null }))
+    .body;
+  await sail(dan, -30.002);
+  const { body } = await nobody.rpc("live_view", { p_token: token, p_request: { mode: "overview" } });
+  expect([JSON.stringify(body).includes("-30.001"), body.fix]).toMatchObject([false, { lon: -30.002 }]);
 });
 
 it("leaves photos of a boat theirs who added them, and lets who looks after her take them away", async () => {
