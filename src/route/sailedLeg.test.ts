@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { type LatLon, offsetMetres } from "../geo.ts";
 import { activePath } from "./activePath.ts";
 import { linearGraph } from "./planEdits.ts";
-import { legEnd, legTo, type SailedLeg, sailedLeg, type WayMade, wayMade } from "./sailedLeg.ts";
+import { legEnd, legTo, type SailedLeg, type SeenBoat, sailedLeg, type WayMade, wayMade } from "./sailedLeg.ts";
 
 const HOME = { lat: 46.83, lon: -30 };
 /** Metres east and north of home. */
@@ -30,30 +30,45 @@ interface Trip {
   readonly before?: readonly Spot[];
   /** The page opens anew after so many positions, again and again. */
   readonly reloadAfter?: number;
+  /** The phone sleeps on these pieces of the way. */
+  readonly asleep?: readonly number[];
 }
 
-/** A position every 25 m that is some metres off. */
-function* positionsOn(spots: readonly Spot[]): Generator<LatLon> {
-  let count = 0;
+let count = 0;
+
+/** A position every 25 m that is some metres off, in ten seconds each. */
+function* positionsOn(spots: readonly Spot[], asleep: readonly number[] = []): Generator<SeenBoat> {
   for (const [i, [east, north]] of spots.entries()) {
     const [fromEast, fromNorth] = spots[i - 1] ?? [east, north];
     const steps = Math.max(1, Math.ceil(Math.hypot(east - fromEast, north - fromNorth) / 25));
     for (let step = 1; step <= steps; step++) {
-      const [part, off] = [step / steps, (count++ * 7) % 11];
-      yield at([fromEast + (east - fromEast) * part + off - 5, fromNorth + (north - fromNorth) * part + 5 - off]);
+      count += 1;
+      if (asleep.includes(i)) continue;
+      const [part, off] = [step / steps, (count * 7) % 11];
+      const spot = at([
+        fromEast + (east - fromEast) * part + off - 5,
+        fromNorth + (north - fromNorth) * part + 5 - off,
+      ]);
+      yield { ...spot, time: count * 10_000 };
     }
   }
 }
 
 /** The waypoints that are steered for, one after the other. */
-function steeredFor({ way, sailed, before = [], reloadAfter = Number.POSITIVE_INFINITY }: Trip): readonly number[] {
+function steeredFor({
+  way,
+  sailed,
+  before = [],
+  reloadAfter = Number.POSITIVE_INFINITY,
+  asleep,
+}: Trip): readonly number[] {
   const ends: number[] = [];
   let leg: SailedLeg | null = null;
   let made: WayMade | null = null;
   for (const position of positionsOn(before)) made = wayMade(made, position);
-  let count = 0;
-  for (const position of positionsOn(sailed)) {
-    if (++count % reloadAfter === 0) made = null;
+  let heard = 0;
+  for (const position of positionsOn(sailed, asleep)) {
+    if (++heard % reloadAfter === 0) made = null;
     made = wayMade(made, position);
     leg = sailedLeg(way, position, made.from, leg);
     const end = leg ? legEnd(way, leg) : 0;
@@ -73,6 +88,16 @@ const tacking = (from: number, to: number): readonly Spot[] => {
 const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
   ["out and home the same way", { way: OUT_AND_HOME, sailed: [[-100, 20], BAY, [-100, -20]] }, [1, 2]],
   ["beating out", { way: OUT_AND_HOME, sailed: [BERTH, ...tacking(-500, -8200)] }, [1]],
+  [
+    "a phone that sleeps from the berth until half way home",
+    { way: OUT_AND_HOME, sailed: [BERTH, [-400, 0], BAY, HALF_WAY, [-100, 0]], asleep: [2, 3] },
+    [1, 2],
+  ],
+  [
+    "one that sleeps for ten minutes on the way out, and she turns into the wind as it wakes",
+    { way: OUT_AND_HOME, sailed: [BERTH, [-1500, 0], [-3000, 0], [-2800, 0], [-8000, 0]], asleep: [2] },
+    [1],
+  ],
   ["anchored a little before the waypoint", { way: OUT_AND_HOME, sailed: [BERTH, [-8700, 150], [-8000, 0]] }, [1, 2]],
   [
     "back for 600 m, then on",
@@ -161,9 +186,9 @@ it.each(TRIPS)("%s", (_, trip, ends) => {
 it("sent back to a waypoint that she came past, she is led there until she has been there", () => {
   const here = at([-5800, 1700]);
   const back = legTo(ROUND, 1);
-  const still = sailedLeg(ROUND, at([-5900, 1650]), here, back);
+  const still = sailedLeg(ROUND, { ...at([-5900, 1650]), time: 0 }, here, back);
   expect(still).toMatchObject({ from: "0", to: "1" });
-  expect(sailedLeg(ROUND, at([-5950, 1950]), here, still)).toMatchObject({ from: "1", to: "2" });
+  expect(sailedLeg(ROUND, { ...at([-5950, 1950]), time: 60_000 }, here, still)).toMatchObject({ from: "1", to: "2" });
 });
 
 it("a waypoint that comes in or goes leaves her on her way home", () => {

@@ -1,6 +1,7 @@
 // Which leg of a followed route the boat is on. Out and home lead the same way: no place and no course tells them apart, so
 // the legs are sailed in their order.
 import { distanceM, type LatLon } from "../geo.ts";
+import { clamp } from "../numbers.ts";
 import { type ActivePath, lengthOf } from "./activePath.ts";
 import { ARRIVAL_RADIUS_M, type LegProjection, projectOnLeg } from "./routeProgress.ts";
 
@@ -10,6 +11,16 @@ const NEAR_M = 500;
 const WAY_M = 750;
 /** Wider than most swing at anchor. */
 const SWING_M = 100;
+/** Farther than a position is off. */
+const LEAST_WAY_M = 40;
+/** Nobody saw her for longer: where she came from before tells nothing of where she is going. */
+const UNSEEN_MS = 120_000;
+const FASTEST_MPS = 10;
+
+export interface SeenBoat extends LatLon {
+  /** Wall ms. */
+  readonly time: number;
+}
 
 export interface SailedLeg {
   /** Ids of its ends. */
@@ -17,19 +28,25 @@ export interface SailedLeg {
   readonly to: string;
   /** She has been near its end, though not there. */
   readonly isNear?: boolean;
-  /** She began to follow where others lie as near, and this is a guess: so much way along another tells that it is that. */
+  /** This is a guess, and others lie as near: so much way along another tells that it is that. */
   readonly doubtM?: number;
+  /** The waypoint that she had left for certain before anybody had to guess. */
+  readonly left?: string;
+  /** When she was last on it. */
+  readonly seen?: SeenBoat;
 }
 
 /** Where she came from, as far as it tells where she is going. */
 export interface WayMade {
   readonly from: LatLon;
   readonly since: LatLon;
+  readonly time: number;
 }
 
-export function wayMade(before: WayMade | null, position: LatLon): WayMade {
-  if (!before) return { from: position, since: position };
-  return distanceM(before.since, position) < WAY_M ? before : { from: before.since, since: position };
+export function wayMade(before: WayMade | null, boat: SeenBoat): WayMade {
+  const { time } = boat;
+  if (!before || time - before.time > UNSEEN_MS) return { from: boat, since: boat, time };
+  return distanceM(before.since, boat) < WAY_M ? { ...before, time } : { from: before.since, since: boat, time };
 }
 
 /** The active point at the leg's end; 0 where the way no longer has it. */
@@ -51,12 +68,13 @@ export function legTo(active: ActivePath, end: number): SailedLeg | null {
 /** Never an earlier leg than before, unless that was a guess. Null for a way without legs. */
 export function sailedLeg(
   active: ActivePath,
-  position: LatLon,
+  position: SeenBoat,
   cameFrom: LatLon,
-  before: SailedLeg | null,
+  known: SailedLeg | null,
 ): SailedLeg | null {
   const last = active.points.length - 1;
-  const kept = before ? legEnd(active, before) : 0;
+  const kept = known ? legEnd(active, known) : 0;
+  const before = known && doubted(active, kept, known, position);
   const way = { active, position, cameFrom };
   const found: Found =
     kept > 0 && before?.doubtM === undefined ? { end: leftAside(way, kept) } : begun(way, kept, before);
@@ -69,7 +87,25 @@ export function sailedLeg(
   }
   const leg = legTo(active, end);
   const isNear = wasNear || isNearing(way, end);
-  return leg && { ...leg, ...(isNear && { isNear }), ...(doubtM !== undefined && { doubtM }) };
+  const left = doubtM === undefined ? undefined : before?.left;
+  return (
+    leg && {
+      ...{ ...leg, seen: position },
+      ...(isNear && { isNear }),
+      ...(doubtM !== undefined && { doubtM }),
+      ...(left !== undefined && { left }),
+    }
+  );
+}
+
+/** A phone sleeps on the way: she may have been at the waypoint and come back while nobody looked. */
+function doubted(active: ActivePath, end: number, leg: SailedLeg, position: SeenBoat): SailedLeg {
+  const stop = active.points[end];
+  const { seen, doubtM, left = doubtM === undefined ? leg.from : undefined } = leg;
+  if (!stop || !seen || end === active.points.length - 1) return leg;
+  const reachM = (FASTEST_MPS * (position.time - seen.time)) / 1000;
+  if (distanceM(seen, stop) + distanceM(stop, position) > reachM) return leg;
+  return { ...leg, doubtM: LEAST_WAY_M, ...(left !== undefined && { left }) };
 }
 
 interface Found {
@@ -87,28 +123,32 @@ const awayM = ({ active, position }: Way, end: number): number =>
   projectOnLeg(active, end, position)?.distanceM ?? Number.POSITIVE_INFINITY;
 
 /** She came along this leg, and not against it or across. */
-function isAlong({ active, position, cameFrom }: Way, end: number): boolean {
+function isAlong({ active, position, cameFrom }: Way, end: number, leastM = SWING_M): boolean {
   const [was, is] = [cameFrom, position].map((place) => alongM(projectOnLeg(active, end, place)));
   const movedM = distanceM(cameFrom, position);
-  return movedM >= SWING_M && (is ?? 0) - (was ?? 0) >= movedM / 2;
+  return movedM >= leastM && (is ?? 0) - (was ?? 0) >= movedM / 2;
 }
 
 /** Near its first waypoint she begins there, wherever else it leads past. `kept`: what was guessed, or 0. */
 function begun(way: Way, kept: number, before: SailedLeg | null): Found {
   const { active, position, cameFrom } = way;
-  const { doubtM = SWING_M } = before ?? {};
-  if (kept > 0 && distanceM(cameFrom, position) < doubtM) return { end: kept, doubtM };
-  if (kept > 0 && isAlong(way, kept)) return { end: kept, doubtM: WAY_M };
+  const { doubtM = LEAST_WAY_M } = before ?? {};
+  const madeM = distanceM(cameFrom, position);
+  if (kept > 0 && madeM < doubtM) return { end: kept, doubtM };
+  // Whoever turns back comes as far the other way before it counts.
+  const surerM = LEAST_WAY_M * 2 ** Math.floor(Math.log2(clamp(madeM, LEAST_WAY_M, WAY_M) / LEAST_WAY_M));
+  if (kept > 0 && isAlong(way, kept, doubtM)) return { end: kept, doubtM: Math.max(doubtM, surerM) };
   const [first] = active.points;
   if (kept === 0 && first && distanceM(position, first) <= NEAR_M) return { end: 1 };
-  const away = active.legs.map((_, i) => awayM(way, i + 1));
+  const left = active.points.findIndex(({ id }) => id === before?.left);
+  const away = active.legs.map((_, i) => (i < left ? Number.POSITIVE_INFINITY : awayM(way, i + 1)));
   const leastM = Math.min(...away);
   const within = (metres: number) => away.flatMap((legM, i) => (legM <= leastM + metres ? [i + 1] : []));
   const near = within(NEAR_M);
-  const sailed = near.find((end) => isAlong(way, end));
+  const sailed = near.find((end) => isAlong(way, end, doubtM));
   const end = sailed ?? near.find((leg) => leg === kept) ?? within(ARRIVAL_RADIUS_M)[0] ?? 1;
   if (near.length === 1 && leastM <= NEAR_M) return { end };
-  return { end, doubtM: sailed === undefined ? doubtM : WAY_M };
+  return { end, doubtM: sailed === undefined ? doubtM : surerM };
 }
 
 /** Who turned before the waypoint or passed it far off is on a later leg once that is where she sails, well off this one. */

@@ -1,6 +1,6 @@
 // The leg of the followed plan that the boat is on, kept on this device: on the way home the way out lies as near.
-import { isRecord, parseJson } from "../../../src/json.ts";
-import { isPositiveNumber } from "../../../src/numbers.ts";
+import { isRecord, parseJson, recordOf } from "../../../src/json.ts";
+import { isFiniteNumber, isPositiveNumber } from "../../../src/numbers.ts";
 import type { SailedLeg } from "../../../src/route/sailedLeg.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 
@@ -12,9 +12,12 @@ export interface Followed {
   readonly since: number | null;
 }
 
+/** The device's storage is not written to with each position. */
+const SEEN_EVERY_MS = 300_000;
+
 export class KeptLeg {
   private readonly texts: DeviceTexts;
-  private text: string | null = null;
+  private stored: (SailedLeg & Followed) | null | undefined;
   private leg: (SailedLeg & Followed) | null = null;
 
   constructor(texts: DeviceTexts) {
@@ -22,25 +25,33 @@ export class KeptLeg {
   }
 
   of({ planId, since }: Followed): SailedLeg | null {
-    if (this.text === null) {
-      this.text = this.texts.getItem(LEG_KEY) ?? "";
-      this.leg = legOf(parseJson(this.text));
-    }
+    if (this.stored === undefined) this.leg = this.stored = legOf(parseJson(this.texts.getItem(LEG_KEY) ?? ""));
     return this.leg?.planId === planId && this.leg.since === since ? this.leg : null;
   }
 
-  keep({ planId, since }: Followed, { from, to, isNear, doubtM }: SailedLeg): void {
-    this.leg = { planId, since, from, to, ...(isNear && { isNear }), ...(doubtM !== undefined && { doubtM }) };
-    const text = JSON.stringify(this.leg);
-    if (text !== this.text) this.texts.setItem(LEG_KEY, text);
-    this.text = text;
+  keep({ planId, since }: Followed, leg: SailedLeg): void {
+    this.leg = { ...leg, planId, since };
+    const before = this.stored;
+    const isSame = LASTING.every((field) => before?.[field] === this.leg?.[field]);
+    if (isSame && (leg.seen?.time ?? 0) - (before?.seen?.time ?? 0) < SEEN_EVERY_MS) return;
+    this.stored = this.leg;
+    this.texts.setItem(LEG_KEY, JSON.stringify(this.leg));
   }
 }
 
+const LASTING = ["planId", "since", "from", "to", "isNear", "doubtM", "left"] as const;
+
 function legOf(kept: unknown): (SailedLeg & Followed) | null {
   if (!isRecord(kept)) return null;
-  const { planId, since, from, to, isNear, doubtM } = kept;
+  const { planId, since, from, to, isNear, doubtM, left } = kept;
   if (typeof planId !== "string" || typeof since !== "number") return null;
   if (typeof from !== "string" || typeof to !== "string") return null;
-  return { planId, since, from, to, isNear: isNear === true, ...(isPositiveNumber(doubtM) && { doubtM }) };
+  const { lat, lon, time } = recordOf(kept.seen);
+  return {
+    ...{ planId, since, from, to },
+    ...(isNear === true && { isNear }),
+    ...(isPositiveNumber(doubtM) && { doubtM }),
+    ...(typeof left === "string" && { left }),
+    ...(isFiniteNumber(lat) && isFiniteNumber(lon) && isFiniteNumber(time) && { seen: { lat, lon, time } }),
+  };
 }

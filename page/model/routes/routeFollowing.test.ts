@@ -116,6 +116,10 @@ test("on the way home she is led home, also by a page that opens there; back to 
   page.stop();
   page.start("p");
   expect(ledTo(page, 0.002)).toBe("2 · Bay");
+  // Closed from the berth until half way home.
+  vi.advanceTimersByTime(3 * 3_600_000);
+  const later = opened();
+  expect([0.05, 0.0495].map((lon) => ledTo(later, lon))).toEqual(["2 · Bay", "3"]);
 });
 
 /** Where she is and whether she lies at anchor, minute after minute. */

@@ -106,7 +106,7 @@ export class RouteFollowing {
     const leg = active && end !== undefined && legTo(active, end);
     if (!leg || !fix) return;
     this.made = wayMade(null, fix);
-    this.kept.keep(this.options.record, leg);
+    this.kept.keep(this.options.record, { ...leg, seen: fix });
     this.computed = null;
     this.changes.tell();
   }
