@@ -139,15 +139,50 @@ test(
 );
 
 test(
-  "links to people open, and one to a past voyage says that there is no chart to show it on",
+  "links to people open, and what needs the chart says that this browser can’t draw it",
   async () => {
     const link = (fragment: string) => ben.goto(`${served.application.address}join.html#${fragment}`);
     await link(`person=${(await crewOf(ada))?.self.account}`);
     await ben.getByRole("heading", { name: "Sam Sample" }).waitFor();
     await link("friend=nobodys");
     await ben.getByRole("dialog").getByText("This friend link isn’t valid.").waitFor();
+    await ben.keyboard.press("Escape");
+    const why = ben.locator(".qm-toast").getByText("This opens on the chart, which this browser can’t draw.");
     await link("trip=nobodys");
-    await ben.locator(".qm-toast").getByText("This opens on the chart").waitFor();
+    await why.waitFor();
+    await link(`person=${(await crewOf(ben))?.self.account}`);
+    await why.waitFor({ state: "hidden" });
+    await press(ben, "Write in your log");
+    await why.waitFor();
+  },
+  5 * SLOW_MS,
+);
+
+test(
+  "whoever sells a boat reads what goes and what stays beside the address, also on a phone held sideways",
+  async () => {
+    await ada.setViewportSize({ width: 740, height: 360 });
+    await press(ada, "Menu");
+    await ada.getByText("Vessels", { exact: true }).click();
+    await press(ada, "Add a vessel");
+    await ada.getByRole("dialog").getByRole("textbox").fill("Gannet");
+    await ada.keyboard.press("Enter");
+    await press(ada, "More for Gannet");
+    await ada.getByRole("dialog").getByRole("button", { name: "Transfer" }).click();
+    const sale = ada.getByRole("dialog", { name: "Transfer Gannet" });
+    const parts = [
+      sale.getByText(
+        /Her crew, links, flotillas and sharing end\..* Messages, readings and tracks until now stay with you\./,
+      ),
+      sale.getByRole("textbox"),
+      sale.getByRole("button", { name: "Transfer" }),
+    ];
+    const boxes = await Promise.all(parts.map((part) => part.boundingBox()));
+    const card = await sale.boundingBox();
+    const endOf = (box: typeof card) => (box ? box.y + box.height : Number.POSITIVE_INFINITY);
+    for (const box of boxes) expect(endOf(box)).toBeLessThan(endOf(card));
+    const [, field, button] = boxes;
+    expect(endOf(field ?? null)).toBeLessThan(button?.y ?? 0);
   },
   5 * SLOW_MS,
 );

@@ -3,7 +3,15 @@ import { expect, test, vi } from "vitest";
 import { pressesIn, said } from "../../../test/made/said.ts";
 import { PlaceListPage } from "./placeListPage.ts";
 
-const made = vi.hoisted(() => ({ page: (): unknown => null, list: null as unknown, changes: [] as unknown[] }));
+const made = vi.hoisted(() => ({
+  ...{ page: (): unknown => null, dialog: (): unknown => null },
+  ...{ list: null as unknown, changes: [] as unknown[] },
+}));
+vi.mock("../../elements/dialogs.ts", () => ({
+  openDialog: ({ content }: { content: () => unknown }) => {
+    made.dialog = content;
+  },
+}));
 vi.mock("../../elements/view.ts", () => ({
   View: class {
     readonly root = {};
@@ -51,4 +59,21 @@ test("a change made while the last one is on its way goes after it", async () =>
   made.list = null;
   removeFirst?.();
   await vi.waitFor(() => expect(said(made.page())).toContain("This list is gone."));
+});
+
+test("whoever shares a list reads, before and after, that the end of a friendship does not end it", async () => {
+  const until =
+    "A list stays shared until one of you ends it, even if you are no longer friends. Blocking someone ends it too.";
+  const members: object[] = [];
+  made.list = { id: "summer", name: "Summer", role: "owner", owner: null, members, items: [] };
+  const lists = { current: [], refresh: async () => {}, onChange() {} };
+  const friends = () => [{ userId: "ben", name: "Ben", username: "" }];
+  const page = new PlaceListPage({ tasks: { open() {}, onClose() {} }, lists, friends } as never);
+  page.open("summer");
+  await vi.waitFor(() => expect(said(made.page())).toContain("Share with a friend"));
+  expect(said(made.page())).not.toContain(until);
+  pressesIn(made.page())[0]?.();
+  expect(said(made.dialog())).toContain(until);
+  members.push({ userId: "ben", name: "Ben", role: "view" });
+  expect(said(made.page())).toContain(until);
 });

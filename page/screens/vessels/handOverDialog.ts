@@ -19,6 +19,7 @@ export function handOverDialog(name: string, handOver: (to: string) => Promise<O
   };
   const dialog: Dialog = openDialog({
     title: () => t("menu.vessel.transferTitle", { name }),
+    className: "qm-hand-over",
     content: () => html`<p>${t("menu.vessel.transferLead")}</p>
       <form class="qm-vessel-form" @submit=${submit}>
         <label class="qm-field">
