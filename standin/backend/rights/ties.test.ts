@@ -25,7 +25,9 @@ async function madeCrew() {
     const line = { id: randomUUID(), thread: "c:duck", sender: who.id, body, sent_at: fixed_at };
     await who.rpc("chat_put", { p_msgs: [line] });
     await who.rpc("publish_boat_instrument_samples", { ...seat(who), p_samples: [{ sample_at: fixed_at, lon, lat }] });
-    return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta: null })).body.status;
+    const crew = [{ device: "0e0e0e0e0e0e", name: `Phone of who sailed with ${who.id}`, kind: "phone", aboard: true }];
+    const p_meta = { crew, start: null };
+    return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta })).body.status;
   };
   /** What somebody is told of the boat by everything that may tell of her. */
   const told = async (who: MadePerson) => {
@@ -140,6 +142,8 @@ it("leaves with the seller what is hers when a boat is sold, and with the buyer 
   expect([await claim(eve), await claim(ann), await claim(ben, NEW, true), await claim(eve)]).toEqual([
     ...[false, false, true, false],
   ]);
+  await ben.rpc("flotilla_create", { p_id: randomUUID(), p_name: "New friends" });
+  expect((await told(ben)).text).toMatch(/^(?=.*New friends)(?!.*Phone of)/);
   await sail(ben, AWAY, "She is ours");
   for (const who of [ann, eve, cara]) expect(await told(who)).toMatchObject({ away: false });
   expect((await view(token)).state).toBe("revoked");

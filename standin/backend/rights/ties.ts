@@ -72,6 +72,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       "when her trip began": "DELETE FROM boat_starts WHERE vessel = :vessel",
       "requests to join": "DELETE FROM join_requests WHERE vessel = :vessel",
       "watches aboard": "DELETE FROM watch_spans WHERE vessel = :vessel",
+      "what she told of her crew": "UPDATE boat_live SET crew = NULL WHERE vessel = :vessel",
     },
   },
   /** Between a boat and those who have the key of a crew of hers. */
