@@ -3,7 +3,7 @@
 import type { Asked } from "../asked.ts";
 import { hasCrewsPast, isAboard, mayPassOn, wasAboard } from "./crews.ts";
 import { isInFlotilla, MY_FLOTILLAS } from "./flotillas.ts";
-import { areCrewMates, notBlocked } from "./people.ts";
+import { areCrewMates, notBlocked, standingTo } from "./people.ts";
 import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 
 /** By whom what stands in a thread is read. Writing into it is another right. */
@@ -33,6 +33,14 @@ export function mayWrite({ thread, sender, sentMs }: Words, asked: Asked): true 
   if (sender !== asked.me || kind === "d:") return "not_sent";
   if (kind === "f:") return isInFlotilla(id, asked) || "not_in_flotilla";
   return (isOpenThread(id, asked) && readsThread({ p_thread: thread }, asked)) || "post_ended";
+}
+
+/** Direct messages. Not true: the word for why not. */
+export function mayWriteTo(person: string, asked: Asked): true | string {
+  const standing = standingTo(asked, person);
+  const isThere = asked.db.get("SELECT 1 FROM profiles WHERE id = :person", { person }) !== undefined;
+  if (standing === "self" || !isThere) return "not_sent";
+  return standing !== "blocked" || "not_taking";
 }
 
 /** Of a post that is up, or of a log entry. */

@@ -1,6 +1,6 @@
 // How much one may write, and to strangers how much before they reply.
 import type { Asked } from "../../asked.ts";
-import { areCrewMates, areFriends, shareFlotilla, standingTo } from "../../rights.ts";
+import { areCrewMates, areFriends, mayWriteTo, shareFlotilla } from "../../rights.ts";
 
 const PER_MINUTE = 30;
 const PER_DAY = 1000;
@@ -40,10 +40,8 @@ export function leftFor(asked: Asked, person: string): number | null {
 /** A refusal's code for a direct message, or nothing. */
 export function whyNotTo(asked: Asked, person: string): string | null {
   const { db, me, nowMs } = asked;
-  const isThere = db.get("SELECT 1 FROM profiles WHERE id = :person", { person }) !== undefined;
-  const standing = standingTo(asked, person);
-  if (standing === "self" || !isThere) return "not_sent";
-  if (standing === "blocked") return "not_taking";
+  const may = mayWriteTo(person, asked);
+  if (may !== true) return may;
   const left = leftFor(asked, person);
   if (left === 0) return "wait_reply";
   if (left === BEFORE_REPLY) {
