@@ -1,14 +1,12 @@
 import { expect, test } from "vitest";
+import { madePlan } from "../../test/made/madePlan.ts";
 import { activePath } from "./activePath.ts";
 import { linearGraph } from "./planEdits.ts";
 import { chooseWay, stopChoices, withAlternate } from "./planForks.ts";
-import { type Plan, parsePlan } from "./planRecord.ts";
+import { parsePlan } from "./planRecord.ts";
 
 const stop = (id: string, lon: number) => ({ id, name: id, lat: 0, lon });
-const PLAN: Plan = {
-  ...{ id: "p", name: "", notes: "", source: "user", createdAt: 0, updatedAt: 0 },
-  graph: linearGraph([stop("a", 0), stop("b", 0.1), stop("c", 0.2)]),
-};
+const PLAN = madePlan(linearGraph([stop("a", 0), stop("b", 0.1), stop("c", 0.2)]));
 
 test("an alternate stands beside its leg, is no longer than it must be, and is followed once it is chosen", () => {
   const forked = withAlternate(PLAN, "a", "x");

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
+import { madePlan } from "../../test/made/madePlan.ts";
 import { distanceM } from "../geo.ts";
 import { KNOT_MPS } from "../units.ts";
 import { linearGraph } from "./planEdits.ts";
-import type { Plan } from "./planRecord.ts";
 import { nearestLeg, routeProgress } from "./routeProgress.ts";
 
 const stops = [
@@ -10,15 +10,7 @@ const stops = [
   { id: "b", name: "", lat: 46.1, lon: -30 },
   { id: "c", name: "", lat: 46.1, lon: -29.9 },
 ] as const;
-const plan: Plan = {
-  id: "p",
-  name: "",
-  notes: "",
-  source: "user",
-  createdAt: 0,
-  updatedAt: 0,
-  graph: linearGraph(stops),
-};
+const plan = madePlan(linearGraph(stops));
 const NOW = Date.parse("2026-08-01T00:00:00Z");
 const at = (
   lat: number,

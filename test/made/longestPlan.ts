@@ -1,6 +1,7 @@
 // A plan with as many points as one may have.
 import { linearGraph } from "../../src/route/planEdits.ts";
 import { type Plan, parsePlan, type RouteLeg, type Vertex } from "../../src/route/planRecord.ts";
+import { madePlan } from "./madePlan.ts";
 
 const LEGS = 200;
 const VERTICES = 45;
@@ -17,16 +18,7 @@ export function longestPlan(): Plan {
     const path = Array.from({ length: VERTICES + 1 }, (_, k) => placeAt(i * VERTICES + k));
     return { from: `s${i}`, to: `s${i + 1}`, path };
   });
-  const made = {
-    id: "p",
-    name: "",
-    notes: "",
-    source: "user",
-    createdAt: 0,
-    updatedAt: 0,
-    graph: linearGraph(stops, legs),
-  };
-  const plan = parsePlan(made);
+  const plan = parsePlan(madePlan(linearGraph(stops, legs)));
   if (!plan) throw new Error("no plan");
   return plan;
 }

@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { plans } from "../../../src/i18n/en/plans.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 import { linearGraph } from "../../../src/route/planEdits.ts";
-import { type Plan, type RouteStop, staleLeg } from "../../../src/route/planRecord.ts";
+import { type RouteStop, staleLeg } from "../../../src/route/planRecord.ts";
+import { madePlan } from "../../../test/made/madePlan.ts";
 import type { RouteView } from "../../model/routes/routeView.ts";
 import { routeFeatures } from "./routeFeatures.ts";
 import { cutToWidth } from "./routeImages.ts";
@@ -13,13 +14,10 @@ const stop = (id: string, lon: number, name = ""): RouteStop => ({ id, name, lat
 const STOPS = [stop("a", 20), stop("b", 20.1, "Kastos"), stop("c", 20.2), stop("m", 20.15, "Kioni")];
 const LINE = linearGraph(STOPS.slice(0, 3));
 /** From b there is another way to c, over m. */
-const PLAN: Plan = {
-  ...{ id: "p", name: "", notes: "", source: "user", createdAt: 0, updatedAt: 0 },
-  graph: {
-    ...{ ...LINE, stops: STOPS },
-    legs: [staleLeg("a", "b"), { from: "b", to: "c" }, { from: "b", to: "m" }, { from: "m", to: "c" }],
-  },
-};
+const PLAN = madePlan({
+  ...{ ...LINE, stops: STOPS },
+  legs: [staleLeg("a", "b"), { from: "b", to: "c" }, { from: "b", to: "m" }, { from: "m", to: "c" }],
+});
 const VIEW: RouteView = { route: PLAN, target: 2, editing: false, selectedId: "a" };
 
 const drawn = (view: RouteView, touching?: string) =>

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type LatLon, offsetMetres } from "../../../src/geo.ts";
-import { emptyGraph } from "../../../src/route/planRecord.ts";
+import { madePlan } from "../../../test/made/madePlan.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import { RouteLayer } from "./routeLayer.ts";
 
@@ -31,15 +31,7 @@ test("while the boat swings at anchor, the course to the followed plan's next wa
     viewBbox: () => VIEW,
   };
   layer.addLayers({ ...host, put: () => (drawn += 1) } as unknown as ChartHost);
-  const route = {
-    id: "p",
-    name: "",
-    notes: "",
-    source: "user",
-    createdAt: 0,
-    updatedAt: 0,
-    graph: emptyGraph(),
-  } as const;
+  const route = madePlan();
   const here: LatLon = { lat: 46.83, lon: -30 };
   const drawnAt = (eastM: number) => {
     drawn = 0;

@@ -2,13 +2,13 @@ import { expect, test } from "vitest";
 import type { LatLon } from "../../../src/geo.ts";
 import { activePath } from "../../../src/route/activePath.ts";
 import { withAlternate } from "../../../src/route/planForks.ts";
-import { emptyGraph, type Plan, parsePlan, type RouteLeg, type RouteStop } from "../../../src/route/planRecord.ts";
+import { type Plan, parsePlan, type RouteLeg, type RouteStop } from "../../../src/route/planRecord.ts";
+import { madePlan } from "../../../test/made/madePlan.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { type EditTap, PlanEditing } from "./planEditing.ts";
 
 function edited() {
-  const made = { id: "p", name: "", notes: "", source: "user", createdAt: 0, updatedAt: 0 } as const;
-  let held: Plan = { ...made, graph: emptyGraph() };
+  let held = madePlan();
   const store = {
     plan: () => held,
     put: (plan: Plan) => {

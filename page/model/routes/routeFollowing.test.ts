@@ -4,15 +4,13 @@ import { useEnglish } from "../../../src/i18n/index.ts";
 import { linearGraph } from "../../../src/route/planEdits.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import { Listeners } from "../../../storage/listeners.ts";
+import { madePlan } from "../../../test/made/madePlan.ts";
 import { RouteFollowing } from "./routeFollowing.ts";
 
 useEnglish([words]);
 
 const stop = (id: string, lon: number, name = "") => ({ id, name, lat: 0, lon });
-const PLAN: Plan = {
-  ...{ id: "p", name: "", notes: "", source: "user", createdAt: 0, updatedAt: 0 },
-  graph: linearGraph([stop("a", 0), stop("b", 0.1, "Kastos"), stop("c", 0.2)]),
-};
+const PLAN = madePlan(linearGraph([stop("a", 0), stop("b", 0.1, "Kastos"), stop("c", 0.2)]));
 
 beforeEach(() => vi.useFakeTimers({ now: 1_000_000 }));
 afterEach(() => void vi.useRealTimers());
