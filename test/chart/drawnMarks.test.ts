@@ -84,12 +84,23 @@ test.each([
   ["a buoy of both charts", OBJECTS.portMark, ["West Bay Port"]],
 ])("%s: a finger reads what it is, and a sailor's disc stands beside it", async (_, place, labels) => {
   const map = await mapAt(place);
-  const taps = markTaps(
-    map,
-    () => true,
-    () => {},
-  );
+  const meaning = { isTaken: () => false, isSeeking: () => false };
+  const taps = markTaps(map, meaning, () => {});
   expect(taps.hitsAt({ x: 0, y: 0 }).map(({ label }) => label)).toEqual(labels);
   const { x, y } = besideMarks(markRoom(map))({ x: 0, y: 0 }, 13);
   expect(Math.hypot(x, y)).toBeGreaterThan(20);
+});
+
+test("who seeks an anchorage is not asked which of two marks was meant, but chooses between one and what lies beside it", () => {
+  const marks = [-30, -30.0001].map((lon) => ({
+    ...{ geometry: { type: "Point", coordinates: [lon, 46.8] }, properties: { cls: "buoy" } },
+    layer: { type: "symbol", layout: { "icon-image": "drawn" } },
+  }));
+  const map = {
+    ...{ getBearing: () => 0, getLayer: () => ({ type: "symbol" }), getLayersOrder: () => ["feat-pt"] },
+    queryRenderedFeatures: () => marks,
+  } as unknown as MapRenderer;
+  const hits = (isTaken: boolean, isSeeking: boolean) =>
+    markTaps(map, { isTaken: () => isTaken, isSeeking: () => isSeeking }, () => {}).hitsAt({ x: 0, y: 0 }).length;
+  expect([hits(false, false), hits(false, true), hits(true, false)]).toEqual([2, 1, 0]);
 });

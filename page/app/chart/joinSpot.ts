@@ -66,11 +66,10 @@ export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
   screen.chartTools.spot = spot.readout;
   screen.tide.opening.add(() => spot.readout.hide());
   screen.frameSteps.push(spot);
-  const isMarkMeant = () => !isTaken() && !isSeeking();
   chart.onReady(() =>
     chart.tapOrder.addThings(
       "feat-pt",
-      markTaps(chart.map, isMarkMeant, (at) => spot.tap(at)),
+      markTaps(chart.map, { isTaken, isSeeking }, (at) => spot.tap(at)),
     ),
   );
   joinCallout(screen);

@@ -9,11 +9,17 @@ import { featureCard } from "../marks/featureCard.ts";
 const REACH_PX = 14;
 const LAYERS: ReadonlySet<string> = new Set(["feat-pt", "feat-osm-pt", "hazard-symbol"]);
 
-/** `isWanted`: a tap may mean a mark, and not only the water about it. */
-export function markTaps(map: MapRenderer, isWanted: () => boolean, open: (at: LatLon) => void): TappableThings {
+export interface TapMeaning {
+  /** Work on the chart takes every tap. */
+  readonly isTaken: () => boolean;
+  /** A tap tries the water as an anchorage, whatever is charted about it: of several marks nobody has to choose. */
+  readonly isSeeking: () => boolean;
+}
+
+export function markTaps(map: MapRenderer, meaning: TapMeaning, open: (at: LatLon) => void): TappableThings {
   return {
     hitsAt: (point) => {
-      if (!isWanted()) return [];
+      if (meaning.isTaken()) return [];
       const found = pointsAt(map, point, REACH_PX, (id) => LAYERS.has(id));
       const bearingDeg = map.getBearing();
       const hits = new Map<string, TapHit>();
@@ -36,7 +42,8 @@ export function markTaps(map: MapRenderer, isWanted: () => boolean, open: (at: L
           select: () => open({ lon, lat }),
         });
       }
-      return [...hits.values()];
+      // One stays: beside a sailor's place or a vessel it may be what was meant.
+      return [...hits.values()].slice(0, meaning.isSeeking() ? 1 : undefined);
     },
   };
 }
