@@ -29,7 +29,7 @@ export async function soundHindrance(server = ask): Promise<SoundHindrance | nul
     const [facts, outputs] = await Promise.all([server("info"), server("list", "sinks")]);
     const name = /^Default Sink: (.*)$/m.exec(facts)?.[1];
     const output = outputs.split(/^Sink #/m).find((text) => /^\s+Name: (.*)$/m.exec(text)?.[1] === name);
-    if (name === DUMMY || output === undefined) return "unheard";
+    if (name === DUMMY || output === undefined || isUnplugged(output)) return "unheard";
     const percents = [...(/^\s+Volume: .*$/m.exec(output)?.[0] ?? "").matchAll(/(\d+)%/g)].map(([, figure]) =>
       Number(figure),
     );
@@ -39,6 +39,12 @@ export async function soundHindrance(server = ask): Promise<SoundHindrance | nul
   } catch {
     return null;
   }
+}
+
+/** The output stays, though its loudspeakers went off with the monitor that they are in. */
+function isUnplugged(output: string): boolean {
+  const port = /^\s+Active Port: (.*)$/m.exec(output)?.[1];
+  return output.split("\n").some((line) => line.trim().startsWith(`${port}: `) && line.endsWith(", not available)"));
 }
 
 /** Lets an alarm be heard. Answers why nobody hears it all the same. */
