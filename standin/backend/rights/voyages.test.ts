@@ -60,7 +60,7 @@ it.each<[string, string, (made: Made) => Promise<unknown>]>([
       await lie(ann, AWAY);
     },
   ],
-  ["a stranger tells that she is under way", "ann", ({ ben, store }) => store(ben, { ...LATER, end_ms: null })],
+  ["her next one has only begun", "ann", ({ ann, store }) => store(ann, { ...LATER, end_ms: null })],
   ["a stranger tells of a voyage", "ann", ({ ben, store }) => store(ben, { ...LATER, sketch: [BERTH, AWAY] })],
   [
     "whoever was taken off her crew tells of one",
@@ -68,7 +68,7 @@ it.each<[string, string, (made: Made) => Promise<unknown>]>([
     async ({ ann, ben, claim, store }) => {
       await claim(ben, "1");
       await claim(ann, "2");
-      await store(ben, { ...LATER, end_ms: null });
+      await store(ben, { ...LATER, end_ms: T0 + 2 * DAY_MS, sketch: [BERTH, AWAY] });
     },
   ],
 ])("shows where a voyage ended when %s: to %s", async (_, readers, happen) => {

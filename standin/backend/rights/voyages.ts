@@ -46,30 +46,30 @@ function endsOf(sketch: string | null): readonly Place[] {
   });
 }
 
-/** The last that is known of a boat; of voyages without one, of whoever made them. `place`: null under way. */
 interface LastKnown {
   readonly at: number;
-  readonly place: Place | null;
+  readonly place: Place;
 }
 
-/** Undefined: nobody can tell where she is now. */
+/**
+ * Where a boat was last; of voyages without one, whoever made them. Undefined: nobody can tell. A voyage that has only begun
+ * takes her nowhere yet.
+ */
 function lastKnown({ db }: Asked<string | null>, user: string, vessel: string | null): LastKnown | undefined {
   const heard = db.get<Place & { at: number; isDoubted: number }>(
     `SELECT lon, lat, max(fixed_at, coalesce(seen_at, 0)) AS at, believed_at > :clock AS isDoubted FROM boat_live
     WHERE vessel = :vessel AND lat IS NOT NULL`,
     { vessel },
   );
-  const sailed = db.get<{ start_ms: number; end_ms: number | null; sketch: string | null }>(
-    `SELECT start_ms, end_ms, sketch FROM trips WHERE NOT deleted
+  const sailed = db.get<{ at: number; sketch: string | null }>(
+    `SELECT end_ms AS at, sketch FROM trips WHERE NOT deleted AND end_ms IS NOT NULL
       AND iif(:vessel IS NULL, user_id = :user AND vessel_id IS NULL, vessel_id = :vessel AND ${SAILED_HER})
-    ORDER BY start_ms DESC LIMIT 1`,
+    ORDER BY end_ms DESC LIMIT 1`,
     { user, vessel },
   );
-  const endedAt = sailed?.end_ms ?? sailed?.start_ms ?? 0;
-  if (heard && heard.at > endedAt) return heard.isDoubted ? undefined : { at: heard.at, place: heard };
-  if (sailed?.end_ms == null) return { at: endedAt, place: null };
-  const place = endsOf(sailed.sketch).at(-1);
-  return place && { at: endedAt, place };
+  if (heard && heard.at > (sailed?.at ?? 0)) return heard.isDoubted ? undefined : { at: heard.at, place: heard };
+  const place = sailed && endsOf(sailed.sketch).at(-1);
+  return place && { at: sailed.at, place };
 }
 
 /** The ids of a person's voyages that the caller sees: of others those from whose ends the boat has sailed on. */
@@ -86,7 +86,6 @@ export function voyagesSeen(user: string, asked: Asked<string | null>): readonly
   return voyages.flatMap(({ id, vessel, end_ms, sketch }) => {
     const last = known.get(vessel);
     if (!last || last.at <= end_ms) return [];
-    const { place } = last;
-    return place && endsOf(sketch).some((end) => distanceM(end, place) < BERTH_M) ? [] : [id];
+    return endsOf(sketch).some((end) => distanceM(end, last.place) < BERTH_M) ? [] : [id];
   });
 }
