@@ -141,21 +141,24 @@ const tellsSpeed = ({ motionMs, heardMs }: Receiver): boolean => heardMs - motio
 
 /**
  * After a restart: the boat's position came from that receiver, and stays with it as if it had just spoken. `beside`: the
- * addresses heard beside it.
+ * addresses heard beside it. `followed`: the one that stood in for it.
  */
-export function expectedReceiver(key: string, nowMs: number, beside = NOBODY.beside): Receivers {
-  const receiver: Receiver = {
-    address: addressOf(key),
-    place: null,
-    leap: null,
-    heardMs: nowMs,
-    steadySinceMs: nowMs,
-    beforeMs: nowMs,
-    motion: undefined,
-    motionMs: nowMs,
-  };
-  return { known: new Map([[key, receiver]]), followed: key, home: key, beside };
+export function expectedReceiver(home: string, nowMs: number, beside = NOBODY.beside, followed = home): Receivers {
+  // Neither was heard after the other: that would make them two boats'.
+  const known = new Map([[followed, expected(followed, nowMs - 1)]]).set(home, expected(home, nowMs));
+  return { known, followed, home, beside };
 }
+
+const expected = (key: string, nowMs: number): Receiver => ({
+  address: addressOf(key),
+  place: null,
+  leap: null,
+  heardMs: nowMs,
+  steadySinceMs: nowMs,
+  beforeMs: nowMs,
+  motion: undefined,
+  motionMs: nowMs,
+});
 
 /** This device's clock went on by so much more than the time that passed. */
 export function clockSet({ known, ...chosen }: Receivers, byMs: number): Receivers {

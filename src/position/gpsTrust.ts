@@ -118,7 +118,7 @@ export function gpsHoldLine(hold: GpsHold, now: number, whose = t("core.source.s
 
 /** Refuses a boat position that repeats although the boat makes way. */
 export class BoatGpsTrust {
-  private readonly held = new HeldPosition();
+  private readonly held: HeldPosition;
   private readonly coarseM: number;
   private heldMs = 0;
   /** What she made good while the position repeated, by the receiver's own speed. */
@@ -126,8 +126,9 @@ export class BoatGpsTrust {
   private told = { mps: 0, time: Number.NEGATIVE_INFINITY };
 
   /** `coarseM`: how far she may run before a good receiver tells another position. */
-  constructor(coarseM = 0) {
+  constructor(coarseM = 0, run: PositionRun | null = null) {
     this.coarseM = coarseM;
+    this.held = new HeldPosition(run);
   }
 
   accept(position: TimedPosition, speedMps?: number | null): boolean {

@@ -1,5 +1,7 @@
 // Finds positions at which the boat cannot be: no boat drags for miles within a second.
-import { distanceM, type LatLon } from "../geo.ts";
+import { distanceM, type LatLon, parsePlace } from "../geo.ts";
+import { isRecord } from "../json.ts";
+import { isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 
 /** A receiver that errs among high shores leaps by less, and so does one that stood still while she dragged. */
 const LEAP_M = 1000;
@@ -14,17 +16,53 @@ interface Leap {
   readonly sinceM: number;
 }
 
+/** Where she was last, since when that place was told, monotonic, and how far she can have come since. */
+interface LastPlace extends LatLon {
+  readonly sinceM: number;
+  readonly reachM: number;
+}
+
+/** What a restarted core must still know. */
+export interface KnownPlaces extends LastPlace {
+  readonly leap: Leap | null;
+}
+
+export function parseKnownPlaces(value: unknown): KnownPlaces | null {
+  const place = parsePlace(value);
+  if (!place || !isRecord(value)) return null;
+  const { sinceM, reachM, leap } = value;
+  if (!isFiniteNumber(sinceM) || !isPositiveNumber(reachM)) return null;
+  return { ...place, sinceM, reachM, leap: parseLeap(leap) };
+}
+
+function parseLeap(value: unknown): Leap | null {
+  if (!isRecord(value)) return null;
+  const { distanceM: farM, sinceM } = value;
+  return isPositiveNumber(farM) && isFiniteNumber(sinceM) ? { distanceM: farM, sinceM } : null;
+}
+
 export class LeaptGps {
   leap: Leap | null = null;
   /** It is no matter of a moment. */
   stays = false;
-  /** Where she was last, how far she can have come since, and since when that place was told, monotonic. */
-  private last: (LatLon & { readonly sinceM: number }) | null = null;
-  private reachM = 0;
+  private last: LastPlace | null = null;
 
   /** Since when, monotonic, it tells the last place that was believed; null for none. */
   get toldSinceM(): number | null {
     return this.last?.sinceM ?? null;
+  }
+
+  get known(): KnownPlaces | null {
+    return this.last && { ...this.last, leap: this.leap };
+  }
+
+  /** After a restart it goes on from there. */
+  goOn(known: KnownPlaces | null): void {
+    this.reset();
+    if (known === null) return;
+    const { leap, ...last } = known;
+    this.last = last;
+    this.leap = leap;
   }
 
   /** Another anchor or source: whatever comes first is believed. */
@@ -39,11 +77,11 @@ export class LeaptGps {
    * that starts anew may first tell where it was switched off.
    */
   believes({ lat, lon }: LatLon, m: number, anchor: LatLon): boolean {
+    // While a leap lasts, her way does not become a longer one.
+    if (this.last && !this.leap) this.last = { ...this.last, reachM: reachM(m - this.last.sinceM) };
     const { last } = this;
     const farM = last ? distanceM(last, { lat, lon }) : 0;
-    // While it lasts, her way does not become a longer one.
-    if (last && !this.leap) this.reachM = LEAP_M + (FASTEST_MPS * (m - last.sinceM)) / 1000;
-    if (last && farM > this.reachM && distanceM(anchor, { lat, lon }) > LEAP_M) {
+    if (last && farM > last.reachM && distanceM(anchor, { lat, lon }) > LEAP_M) {
       this.leap = { distanceM: farM, sinceM: this.leap?.sinceM ?? m };
       this.stays = m - this.leap.sinceM >= STAYS_MS;
       return false;
@@ -51,7 +89,9 @@ export class LeaptGps {
     this.leap = null;
     this.stays = false;
     // A receiver that stood still for long may well tell another place at last.
-    if (!last || farM > 0) this.last = { lat, lon, sinceM: m };
+    if (!last || farM > 0) this.last = { lat, lon, sinceM: m, reachM: LEAP_M };
     return true;
   }
 }
+
+const reachM = (sinceMs: number): number => LEAP_M + (FASTEST_MPS * sinceMs) / 1000;

@@ -113,6 +113,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   private lastT = 0;
   /** The receiver that the boat's position stays with; empty before there was one. */
   private gps: string;
+  /** The one that stands in for it, or itself. */
+  private followed: string;
   /** The other addresses of the network that were heard beside it at this anchor. */
   private beside: readonly string[];
   /** The receivers found this device's clock some hours wrong. */
@@ -129,6 +131,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.pretendNone = record.pretendNone === true;
     this.savedAis = record.ais;
     this.gps = gpsName(record.gps);
+    this.followed = gpsName(record.followed) || this.gps;
     this.beside = listOf(record.beside).slice(0, RECEIVERS_MAX).map(gpsName);
     this.isHourOff = record.isHourOff === true;
     if (this.isHourOff) clock.receivers.expect();
@@ -143,7 +146,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.spot = spot;
     this.signalK.spot = spot;
     if (this.lastT === 0 && this.gps !== "") {
-      this.expectGps(expectedReceiver(this.gps, t, this.beside));
+      this.expectGps(expectedReceiver(this.gps, t, this.beside, this.followed));
     }
     this.lastT = t;
     const isSetAnew = this.clock.wasSetAnew();
@@ -176,9 +179,10 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
 
   /** After a restart another receiver, or another boat's on the network, must not be taken for it. */
   private noteGps(): void {
-    const { home = this.gps, beside = this.beside } = this.local._receivers ?? {};
-    if (home === this.gps && beside === this.beside) return;
+    const { home = this.gps, followed = this.followed, beside = this.beside } = this.local._receivers ?? {};
+    if (home === this.gps && followed === this.followed && beside === this.beside) return;
     this.gps = home;
+    this.followed = followed;
     this.beside = beside;
     this.dirty = true;
   }
@@ -459,6 +463,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       ais: this.savedAis ?? this.ais.staticSnapshot(this.lastT),
       ...(this.pretendNone && { pretendNone: true }),
       ...(this.gps !== "" && { gps: this.gps }),
+      ...(this.followed !== this.gps && { followed: this.followed }),
       ...(this.beside.length > 0 && { beside: this.beside }),
       ...(this.isHourOff && { isHourOff: true }),
     };

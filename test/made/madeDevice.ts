@@ -19,6 +19,8 @@ export class MadeDevice {
   readonly requests: CoreRequest[] = [];
   /** Every alarm that began to sound, by kind and title. */
   readonly alarms: string[] = [];
+  /** What was said aloud before an alarm's tone. */
+  readonly said: string[] = [];
   state: WatchState | undefined;
   out: CoreOutput;
   private readonly clock: MadeClock;
@@ -85,6 +87,7 @@ export class MadeDevice {
     const { alarm, sound } = out;
     if (alarm && sound && (alarm.title !== this.out.alarm?.title || !this.out.sound))
       this.alarms.push(`${alarm.kind}: ${alarm.title}`);
+    if (sound?.speech && sound.speech.id !== this.out.sound?.speech?.id) this.said.push(sound.speech.text);
     this.out = out;
     if (out.persist !== false) this.kept = JSON.stringify(this.core.snapshot());
     this.state = mergeWatchState(this.state, out.state);

@@ -7,6 +7,7 @@ import { type AnchorSettings, readAnchorSettings } from "./anchorState.ts";
 import type { DragSnapshot } from "./dragSnapshot.ts";
 import type { AntennaPlace } from "./hullStations.ts";
 import { type AnchorMark, type LeftOutMarks, parseSharedAnchor, type SharedAnchor } from "./sharedAnchor.ts";
+import { parseRun, parseSourceMemory, type SourceMemory } from "./sourceMemory.ts";
 import { parseWatchSpans, type WatchSpan } from "./watchSpans.ts";
 
 /** This device's GPS holds its position. */
@@ -46,6 +47,7 @@ export interface AnchorSnapshot {
   /** The crew's name for the anchor; absent while she has not had it. */
   readonly sharedName?: string | null;
   readonly crewHolds?: readonly CrewHold[];
+  readonly sources?: SourceMemory | null;
   readonly watch?: readonly WatchSpan[];
   readonly raises?: readonly RaiseRecord[];
   readonly leftOut?: LeftOutMarks | null;
@@ -73,6 +75,7 @@ export function readAnchorSnapshot(value: unknown): RestoredAnchor {
     boat: typeof boat === "string" ? boat : null,
     ownHold: readOwnHold(ownHold),
     crewHolds: readAll(saved.crewHolds, readCrewHold),
+    sources: parseSourceMemory(saved.sources),
     watch: parseWatchSpans(saved.watch) ?? [],
     raises: readAll(saved.raises, readRaise).slice(-RAISES_KEPT),
     leftOut: readLeftOut(recordOf(saved.leftOut)),
@@ -101,13 +104,8 @@ function readRaise({ at, boat }: JsonRecord): RaiseRecord | null {
   return isFiniteNumber(at) && (typeof boat === "string" || boat === null) ? { at, boat } : null;
 }
 
-function readRun(value: JsonRecord): PositionRun | null {
-  const { lat, lon, since } = value;
-  return isFiniteNumber(lat) && isFiniteNumber(lon) && isFiniteNumber(since) ? { lat, lon, since } : null;
-}
-
 function readOwnHold(value: unknown): OwnHold | null {
-  const run = isRecord(value) ? readRun(value) : null;
+  const run = isRecord(value) ? parseRun(value) : null;
   if (!isRecord(value) || run === null) return null;
   const { signal, signalAt, live } = value;
   return typeof signal === "string" && isFiniteNumber(signalAt)
@@ -116,6 +114,6 @@ function readOwnHold(value: unknown): OwnHold | null {
 }
 
 function readCrewHold(value: JsonRecord): CrewHold | null {
-  const run = readRun(value);
+  const run = parseRun(value);
   return run && typeof value.id === "string" ? { id: value.id, ...run } : null;
 }

@@ -184,6 +184,25 @@ it("an alarm that follows one crew phone judges no other's positions", () => {
   expect(device.drag).toMatchObject({ judged: 15, dragging: true });
 });
 
+it.each([
+  ["sounds where that one left the crew", { isHeard: false, isAboard: true }, true],
+  ["is silent where this device is ashore", { isHeard: false, isAboard: false }, false],
+  ["is silent while that one is heard inside", { isHeard: true, isAboard: true }, false],
+])(
+  "an alarm that follows a crew phone, and this device's own GPS outside: it %s",
+  (_, { isHeard, isAboard }, sounds) => {
+    device.command(0, "drop", { ...ANCHOR, radius: 30, source: { kind: "device", id: "ann" } });
+    for (let s = 1; s <= 120; s += 1) {
+      const errM = Math.sin(s);
+      if (isHeard || s < 30)
+        device.crew(s * 1000, "crew-fix", { source: "device", ...off(10 + errM), ageMs: 0, acc: 5 });
+      device.watch.boatAt(device.c, null, isAboard);
+      device.own(s * 1000, off((s < 30 ? 10 : 90) + errM));
+    }
+    expect(device.drag.dragging).toBe(sounds);
+  },
+);
+
 describe("commands", () => {
   const place = ({ watch }: Device) => watch.circle && [watch.circle.lat, watch.circle.lon, watch.circle.radiusM];
 

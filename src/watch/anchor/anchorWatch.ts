@@ -61,7 +61,7 @@ export class AnchorWatch {
     const restored = readAnchorSnapshot(saved);
     const { drag, settings, shared, followsAnchor, radiusCustomized } = restored;
     this.state = { drag: new DragWatch(drag), shared, followsAnchor, radiusCustomized, settings, dirty: false };
-    this.positions = new SourcePositions(this.state, restored.ownHold, restored.crewHolds);
+    this.positions = new SourcePositions(this.state, restored);
     this.boat = new BoatAnchor(this.state, this.positions, restored);
     setUnits(settings.units);
   }
@@ -71,6 +71,7 @@ export class AnchorWatch {
   /** Answers the commands that the input pressed for the crew. */
   step(c: StepClock, input: CoreInput): readonly CoreCommand[] {
     this.pressed = [];
+    this.positions.begin(c);
     this.boat.begin(c);
     this.state.drag.wake(c);
     if (input.kind === "command" && input.cmd) {
@@ -305,6 +306,7 @@ export class AnchorWatch {
       ownHold: this.positions.keptOwnHold(),
       ...(name !== null && { sharedName: name }),
       ...(crewHolds.length > 0 && { crewHolds }),
+      ...(drag.armed && { sources: this.positions.memory }),
       ...(spans.length > 0 && { watch: spans }),
       ...(raises.length > 0 && { raises }),
       ...(leftOut && { leftOut }),

@@ -12,13 +12,14 @@ import type { CrewFixFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import type { JudgedPoint } from "./anchorCircle.ts";
-import type { CrewHold, OwnHold } from "./anchorSnapshot.ts";
+import type { CrewHold, OwnHold, RestoredAnchor } from "./anchorSnapshot.ts";
 import { SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import type { DragFix } from "./dragWatch.ts";
 import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
 import { ReceiversApart } from "./receiversApart.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
+import { broughtTo, type SourceMemory } from "./sourceMemory.ts";
 
 interface SourceFix extends DragFix {
   readonly fixTime: number;
@@ -71,7 +72,7 @@ export class SourcePositions {
   /** The bow at that position, once it could be placed. */
   private bow: BowFix | null = null;
   private readonly headings = new HeadingSources();
-  private readonly boatTrust = new BoatGpsTrust();
+  private boatTrust = new BoatGpsTrust();
   /** On the monotonic clock. */
   private readonly boatRun = new HeldPosition();
   private boatSeenM = Number.NEGATIVE_INFINITY;
@@ -93,19 +94,47 @@ export class SourcePositions {
   isAboard = false;
   private standsIn = false;
   private readonly ownLeapt = new LeaptGps();
-  /** When the source last told one, or began to be watched; null after a restart. Monotonic. */
-  private toldM: number | null = null;
+  /** When the source last told one, or began to be watched. Monotonic. */
+  private toldM = 0;
   /** When this device was last inside the circle, and since when it has been well outside. Monotonic. */
   private ownInsideAtM = Number.NEGATIVE_INFINITY;
   private ownOutsideSinceM: number | null = null;
 
-  constructor(state: AnchorState, ownHold: OwnHold | null, crewHolds: readonly CrewHold[]) {
+  private clock: StepClock | null = null;
+  /** Until the first step. */
+  private saved: SourceMemory | null;
+
+  constructor(
+    state: AnchorState,
+    { ownHold, crewHolds, sources }: Pick<RestoredAnchor, "ownHold" | "crewHolds" | "sources">,
+  ) {
     this.state = state;
+    this.saved = sources;
     this.ownTrack = new OwnGpsTrack(ownHold);
     this.ownHold = ownHold && { since: ownHold.since, live: ownHold.live };
     for (const { id, lat, lon, since } of crewHolds) {
       this.devices.set(id, { fix: null, run: new HeldPosition({ lat, lon, since }), held: true });
     }
+  }
+
+  begin(c: StepClock): void {
+    if (this.clock === null) this.goOn(c, this.saved && broughtTo(c, this.saved));
+    this.saved = null;
+    this.clock = c;
+  }
+
+  private goOn({ t, m }: StepClock, known: SourceMemory | null): void {
+    this.toldM = known?.toldM ?? m;
+    if (known === null) return;
+    const { boatRun, insideM, standsIn = false } = known;
+    this.ownInsideAtM = insideM ?? Number.NEGATIVE_INFINITY;
+    this.standsIn = standsIn;
+    this.leapt.goOn(known.told);
+    this.ownLeapt.goOn(known.own);
+    if (boatRun === null) return;
+    this.boatRun.run = boatRun;
+    this.boatSeenM = m;
+    this.boatTrust = new BoatGpsTrust(0, { ...boatRun, since: t - (m - boatRun.since) });
   }
 
   // ---- the sources
@@ -127,7 +156,6 @@ export class SourcePositions {
 
   /** The watched source tells no place that can be judged: it is silent, stands still, or has her where she cannot be. */
   isLost({ m }: StepClock): boolean {
-    this.toldM ??= m;
     return m - this.toldM >= SOURCE_QUIET_MS;
   }
 
@@ -141,16 +169,24 @@ export class SourcePositions {
     if (!anchor || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m, anchor)) return;
     const distance = distanceM(anchor, fix);
     // A place that is repeated counts here: a boat may lie still. Outside it tells of no drag.
-    if (distance <= radius) this.ownInsideAtM = c.m;
+    if (distance <= radius) {
+      this.dirty ||= !this.wasInside;
+      this.ownInsideAtM = c.m;
+    }
     if (this.ownHold !== null) return;
     const isWellOutside = distance > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
     this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
     if (!this.isLost(c) || !alarmOn || !this.isAboard) return;
-    const wasInside = this.ownInsideAtM >= (this.toldM ?? c.m) - SOURCE_QUIET_MS || !drag.insideRing;
+    const mayJudge = this.wasInside || !drag.insideRing;
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
-    if (!this.standsIn && !(wasInside && staysOutside)) return;
+    if (!this.standsIn && !(mayJudge && staysOutside)) return;
     this.standsIn = distance > radius;
     drag.update(c, fix);
+  }
+
+  /** This device was inside the circle when the source last told a place, or later. */
+  private get wasInside(): boolean {
+    return this.ownInsideAtM >= this.toldM - SOURCE_QUIET_MS;
   }
 
   private noteOwnHold(hold: GpsHold | null, at: LatLon): void {
@@ -286,7 +322,7 @@ export class SourcePositions {
     const { drag } = this.state;
     if (!drag.update(c, { lat, lon, ...within, fixTime, accuracy, source })) return;
     this.judgedFixAt = drag.judgedFixAt;
-    this.toldM = isStill ? this.leapt.toldSinceM : c.m;
+    this.toldM = (isStill ? this.leapt.toldSinceM : null) ?? c.m;
     this.standsIn = false;
   }
 
@@ -367,6 +403,18 @@ export class SourcePositions {
     const { rows } = this;
     this.rows = [];
     return rows;
+  }
+
+  /** Null before the first step. */
+  get memory(): SourceMemory | null {
+    if (this.clock === null) return this.saved;
+    const { clock, toldM, ownInsideAtM } = this;
+    return {
+      ...{ savedAt: clock.t, savedM: clock.m, toldM },
+      insideM: finiteOrNull(ownInsideAtM),
+      ...(this.standsIn && { standsIn: true }),
+      ...{ told: this.leapt.known, own: this.ownLeapt.known, boatRun: this.boatRun.run },
+    };
   }
 
   keptOwnHold(): OwnHold | null {

@@ -51,6 +51,13 @@ class Night {
     this.dragsSinceM = this.clock.m;
   }
 
+  /** The program ends, and is started again after a while. */
+  restart(downMs: number): void {
+    this.device.end();
+    this.clock.pass(downMs);
+    this.device = this.device.restart();
+  }
+
   /** How far outside her circle she is when the siren sounds, metres. */
   toldAtM(): number {
     this.device.command("anchor.drop", { ...this.anchor, radius: RADIUS_M, source: { kind: "boat" } });
@@ -228,6 +235,7 @@ it.each([
   expect(night.device.out.watchLine).toMatch(line);
   const told = night.device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"));
   expect(told).toEqual(Array(chimes).fill("anchor-stall: ANCHOR WATCH: TWO GPS DIFFER"));
+  expect(night.device.said.filter((words) => words !== "Anchor.")).toEqual(Array(chimes).fill("Two GPS differ."));
 });
 
 describe("the own gateway falls silent", () => {
@@ -265,6 +273,18 @@ describe("the own gateway falls silent", () => {
   });
 });
 
+it("a gateway that has a new address is known by it after a restart, while which she has dragged", () => {
+  const night = new Night();
+  const address = () => (night.clock.m < 65_000 ? 5 : 9);
+  night.everySecond(() => night.hear(rmc(night), `nmea-udp://10.0.0.${address()}:4000`));
+  night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+  night.clock.runTo(150_000);
+  night.drag();
+  night.restart(60_000);
+  night.clock.pass(10_000);
+  expect(night.device.sirenM).toBeDefined();
+});
+
 describe("while the boat's GPS tells no place that can be judged", () => {
   const LOST: Readonly<Record<string, (night: Night) => BoatState | null>> = {
     "is silent": () => null,
@@ -279,7 +299,7 @@ describe("while the boat's GPS tells no place that can be judged", () => {
   }
 
   /** After two minutes at anchor; this device's own GPS goes on. */
-  function ownGps(lost: string, own: (lostMs: number) => OwnFix): Night {
+  function ownGps(lost: string, own: (lostMs: number) => OwnFix, forMs = 435_000): Night {
     const night = new Night();
     const { clock, device, anchor } = night;
     night.everySecond(() => {
@@ -288,29 +308,49 @@ describe("while the boat's GPS tells no place that can be judged", () => {
       if (boat) night.hear(gpsSentences.rmc(boat, night.gpsTime));
       const { farM, acc = 5, isStill = false } = own(lostMs);
       const place = localDestination(anchor.lat, anchor.lon, farM + (isStill ? 0 : Math.sin(clock.m)), 90);
-      device.receive({ kind: "fix", source: "gps", ...place, fixTime: clock.now(), acc });
+      night.device.receive({ kind: "fix", source: "gps", ...place, fixTime: clock.now(), acc });
     });
     device.command("anchor.settings", { hullM: 12 });
     device.command("anchor.drop", { ...anchor, radius: RADIUS_M, source: { kind: "boat" } });
-    clock.pass(560_000);
+    clock.runTo(130_000 + forMs);
     return night;
   }
 
+  /** From then on she drags by a metre each second. */
+  const DRAGS_MS = 320_000;
+  const dragged = (lostMs: number): OwnFix => ({ farM: 15 + Math.max(0, lostMs - DRAGS_MS) / 1000 });
+
   it.each([
-    ["is silent", "NO POSITION", /^No position from Boat GPS/],
-    ["stands still", "GPS STANDS STILL", /^Boat GPS has not moved/],
-    ["has leapt", "GPS HAS JUMPED", /^Boat GPS has jumped/],
+    ["is silent", "NO POSITION", "No position.", /^No position from Boat GPS/],
+    ["stands still", "GPS STANDS STILL", "GPS stands still.", /^Boat GPS has not moved/],
+    ["has leapt", "GPS HAS JUMPED", "GPS has jumped.", /^Boat GPS has jumped/],
   ])(
-    "because it %s, this device's own wakes the crew when she drags, and what is wrong is still told",
-    (lost, title, line) => {
-      const { device } = ownGps(lost, (lostMs) => ({ farM: 15 + Math.max(0, lostMs - 320_000) / 1000 }));
+    "because it %s, this device's own wakes the crew when she drags, and what is wrong is still told, also aloud",
+    (lost, title, words, line) => {
+      const { device } = ownGps(lost, dragged);
       expect(device.alarms.toSorted()).toEqual([`anchor-stall: ANCHOR WATCH: ${title}`, "drag: DRAGGING ANCHOR"]);
+      expect(device.said).toContain(words);
       expect(device.state?.drag?.source).toEqual({ kind: "boat" });
       expect(device.out.watchLine).toMatch(line);
     },
   );
 
-  const isLate = (lostMs: number) => lostMs > 320_000;
+  it.each([
+    ["is silent", "is just outside her circle", 25, 1],
+    ["is silent", "has not yet dragged, and is down for a minute", -10, 60],
+    ["stands still", "is just outside her circle", 25, 1],
+    ["stands still", "has the siren on", 90, 10],
+    ["has leapt", "is just outside her circle", 25, 1],
+    ["has leapt", "has the siren on", 90, 10],
+  ])("because it %s, the siren also sounds after a restart while she %s", (lost, _, draggedS, downS) => {
+    const night = ownGps(lost, dragged, DRAGS_MS + draggedS * 1000);
+    night.restart(downS * 1000);
+    night.clock.pass(65_000);
+    expect(night.device.sirenM).toBeDefined();
+    expect(night.device.state?.drag?.distance).toBeLessThan(200);
+  });
+
+  const isLate = (lostMs: number) => lostMs > DRAGS_MS;
   it("this device's own stood still in the circle, tells her next place when she is far outside, and wakes the crew", () => {
     const { device } = ownGps("is silent", (lostMs) => (isLate(lostMs) ? { farM: 150 } : { farM: 15, isStill: true }));
     expect(device.alarms).toContain("drag: DRAGGING ANCHOR");
@@ -342,6 +382,23 @@ describe("a GPS that leaps 5 km within a second", () => {
     expect(night.device.out.watchLine).toMatch(/^Boat GPS has jumped by 4\d{3} m/);
     night.clock.pass(300_000);
     expect(night.device.alarms).toEqual(alarms);
+  });
+
+  it.each([
+    ["while it is away", 30_000],
+    ["as it leaps", -5000],
+  ])("and is not believed after a restart %s", (_, awayMs) => {
+    const night = new Night();
+    const sinceM = 125_000;
+    night.everySecond(() =>
+      night.hear(gpsSentences.rmc(night.clock.m < sinceM ? night.boat() : leapt(night), night.gpsTime)),
+    );
+    night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.runTo(sinceM + awayMs);
+    night.restart(20_000);
+    night.clock.pass(300_000);
+    expect(night.device.alarms).not.toContain("drag: DRAGGING ANCHOR");
+    expect(night.device.out.watchLine).toMatch(/^Boat GPS has jumped by 4\d{3} m/);
   });
 
   it("and began there, as after a cold start, is believed once it tells where she lies", () => {
@@ -507,4 +564,5 @@ it.each([
   for (let second = 0; second < 300; second += 1) speak(acc);
   expect(device.out.watchLine.includes(`only good to ${acc} m`)).toBe(chimes > 0);
   expect(device.alarms).toEqual(Array(chimes).fill("anchor-stall: ANCHOR WATCH: POSITION IMPRECISE"));
+  expect(device.said).toEqual(Array(chimes).fill("Position imprecise."));
 });
