@@ -28,6 +28,8 @@ const FORMS = [
   { widthPx: 140, lines: 1 },
   { widthPx: 88, lines: 2 },
   { widthPx: 140, lines: 2 },
+  // A danger says what it is before its name.
+  { widthPx: 190, lines: 2 },
 ] as const;
 
 interface PlacedItem {
