@@ -129,6 +129,11 @@ const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
     [1],
   ],
   ["followed half way home", { way: OUT_AND_HOME, before: [BAY, HALF_WAY], sailed: [HALF_WAY, BERTH] }, [2]],
+  [
+    "followed before the first position of another receiver, which knows her half way home",
+    { way: OUT_AND_HOME, before: [[-14000, 3000]], sailed: [HALF_WAY, [-4400, 0]] },
+    [1, 2],
+  ],
   ["followed half way home by a page that just opened", { way: OUT_AND_HOME, sailed: [HALF_WAY, BERTH] }, [1, 2]],
   [
     "beating home, followed half way",

@@ -45,8 +45,9 @@ export interface WayMade {
 
 export function wayMade(before: WayMade | null, boat: SeenBoat): WayMade {
   const { time } = boat;
-  if (!before || time - before.time > UNSEEN_MS) return { from: boat, since: boat, time };
-  return distanceM(before.since, boat) < WAY_M ? { ...before, time } : { from: before.since, since: boat, time };
+  const madeM = before ? distanceM(before.since, boat) : 0;
+  if (!before || time - before.time > UNSEEN_MS || madeM > 2 * WAY_M) return { from: boat, since: boat, time };
+  return madeM < WAY_M ? { ...before, time } : { from: before.since, since: boat, time };
 }
 
 /** The active point at the leg's end; 0 where the way no longer has it. */
