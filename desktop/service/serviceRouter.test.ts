@@ -140,6 +140,25 @@ test("a new page takes the old one's place and first hears what it missed, then 
   router.fromMain({ type: "quit" });
 });
 
+test.each([true, false])(
+  "a page that asked for the core before it was there hears its log, another does not: %s",
+  async (asks) => {
+    const { router, boot } = made();
+    const port = new MadePort();
+    const say = (msg: object) => port.say({ k: "core", msg });
+    router.fromMain({ type: "page" }, [port]);
+    if (asks) say({ type: "init" });
+    boot();
+    const cmd = { type: "anchor.drop", lat: 50.1512, lon: -5.0584, radius: 35 };
+    say({ type: "input", input: { kind: "command", cmd } });
+    say({ type: "ping", id: 1 });
+    await settled();
+    say({ type: "ping", id: 2 });
+    expect(JSON.stringify(port.take()).includes('"kind":"anchor-watch"')).toBe(asks);
+    router.fromMain({ type: "quit" });
+  },
+);
+
 test("a notification that is tapped while no window is open has its thread opened by the next page, once", () => {
   const { router } = made();
   const [first, second] = [new MadePort(), new MadePort()];

@@ -104,5 +104,7 @@ test("a page that waits for its first port, or is cut off, says so until the ser
   vi.useRealTimers();
   const line = (s: number) => `The background process is running behind -- ${s} s`;
   expect(lines.filter(Boolean)).toEqual([line(5), line(10), line(5), line(10)]);
+  // The next service too is told that this page keeps its log.
+  await vi.waitFor(() => expect(next.heard).toContainEqual({ k: "core", msg: { type: "init" } }));
   next.service.close();
 });
