@@ -128,6 +128,8 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
       if (fact.era === boat.era) return learns;
       return boat.eras.get(who)?.has(fact.era ?? 0) ? "may" : "never";
     }
+    // What her instruments read stays with who sold her.
+    if (boat.sold.get(who)?.has(fact.era ?? 0)) return "may";
     if (world.isFoe(who, boat)) return "never";
     if (isSeenBy("friends", boat.share) && fact.at >= world.friendSince(who, boat)) return learns;
     if (fact.at < boat.sharedAt) return "never";

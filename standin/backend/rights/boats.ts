@@ -1,7 +1,7 @@
 // Who may do what with boats, and who sees them.
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
-import { isAboard, isGone, looksAfter } from "./crews.ts";
+import { hasCrewsPast, isAboard, isGone, looksAfter } from "./crews.ts";
 import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
 
@@ -87,9 +87,16 @@ export const BOATS_SEEN = `(${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_
 export const TRACKS_SEEN = `vessel_id IN (SELECT vessel FROM boats
   WHERE ${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS})))`;
 
-/** What her instruments read: crew, friends and flotillas. */
-export const seesSamples = (vessel: string, { db, me }: Asked): boolean =>
+const seesTrack = (vessel: string, { db, me }: Asked): boolean =>
   db.get(`SELECT 1 AS seen FROM (SELECT :vessel AS vessel_id) WHERE ${TRACKS_SEEN}`, { vessel, me }) !== undefined;
+
+/** What her instruments read: crew, friends and flotillas, and who sold her. */
+export const seesSamples = (vessel: string, asked: Asked): boolean =>
+  seesTrack(vessel, asked) || hasCrewsPast(vessel, asked);
+
+/** Since when, beside what they read while the caller was aboard (`wasAboard`). */
+export const samplesSince = (vessel: string, asked: Asked): number =>
+  seesTrack(vessel, asked) ? sharedSince(vessel, asked) : Number.POSITIVE_INFINITY;
 
 export const seesBoat = (vessel: string, { db, me }: Asked): boolean =>
   db.get(`SELECT 1 FROM boats WHERE vessel = :vessel AND ${BOATS_SEEN}`, { vessel, me }) !== undefined;

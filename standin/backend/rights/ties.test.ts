@@ -110,6 +110,8 @@ it("keeps the crew's seats while their owner is aboard alone with another device
 
 it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {
   const { ann, ben, cara, eve, nobody, clock, claim, sail, seat, told } = await madeCrew();
+  const { token: invite_token } = (await ann.rpc("create_friend_invite")).body;
+  await ben.rpc("accept_friend_invite", { invite_token });
   await claim(ann, OLD, true);
   await claim(eve);
   await cara.rpc("claim_boat", {
@@ -149,7 +151,7 @@ it("leaves with the seller what is hers when a boat is sold, and with the buyer 
   expect((await view(token)).state).toBe("revoked");
   const [buyers, sellers] = [await told(ben), await told(ann)];
   expect(buyers).toMatchObject({ home: false, away: true, text: expect.not.stringContaining("under the mat") });
-  expect(sellers.text).toContain("under the mat");
+  expect(sellers).toMatchObject({ home: true, text: expect.stringContaining("under the mat") });
   expect(sellers.text).not.toContain("She is ours");
   // No watch of hers keeps him from taking the boat off his account.
   await ben.rpc("release_boat", seat(ben));

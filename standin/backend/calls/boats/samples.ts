@@ -4,7 +4,7 @@ import { isFiniteNumber } from "../../../../src/numbers.ts";
 import { json, list, whole } from "../../arguments.ts";
 import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
-import { hasSeatAt, SHARED_SINCE, seesSamples, sharedSince } from "../../rights.ts";
+import { hasSeatAt, SHARED_SINCE, samplesSince, seesSamples, wasAboard } from "../../rights.ts";
 import { isBelieved } from "./live.ts";
 import { device, vessel } from "./seats.ts";
 
@@ -55,8 +55,9 @@ export const samples: Feature = {
         asked.db
           .all<{ row: string }>(
             `SELECT row FROM boat_samples WHERE vessel = :p_vessel AND at BETWEEN :p_from AND :p_to
+              AND (at >= :since OR ${wasAboard("boat_samples.vessel", "boat_samples.at")})
             ORDER BY at LIMIT ${SHOWN_MAX}`,
-            { p_vessel, p_to, p_from: Math.max(p_from, sharedSince(p_vessel, asked)) },
+            { p_vessel, p_from, p_to, me: asked.me, since: samplesSince(p_vessel, asked) },
           )
           .map(({ row }) => parseJson(row)),
     ),
