@@ -89,6 +89,19 @@ it("keeps the boat on the charts when the one who owns her left with the key: th
   expect([await sync(), claim.vessel]).toEqual([["claim A", "claim A", "claim A"], "A"]);
 });
 
+it.each([
+  ["and the present one is refused", false, ["claim A", "claim A", "gone A"]],
+  ["unless the present one gets the seat", true, ["claim A", "claim A"]],
+])("tells that the boat's id is gone where it is for an earlier key of her crew, %s", async (_, answer, expected) => {
+  const { now, answers, sync } = made();
+  now.account = null;
+  await sync();
+  now.account = "ann";
+  now.boat = boat("A", { proof: "q" });
+  answers.claim_boat = ({ p_proof }: { readonly p_proof: string }) => (p_proof === "p" ? "gone" : answer);
+  expect(await sync()).toEqual(expected);
+});
+
 it("gives everything back before the account is left, and claims again when that failed", async () => {
   const { claim, sync, calls } = made();
   await sync();

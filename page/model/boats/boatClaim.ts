@@ -46,7 +46,7 @@ export interface ClaimHost {
   identity(): BoatIdentity | null;
   /** What this account sees of boats may be other now. */
   changed(): void;
-  /** Nobody ever gets a seat on this boat again: her account was deleted, and nobody was aboard. */
+  /** Nobody of this crew ever gets a seat on this boat again: her account was deleted, or somebody else has her id. */
   gone(vesselId: string): void;
   readonly call: CallBackend;
 }
@@ -181,8 +181,10 @@ export class BoatClaim {
     const refused = this.refused?.key === key ? this.refused : null;
     if (refused && now - refused.atMs < backoffMs(refused.times, REFUSED.firstMs, REFUSED.capMs)) return;
     const args = { p_vessel: vesselId, p_device: owner.device, p_name: name, p_captain: captain };
+    let isGone = false;
     const ask = async (p_proof: string) => {
       const answer = await this.host.call("claim_boat", { ...args, p_proof });
+      isGone ||= answer.data === "gone";
       if (answer.data === true) this.told(isIt, p_proof);
       return answer;
     };
@@ -203,7 +205,8 @@ export class BoatClaim {
     if (data !== true) {
       this.held = null;
       this.refused = { key, times: (refused?.times ?? 0) + 1, atMs: now };
-      if (data === "gone") this.host.gone(vesselId);
+      // The backend may know the crew by an earlier proof alone.
+      if (isGone) this.host.gone(vesselId);
       return;
     }
     this.refused = null;

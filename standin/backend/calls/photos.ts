@@ -5,7 +5,15 @@ import type { Asked } from "../asked.ts";
 import { call, type Feature } from "../feature.ts";
 import { countOne } from "../limits.ts";
 import { refused } from "../refusal.ts";
-import { isOwnPhoto, mayAddPhoto, mayArrangePhoto, PHOTOS_SEEN, seesPhoto, signedIn } from "../rights.ts";
+import {
+  isOwnPhoto,
+  mayAddPhoto,
+  mayArrangePhoto,
+  PHOTOS_OF_CREWS,
+  PHOTOS_SEEN,
+  seesPhoto,
+  signedIn,
+} from "../rights.ts";
 import type { SqlValues } from "../store/database.ts";
 import { jpegType } from "../store/files.ts";
 import { likesOf } from "./likes.ts";
@@ -76,7 +84,8 @@ export const photos: Feature = {
         if (p_review && !review) throw refused("gone");
         const row = { p_id, p_kind, me, p_vessel, p_mmsi, p_place, review: review ? review.id : null, nowMs };
         const { n } = db.get<{ n: number }>(
-          `SELECT count(*) AS n FROM photos WHERE (author = :me OR kind IN ('place', 'boat')) AND kind = :p_kind AND vessel IS :p_vessel
+          `SELECT count(*) AS n FROM photos
+          WHERE (author = :me OR kind = 'place' OR (kind = 'boat' AND ${PHOTOS_OF_CREWS})) AND kind = :p_kind AND vessel IS :p_vessel
             AND mmsi IS :p_mmsi AND place IS :p_place AND review IS :review AND kind NOT IN ('log', 'map_post')`,
           { me, p_kind, p_vessel, p_mmsi, p_place, review: row.review },
         ) ?? { n: 0 };

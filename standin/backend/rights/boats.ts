@@ -1,7 +1,7 @@
 // Who may do what with boats, and who sees them.
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
-import { hasCrewsPast, isAboard, isGone, looksAfter } from "./crews.ts";
+import { hasCrewsPast, isAboard, isGone, looksAfter, wasOfCrew } from "./crews.ts";
 import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
 
@@ -18,7 +18,8 @@ export function mayEditBoat(vessel: string, asked: Asked): boolean {
 /** Taking a photo away, or putting it elsewhere in its row: the own ones, and of a boat whoever looks after her. */
 export function mayArrangePhoto(photo: string, asked: Asked): boolean {
   const { author, vessel } = asked.db.get<{ author: string; vessel: string | null }>(
-    "SELECT author, iif(kind = 'boat', vessel, NULL) AS vessel FROM photos WHERE id = :photo",
+    `SELECT author, iif(kind = 'boat' AND ${wasOfCrew("photos.vessel", "photos.author")}, vessel, NULL) AS vessel
+    FROM photos WHERE id = :photo`,
     { photo },
   ) ?? { author: null, vessel: null };
   return author === asked.me || (vessel !== null && looksAfter(vessel, asked) === true);

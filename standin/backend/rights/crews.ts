@@ -42,18 +42,30 @@ export const isGone = (vessel: string, { db }: Asked): boolean =>
     vessel,
   }) !== undefined;
 
+/** Somebody else went on with the boat's id while none of the crew was aboard with an account. */
+const hasLostId = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
+  db.get("SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND has_lost_id", {
+    ...{ p_vessel, p_proof },
+  }) !== undefined;
+
 /**
- * Who has the crew's proof is of the crew, and who looks after the boat may bring a new one. One that nobody has claimed
- * is anybody's. "gone": nobody may, her id is never given out again.
+ * Who has the crew's proof is of the crew, and who looks after the boat may bring a new one. One that nobody is aboard of
+ * and nobody owns is anybody's, without what others have of her (`wasOfCrew`). "gone": her id is never given to them again.
  */
 export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
   if (isGone(claim.p_vessel, asked)) return "gone";
-  return isCrewsProof(claim, asked) || (looksAfter(claim.p_vessel, asked) ?? true);
+  const may = isCrewsProof(claim, asked) || (looksAfter(claim.p_vessel, asked) ?? true);
+  return may || (hasLostId(claim, asked) && "gone");
 }
 
-/** Her boat is gone with the account that had her, while the crew is still out there: it is not to fall apart for that. */
+/** The boat's id is gone while the crew is still out there: it is not to fall apart for that. */
 export const outlivesBoat = (claim: Claim, asked: Asked): boolean =>
-  isGone(claim.p_vessel, asked) && isCrewsProof(claim, asked);
+  hasLostId(claim, asked) || (isGone(claim.p_vessel, asked) && isCrewsProof(claim, asked));
+
+/** With a boat that is not there. Whoever has not her last crew's proof may be a stranger to it. */
+export function beginBoat(claim: Claim, asked: Asked): void {
+  if (!isCrewsProof(claim, asked)) endTies(asked, "begunAnew", { vessel: claim.p_vessel, proof: claim.p_proof });
+}
 
 /** Of a boat that is there. Whoever changes from one proof to another while looking after her leaves the old crew behind. */
 export function takeSeat({ p_vessel, p_device, p_proof, p_captain }: SeatClaim, asked: Asked): void {
@@ -75,7 +87,8 @@ export function takeSeat({ p_vessel, p_device, p_proof, p_captain }: SeatClaim, 
   const hasNewKey = seat !== undefined && seat.proof !== p_proof && looksAfter(p_vessel, asked) === true;
   if (known === 0 || hasNewKey) {
     db.run(
-      `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, :me, FALSE) ON CONFLICT DO UPDATE SET is_over = FALSE`,
+      `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, :me, FALSE, FALSE)
+      ON CONFLICT DO UPDATE SET is_over = FALSE, has_lost_id = FALSE`,
       values,
     );
   }
@@ -133,6 +146,10 @@ export const wasAboard = (vessel: string, atMs: string): string =>
   `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = ${vessel} AND crew_stays.account = :me
     AND ${atMs} >= from_at AND (until_at IS NULL OR ${atMs} < until_at)
     AND (is_kept OR crew_stays.vessel IN ${MY_BOATS}))`;
+
+/** What an account has of a boat says something of her only if it is or was of her crew. Both are columns of an outer table. */
+export const wasOfCrew = (vessel: string, account: string): string =>
+  `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = ${vessel} AND crew_stays.account = ${account})`;
 
 /**
  * Whoever is aboard hands in what her crew wrote. Of who has left since, what they wrote before that, and only by mates of

@@ -1,7 +1,7 @@
 // Who may do what with places, reviews, lists and photos.
 import type { Asked } from "../asked.ts";
 import { BOATS_SEEN, mayEditBoat } from "./boats.ts";
-import { isAboard } from "./crews.ts";
+import { isAboard, wasOfCrew } from "./crews.ts";
 import { notBlocked, notHidden, notUnwanted } from "./people.ts";
 import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 
@@ -102,9 +102,10 @@ export const PLACES_SEEN = `((${PLACES_PUBLIC} AND ${notUnwanted("places.author"
 export const REVIEWS_PUBLIC = notHidden("review", "place_reviews.id");
 export const REVIEWS_SEEN = `(place_reviews.author = :me OR (${REVIEWS_PUBLIC} AND ${notBlocked("place_reviews.author")}))`;
 export const PHOTOS_PUBLIC = `photos.is_done AND ${notHidden("photo", "photos.id")}`;
+export const PHOTOS_OF_CREWS = wasOfCrew("photos.vessel", "photos.author");
 export const PHOTOS_SEEN = `(photos.author = :me OR (${PHOTOS_PUBLIC} AND ${notBlocked("photos.author")} AND (
   photos.kind IN ('person', 'ais')
-  OR photos.vessel IN (SELECT vessel FROM boats WHERE ${BOATS_SEEN})
+  OR (${PHOTOS_OF_CREWS} AND photos.vessel IN (SELECT vessel FROM boats WHERE ${BOATS_SEEN}))
   OR photos.place IN (SELECT id FROM places WHERE ${PLACES_SEEN})
   OR (photos.kind = 'map_post' AND photos.id IN (SELECT photo FROM map_posts WHERE ${POSTS_SEEN}))
   OR (photos.kind = 'log' AND EXISTS (SELECT 1 FROM log_entries, json_each(log_entries.photos)

@@ -183,3 +183,34 @@ it("leaves a boat to her mate when her owner's account is deleted, and to nobody
   await ben.rpc("release_boat", seat(ben));
   expect([await claim(cara, NEW, true), await claim(ben, OLD)]).toEqual(["gone", "gone"]);
 });
+
+it("gives who goes on with a boat that her last guest left an empty one, and her crew another id if that was a stranger", async () => {
+  const { backend, ann, ben, cara, eve, claim, sail, seat, told } = await madeCrew();
+  const p_id = randomUUID();
+  const settingsOf = async (who: MadePerson) =>
+    (await who.rpc("my_boat_settings", { p_vessels: ["duck"] })).body[0]?.settings;
+  const photosOf = async (who: MadePerson) => (await who.rpc("boat_profile", { p_vessel: "duck" })).body.photos;
+  // Their captain has no account.
+  await claim(ben, OLD);
+  await ben.rpc("set_boat_settings", { p_vessel: "duck", p_base: null, p_values: { draftM: 2 } });
+  await ben.rpc("photo_begin", { p_id, p_kind: "boat", p_vessel: "duck" });
+  backend.db.run("UPDATE photos SET is_done = TRUE");
+  await sail(ben, HOME, "The key lies under the mat");
+  await ben.rpc("release_boat", seat(ben));
+
+  // The next guest knows the key that the crew has since. With Ben his things are there again.
+  expect(await claim(cara, NEW)).toBe(true);
+  expect([await settingsOf(cara), await photosOf(cara)]).toEqual([{}, []]);
+  expect([await claim(ben, OLD), await claim(ben, NEW)]).toEqual(["gone", true]);
+  expect([await settingsOf(cara), await photosOf(cara)]).toEqual([{ draftM: 2 }, [p_id]]);
+  for (const who of [ben, cara]) await who.rpc("release_boat", seat(who));
+
+  expect(await claim(eve, "3".repeat(64), true)).toBe(true);
+  expect([await settingsOf(eve), await photosOf(eve)]).toEqual([{}, []]);
+  expect(await told(eve)).toMatchObject({ home: false, text: expect.not.stringContaining("under the mat") });
+  expect((await eve.rpc("photo_delete", { p_id })).status).toBe(400);
+  await eve.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email });
+  // The captain signs in.
+  expect([await claim(ann, NEW, true), await claim(ann, "4".repeat(64), true)]).toEqual(["gone", false]);
+  expect((await ann.rpc("crew_device_seat", { ...seat(ann), p_proof: NEW })).body).toBe("mine");
+});

@@ -9,6 +9,8 @@ export interface Endings {
   left: { readonly vessel: string; readonly device: string };
   /** Her crew goes on under another key, which who was taken off does not get. `before`: the proof of the old one. */
   newKey: { readonly vessel: string; readonly proof: string; readonly before: string; readonly isOwnersNew: boolean };
+  /** Somebody goes on with a boat of nobody without the proof of her last crew. */
+  begunAnew: { readonly vessel: string; readonly proof: string };
   sold: { readonly vessel: string; readonly buyer: string };
   blocked: { readonly person: string };
   accountDeleted: Readonly<Record<never, never>>;
@@ -83,7 +85,11 @@ const TIES: Readonly<Record<string, Tie>> = {
         `UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel AND proof <> :proof
           AND (proof = :before OR (:isOwnersNew AND account IS NOT :me))`,
       ],
-      sold: ["DELETE FROM crew_proofs WHERE vessel = :vessel"],
+      begunAnew: [
+        "DELETE FROM crew_proofs WHERE vessel = :vessel AND proof = :proof",
+        "UPDATE crew_proofs SET is_over = TRUE, has_lost_id = TRUE WHERE vessel = :vessel",
+      ],
+      sold: ["DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id"],
     },
     hangs: { "what is written and read from now on": "UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel" },
   },
@@ -105,12 +111,7 @@ const TIES: Readonly<Record<string, Tie>> = {
   /** Between a boat and whoever could say that she shall not be shown. */
   care: {
     ends: {
-      // Her captain, who has not been heard yet, may bring another proof; of one whose owner is gone only the crew has any.
-      left: [
-        `DELETE FROM crew_proofs WHERE vessel IN (SELECT vessel FROM boats WHERE vessel = :vessel AND ${OF_NOBODY})
-          AND vessel NOT IN (SELECT vessel FROM gone_boats)`,
-        `DELETE FROM boats WHERE vessel = :vessel AND ${OF_NOBODY}`,
-      ],
+      left: [`DELETE FROM boats WHERE vessel = :vessel AND ${OF_NOBODY}`],
       accountDeleted: [
         `INSERT OR IGNORE INTO gone_boats SELECT vessel FROM boats WHERE ${OF_NOBODY}`,
         `DELETE FROM boats WHERE ${OF_NOBODY}`,

@@ -1,7 +1,7 @@
 // Boats as other sailors see them: name, place, and who is aboard.
 import { SHARING, type Share } from "../../../../src/social/sharingRules.ts";
 import type { Asked } from "../../asked.ts";
-import { ABOARD_SEEN, BOATS_CREWED, BOATS_PUBLIC, faceOf, placeSeen } from "../../rights.ts";
+import { ABOARD_SEEN, BOATS_CREWED, BOATS_PUBLIC, faceOf, PHOTOS_OF_CREWS, placeSeen } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 
 export interface PublishedPlace {
@@ -22,7 +22,7 @@ export interface PublishedPlace {
 }
 
 export const COVER = `(SELECT photos.id FROM photos WHERE photos.vessel = boats.vessel AND photos.kind = 'boat'
-  AND photos.is_done AND NOT EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'photo' AND hidden.id = photos.id)
+  AND photos.is_done AND ${PHOTOS_OF_CREWS} AND NOT EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'photo' AND hidden.id = photos.id)
   ORDER BY photos.position, photos.at LIMIT 1)`;
 
 const LAST_AT = "max(fixed_at, coalesce(seen_at, 0))";

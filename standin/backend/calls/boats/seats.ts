@@ -4,7 +4,17 @@ import { flag, matching, text } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
-import { anybody, endTies, hasSeat, hasSeatStill, mayClaim, outlivesBoat, signedIn, takeSeat } from "../../rights.ts";
+import {
+  anybody,
+  beginBoat,
+  endTies,
+  hasSeat,
+  hasSeatStill,
+  mayClaim,
+  outlivesBoat,
+  signedIn,
+  takeSeat,
+} from "../../rights.ts";
 
 export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
@@ -67,10 +77,11 @@ export const seats: Feature = {
       UPDATE crew_stays SET boat_name = iif(new.until_at IS NULL, NULL, (SELECT name FROM boats WHERE vessel = new.vessel))
       WHERE rowid = new.rowid;
     END`,
+    "ALTER TABLE crew_proofs ADD COLUMN has_lost_id INTEGER NOT NULL DEFAULT FALSE",
   ],
   calls: {
     /**
-     * Answers whether the device has the seat; "gone": nobody ever has one on her again. The first captain who claims a
+     * Answers whether the device has the seat; "gone": nobody of this crew ever has one on her again. The first captain who claims a
      * boat owns her: a guest may be heard earlier, and would keep the captain from ending the crew and from correcting
      * her draft.
      */
@@ -84,6 +95,7 @@ export const seats: Feature = {
         const { db, me } = asked;
         if (!db.get("SELECT 1 FROM boats WHERE vessel = :p_vessel", { p_vessel })) {
           countOne(asked, "new boat", { perDay: NEW_BOATS_PER_DAY });
+          beginBoat(args, asked);
         }
         db.run(
           `INSERT INTO boats (vessel, name, owner) VALUES (:p_vessel, :p_name, :owner)

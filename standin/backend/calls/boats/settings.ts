@@ -5,7 +5,7 @@ import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
 import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
-import { isAboard, mayEditBoat, signedIn } from "../../rights.ts";
+import { isAboard, mayEditBoat, signedIn, wasOfCrew } from "../../rights.ts";
 import { syncedTable } from "../../store/syncedTables.ts";
 import { records } from "../records.ts";
 import { vessel } from "./seats.ts";
@@ -25,7 +25,8 @@ interface Kept {
 function keptOf(id: string, { db }: Asked): Kept {
   const row = db.get<{ name: string; settings: string | null; at: string | null }>(
     `SELECT coalesce(boat_settings.name, boats.name, '') AS name, settings, settings_at AS at
-    FROM (SELECT :id AS id) LEFT JOIN boat_settings ON boat_settings.vessel = id LEFT JOIN boats ON boats.vessel = id`,
+    FROM (SELECT :id AS id) LEFT JOIN boats ON boats.vessel = id LEFT JOIN boat_settings ON boat_settings.vessel = id
+      AND (boats.vessel IS NULL OR ${wasOfCrew("boats.vessel", "boat_settings.account")})`,
     { id },
   );
   const settings = parseJson(row?.settings);
