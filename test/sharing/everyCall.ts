@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { Asked } from "../../standin/backend/asked.ts";
 import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { Refusal } from "../../standin/backend/refusal.ts";
+import type { Database } from "../../standin/backend/store/database.ts";
 import { readRows } from "../../standin/backend/store/tables.ts";
 
 /** The ids that there are. */
@@ -21,7 +22,7 @@ export interface Ids {
 }
 
 const LATER = "2040-01-01T00:00:00Z";
-const BOX = [-31, 46, -27, 47];
+const BOX = [-31, 46, -17, 47];
 const none = (): readonly unknown[] => [randomUUID()];
 
 /** Arguments that name a thing, by the call where that matters. */
@@ -46,12 +47,7 @@ const NAMED: Readonly<Record<string, (ids: Ids, call: string) => readonly unknow
   p_handle: ({ handles }, call) => (call === "set_handle" ? ["somebody"] : handles),
   p_code: ({ flotillas }) => flotillas,
   p_token: ({ tokens }, call) => (/crew/.test(call) ? ["t".repeat(43)] : tokens),
-  p_thread: ({ people, boats, posts, entries, flotillas }) => [
-    ...boats.map((id) => `c:${id}`),
-    ...people.flatMap((a) => people.flatMap((b) => (a < b ? [`d:${a}:${b}`] : []))),
-    ...flotillas.map((id) => `f:${id}`),
-    ...[...posts, ...entries].map((id) => `p:${id}`),
-  ],
+  p_thread: (ids) => threadsOf(ids),
 };
 
 const BY_CALL: readonly (readonly [RegExp, (ids: Ids) => readonly unknown[]])[] = [
@@ -100,11 +96,9 @@ const SPECIAL: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
   answer_crew_join: { p_from: randomUUID() },
   boat_journey: { p_after: null },
   following_page: { p_before: null },
-  log_entry_add: { p_aboard: null },
-  log_entry_edit: { p_aboard: null },
   map_post_add: { p_kind: "question" },
   map_posts: { p_n: BOX[3] },
-  photo_begin: { p_kind: "log", p_place: null },
+  photo_begin: { p_kind: "boat", p_place: null },
   place_add: { p_kind: "harbour" },
   like: { p_kind: "log" },
   report_content: { p_kind: "log" },
@@ -115,50 +109,78 @@ const SPECIAL: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
 /** The index is written to a file, which no rollback brings back. The others take an id of the own device alone. */
 const LEFT_OUT = /^(?:places_index|delete_my_account|push_.*|track_put)$/;
 
-/** As often as it takes to name each thing once. */
-function argumentsOf(call: string, takes: readonly string[], ids: Ids): readonly Readonly<Record<string, unknown>>[] {
+export const threadsOf = ({ people, boats, posts, entries, flotillas }: Ids): readonly string[] => [
+  ...boats.map((id) => `c:${id}`),
+  ...people.flatMap((a) => people.flatMap((b) => (a < b ? [`d:${a}:${b}`] : []))),
+  ...flotillas.map((id) => `f:${id}`),
+  ...[...posts, ...entries].map((id) => `p:${id}`),
+];
+
+/** What each argument of a call may be. */
+export function valuesOf(call: string, takes: readonly string[], ids: Ids): readonly (readonly unknown[])[] {
   const special = SPECIAL[call] ?? {};
-  const values = takes.map((name): readonly unknown[] => {
+  return takes.map((name) => {
     if (Object.hasOwn(special, name)) return [special[name]];
     return NAMED[name]?.(ids, call) ?? [PLAIN[name]];
   });
+}
+
+/** As often as it takes to name each thing once. */
+function argumentsOf(call: string, takes: readonly string[], ids: Ids): readonly Readonly<Record<string, unknown>>[] {
+  const values = valuesOf(call, takes, ids);
   const times = values.some((named) => named.length === 0) ? 0 : Math.max(1, ...values.map((named) => named.length));
   return Array.from({ length: times }, (_, i) =>
     Object.fromEntries(takes.map((name, at) => [name, values[at]?.[i % (values[at]?.length ?? 1)]])),
   );
 }
 
-/** `me`: null without an account. `hear` gets each answer. */
+/** `me`: null without an account. `hear` gets each answer. `isWorth`: whether to ask this. */
 export function askEverything(
   asked: Asked<null>,
   me: string | null,
   ids: Ids,
   hear: (question: string, answer: unknown) => void,
+  isWorth: (question: string) => boolean = () => true,
 ): void {
-  const { db } = asked;
   const quiet = { ...asked, me, tell: () => {}, readmit: () => {} };
   const ask = (question: string, answer: () => unknown) => {
-    db.run("SAVEPOINT question");
-    try {
-      hear(question, answer());
-    } catch (error) {
-      // A question that is wrong in itself finds nothing out. Whom there is no more is refused by the database.
-      const isRefused = error instanceof Refusal ? error.code !== "22023" : /constraint failed/.test(String(error));
-      if (!isRefused) throw error;
-    } finally {
-      db.run("ROLLBACK TO question");
-      db.run("RELEASE question");
-    }
+    const heard = isWorth(question) ? answerTo(answer) : null;
+    if (heard) hear(question, heard.answer);
   };
   for (const [name, call] of CALLS) {
     if (LEFT_OUT.test(name) || (me === null && !call.isOpen)) continue;
-    for (const args of argumentsOf(name, call.takes, ids)) {
-      ask(`${name} ${JSON.stringify(args)}`, () => call.answer(args, quiet));
-    }
+    undone(asked.db, () => {
+      for (const args of argumentsOf(name, call.takes, ids)) {
+        ask(`${name} ${JSON.stringify(args)}`, () => call.answer(args, quiet));
+      }
+    });
   }
   if (me === null) return;
   for (const [name, table] of TABLES) {
     const query = JSON.stringify({ columns: Object.keys(table.columns) });
     ask(`table ${name}`, () => readRows(name, table, query, { ...quiet, me }));
+  }
+}
+
+/** Does something, and takes back what that changed. */
+export function undone<Answer>(db: Database, work: () => Answer): Answer {
+  db.run("SAVEPOINT attempt");
+  try {
+    return work();
+  } finally {
+    db.run("ROLLBACK TO attempt");
+    db.run("RELEASE attempt");
+  }
+}
+
+/** Nothing when it is refused. */
+export function answerTo(ask: () => unknown): { readonly answer: unknown } | null {
+  try {
+    return { answer: ask() };
+  } catch (error) {
+    // A question that is wrong in itself finds nothing out. Whom there is no more is refused by the database.
+    const isRefused = error instanceof Refusal ? error.code !== "22023" : /constraint failed/.test(String(error));
+    if (!isRefused) throw error;
+    return null;
   }
 }

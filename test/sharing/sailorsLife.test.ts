@@ -26,24 +26,26 @@ function keptSeats(): Spoil {
   };
 }
 
-test.each<[string, Spoil, RegExp]>([
-  ["keeps the seats of who was taken off a crew", keptSeats(), /learns .*"kind":"(?:place|line)"/],
+// With a seed from which on it is soon found.
+test.each<[string, Spoil, number, RegExp]>([
+  ["keeps the seats of who was taken off a crew", keptSeats(), 1, /sends set_boat_about .* is told .*Forged/],
   [
     "lets live links outlive a sale",
     ({ db }) =>
       void db.run(`UPDATE live_links SET revoked_at = NULL,
         account = (SELECT owner FROM boats WHERE boats.vessel = live_links.vessel AND owner IS NOT NULL)`),
+    14,
     /nobody learns .*"kind":"place".* by live_view/,
   ],
   [
     "gives a boat's past to whoever comes aboard",
     ({ db }) => void db.run("UPDATE crew_stays SET from_at = 0"),
+    3,
     /learns .*"kind":"(?:place|line)"/,
   ],
-])("a backend that %s is found out", { timeout: 240_000 }, async (_, spoil, message) => {
+])("a backend that %s is found out", { timeout: 240_000 }, async (_, spoil, first, message) => {
   const messages: string[] = [];
-  // In the third a boat is sold early.
-  for (let seed = 3; seed <= 8 && !messages.some((one) => message.test(one)); seed += 1) {
+  for (let seed = first; seed < first + 6 && !messages.some((one) => message.test(one)); seed += 1) {
     messages.push((await sailorsLife(seed, STEPS, spoil)).failure?.message ?? "");
   }
   expect(messages).toContainEqual(expect.stringMatching(message));

@@ -3,21 +3,29 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { BoatClaim, type ClaimHost } from "../../page/model/boats/boatClaim.ts";
 import { isSeenBy, SHARES } from "../../src/social/sharingRules.ts";
 import type { Asked } from "../../standin/backend/asked.ts";
 import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { BackendServer } from "../../standin/backend/server.ts";
+import { removeRows } from "../../standin/backend/store/tables.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulationResult } from "../simulation/simulation.ts";
-import { askEverything, type Ids } from "./everyCall.ts";
-import { type Boat, type Fact, type Kind, learns, NOBODY, World } from "./whoLearns.ts";
+import { answerTo, askEverything, type Ids, threadsOf, undone } from "./everyCall.ts";
+import { type Attempt, intrude, type Others } from "./intruder.ts";
+import { type Boat, type Fact, type Kind, learns, movedTo, NOBODY, World } from "./whoLearns.ts";
 
 const T0 = Date.parse("2026-05-01T12:00:00Z");
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const NAMES = ["ann", "ben", "cara", "dan"] as const;
-/** Boats lie at these, or side by side. */
-const BAYS = [-30, -29, -28] as const;
+/** Boats lie at these, or side by side. Nobody comes from one to another within an hour, and everybody in half a day. */
+const BAYS = [-30, -24, -18] as const;
+
+/** Much can't happen just then; something else does instead. */
+const TRIES_MAX = 8;
+/** The part of the steps after which somebody tries to change what others have. */
+const INTRUSIONS = 0.25;
 
 /** What a faulty backend does after each step. */
 export type Spoil = (asked: Asked<null>, world: World) => void;
@@ -39,9 +47,9 @@ export async function sailorsLife(seed: number, steps: number, spoil: Spoil = ()
   try {
     await life.begin();
     for (let step = 0; step < steps; step += 1) {
-      life.step();
+      await life.step();
       backend.perform((asked) => spoil(asked, world));
-      const message = life.compare();
+      const message = life.compare() ?? (life.chance(INTRUSIONS) ? life.intrusion() : null);
       if (message !== null) {
         return { steps: step + 1, madeUpMs: world.now - T0, restarts: 0, failure: { message, steps: life.story } };
       }
@@ -53,6 +61,8 @@ export async function sailorsLife(seed: number, steps: number, spoil: Spoil = ()
   }
 }
 
+/** Each time another one. */
+const TELLS_SECRETS = /^(?:create_friend_invite|live_share_create|track_link_create) /;
 /** What others keep of an account that is gone. */
 const REMAIN: ReadonlySet<Kind> = new Set(["place", "line", "direct", "flotilla"]);
 
@@ -61,8 +71,8 @@ const words = ({ n }: Fact): string => `fact${n}x`;
 const latitude = ({ n }: Fact): number => Number((46.8 + n / 100_000).toFixed(5));
 const tale = ({ n, at, ...fact }: Fact): string => `${JSON.stringify(fact)} of ${new Date(at).toISOString()}`;
 
-function* factsIn(answer: unknown): Generator<number> {
-  for (const [, word, degrees] of (JSON.stringify(answer) ?? "").matchAll(/fact(\d+)x|46\.8(\d{4})(?!\d)/g)) {
+function* factsIn(answer: string): Generator<number> {
+  for (const [, word, degrees] of answer.matchAll(/fact(\d+)x|46\.8(\d{4})(?!\d)/g)) {
     yield Number(word ?? degrees);
   }
 }
@@ -73,13 +83,19 @@ class Life {
   private readonly world: World;
   private readonly random: SeededRandom;
   private readonly idOf = new Map<string, string>();
-  private readonly proofs = new Map<string, number>();
+  /** The keys of each boat's crew, the present one last. */
+  private readonly proofs = new Map<string, string[]>();
+  /** By a thing's id, whose it is; a link is a boat's. */
+  private readonly whose = new Map<string, string>();
+  /** What everybody was told last, by the question. */
+  private readonly answers = new Map<string, Map<string, string>>();
   private readonly ids: Record<keyof Ids, string[]> = {
     ...{ people: [], boats: [], posts: [], entries: [], lists: [], trips: [], flotillas: [], links: [], tokens: [] },
     ...{ handles: [], places: [] },
   };
   private readonly listOf = new Map<string, string>();
   private facts = 0;
+  private keys = 0;
 
   constructor(backend: BackendServer, world: World, random: SeededRandom) {
     this.backend = backend;
@@ -93,7 +109,7 @@ class Life {
       const id = await backend.accounts.ensure(`${name}@boats.example`, "correct horse", name);
       this.idOf.set(name, id);
       ids.people.push(id);
-      world.people.set(name, { isShown: true, name: null });
+      world.people.set(name, { isShown: true, name: null, where: null });
       this.ask(name, "set_handle", { p_handle: name });
       ids.handles.push(name);
       this.rename(name);
@@ -101,8 +117,8 @@ class Life {
     }
     // The first one by somebody who takes no part: places go with blocks as well.
     this.idOf.set("eve", await backend.accounts.ensure("eve@boats.example", "correct horse", "eve"));
-    for (const [i, author] of ["eve", ...NAMES].entries()) {
-      const p_id = this.remember("places", randomUUID());
+    for (const [i, author] of ["eve", "ann", "ben"].entries()) {
+      const p_id = this.remember("places", randomUUID(), author);
       this.ask(author, "place_add", {
         p_id,
         p_kind: "harbour",
@@ -120,19 +136,26 @@ class Life {
     ids.flotillas.push(String(flotilla));
     this.boat("ann's").flotillaAt = world.now;
     for (const owner of NAMES) {
-      const id = randomUUID();
+      const id = this.remember("lists", randomUUID(), owner);
       this.ask(owner, "list_create", { p_id: id, p_name: "Summer" });
       this.ask(owner, "list_item_add", { p_list: id, p_place: this.quay });
-      ids.lists.push(id);
       this.listOf.set(owner, id);
       world.lists.set(owner, new Set());
     }
   }
 
   /** One thing happens; then every boat with somebody aboard tells where she is. */
-  step(): void {
-    const { world } = this;
+  async step(): Promise<void> {
+    const { world, backend } = this;
     world.now += MINUTE_MS;
+    const moment = () => `${world.now} ${backend.db.get<{ n: number }>("SELECT total_changes() AS n")?.n}`;
+    const before = moment();
+    for (let tries = 0; tries < TRIES_MAX && moment() === before; tries += 1) await this.happen();
+    for (const [name, { crew }] of world.boats) if (crew.size > 0) this.sail(name);
+  }
+
+  private async happen(): Promise<void> {
+    const { world } = this;
     const alive = [...world.people.keys()];
     const who = this.any(alive);
     const other = this.any(alive.filter((name) => name !== who));
@@ -140,35 +163,112 @@ class Life {
     const own = [...world.boats].flatMap(([name, boat]) => (world.isOf(who, boat) ? [name] : []));
     const boat = this.any(own.length > 0 && this.chance(0.7) ? own : [...world.boats.keys()]);
     const doing = this.any(Object.keys(DOINGS));
-    DOINGS[doing]?.(this, { who, other, boat });
+    await DOINGS[doing]?.(this, { who, other, boat });
     this.story.push(`${who} ${doing} ${other} ${boat}`);
-    for (const [name, { crew }] of world.boats) if (crew.size > 0) this.sail(name);
   }
 
   /** What was told and must not be, or was not and must. */
   compare(): string | null {
-    const { world, backend, ids } = this;
-    const facts = new Map(world.facts.map((fact) => [fact.n, fact]));
+    const { world, backend } = this;
     for (const who of [...world.people.keys(), NOBODY]) {
-      const me = this.idOf.get(who) ?? null;
-      const told = new Set<number>();
-      let leak: string | null = null;
-      const hear = (question: string, answer: unknown) => {
-        for (const n of factsIn(answer)) {
-          told.add(n);
-          const fact = facts.get(n);
-          if (leak === null && fact && learns(world, who, fact) === "never")
-            leak = `${who} learns ${tale(fact)} by ${question}`;
-        }
-      };
-      // What a link shows it shows to anybody who has it, with an account or without.
-      const known = who === NOBODY ? ids : { ...ids, tokens: ["none"], handles: ["none"] };
-      backend.perform((asked) => askEverything(asked, me, known, hear));
+      const { told, leak, answers } = backend.perform((asked) => this.listen(asked, who));
       if (leak !== null) return leak;
       const kept = world.facts.find((fact) => !told.has(fact.n) && learns(world, who, fact) === "told");
       if (kept) return `${who} does not learn ${tale(kept)}`;
+      this.answers.set(who, answers);
     }
     return null;
+  }
+
+  private listen(asked: Asked<null>, who: string, isWorth?: (question: string) => boolean) {
+    const { world, ids } = this;
+    const facts = new Map(world.facts.map((fact) => [fact.n, fact]));
+    const told = new Set<number>();
+    const answers = new Map<string, string>();
+    let leak: string | null = null;
+    // What a link shows it shows to anybody who has it, with an account or without.
+    const known = who === NOBODY ? ids : { ...ids, tokens: ["none"], handles: ["none"] };
+    const hear = (question: string, answer: unknown) => {
+      const text = JSON.stringify(answer) ?? "";
+      answers.set(question, text);
+      for (const n of factsIn(text)) {
+        told.add(n);
+        const fact = facts.get(n);
+        if (leak === null && fact && learns(world, who, fact) === "never")
+          leak = `${who} learns ${tale(fact)} by ${question}`;
+      }
+    };
+    askEverything(asked, this.idOf.get(who) ?? null, known, hear, isWorth);
+    return { told, leak, answers };
+  }
+
+  /** Whatever somebody tries to change of what others have, it tells them nothing, and nobody is told anything else. */
+  intrusion(): string | null {
+    const everybody = [...this.world.people.keys()];
+    const who = this.any(everybody);
+    const reader = this.any([...everybody, NOBODY].filter((name) => name !== who));
+    const others = this.othersThan(who);
+    return this.backend.perform((asked) => {
+      const harmOf = (change: () => unknown) =>
+        undone(asked.db, () => {
+          change();
+          return this.leakTo(asked, who) ?? this.newsFor(asked, reader);
+        });
+      let done: readonly Attempt[] = [];
+      const harm = harmOf(() => {
+        done = intrude({ ...asked, me: this.id(who) }, others);
+      });
+      if (harm === null) return null;
+      for (const { what, change } of done) {
+        const found = harmOf(change);
+        if (found !== null) return `${who} sends ${what}, and ${found}`;
+      }
+      return `${who} sends all that names what others have, and ${harm}`;
+    });
+  }
+
+  private leakTo(asked: Asked<null>, who: string): string | null {
+    const before = this.answers.get(who);
+    return this.listen(asked, who, (question) => before?.get(question) !== "").leak;
+  }
+
+  /** What somebody is told now instead of what they were told before. */
+  private newsFor(asked: Asked<null>, who: string): string | null {
+    const before = this.answers.get(who) ?? new Map<string, string>();
+    const { answers } = this.listen(asked, who, (question) => Boolean(before.get(question)));
+    for (const [question, answer] of answers) {
+      const was = before.get(question) ?? "";
+      if (was === answer || TELLS_SECRETS.test(question)) continue;
+      const from = Math.max(0, [...was].findIndex((letter, i) => letter !== answer[i]) - 60);
+      const [now, then] = [answer, was].map((text) => text.slice(from, from + 200));
+      return `${who} is told ${now} instead of ${then} by ${question}`;
+    }
+    return null;
+  }
+
+  private othersThan(who: string): Others {
+    const { world, ids } = this;
+    const isOthers = (id: string) => this.whose.get(id) !== who;
+    const led = [...world.boats].flatMap(([name, boat]) => (world.looksAfter(who, boat) ? [] : [name]));
+    // Also those that are gone: nobody gets their ids again.
+    const boats = ids.boats.filter((name) => !world.boats.has(name) || !world.isOf(who, this.boat(name)));
+    const flotillas = world.isInFlotilla(who) ? [] : ids.flotillas;
+    const posts = ids.posts.filter((id) => world.isBlocked(who, this.whose.get(id) ?? ""));
+    const entries = ids.entries.filter((id) => !world.seesPage(who, this.whose.get(id) ?? ""));
+    const me = this.id(who);
+    return {
+      ...{ ...ids, boats, flotillas },
+      ...{
+        posts: ids.posts.filter(isOthers),
+        entries: ids.entries.filter(isOthers),
+        trips: ids.trips.filter(isOthers),
+      },
+      ...{ lists: ids.lists.filter(isOthers), places: ids.places.filter(isOthers) },
+      ...{ ledBoats: led, links: ids.links.filter((id) => led.includes(this.whose.get(id) ?? "")) },
+      threads: threadsOf({ ...ids, boats, flotillas, posts, entries, people: ids.people.filter((id) => id !== me) }),
+      proofs: boats.flatMap((name) => this.proofs.get(name)?.slice(0, -1) ?? []).slice(-3),
+      device: this.seat(who, "").p_device,
+    };
   }
 
   any<Item>(items: readonly Item[]): Item {
@@ -186,6 +286,9 @@ class Life {
   ask(who: string, name: string, args: object): unknown {
     return this.backend.perform((asked) => CALLS.get(name)?.answer(args, { ...asked, me: this.id(who) }));
   }
+
+  /** Whether the backend does not refuse it. */
+  isTaken = (ask: () => unknown): boolean => answerTo(ask) !== null;
 
   run(sql: string, values: Record<string, string>): void {
     this.backend.perform(({ db }) => db.run(sql, values));
@@ -211,13 +314,43 @@ class Life {
     return { p_vessel: boat, p_device: this.id(who).replaceAll("-", "").slice(0, 12) };
   }
 
-  claim(who: string, name: string): void {
+  claim(who: string, name: string, hasPage = true): void {
     const boat = this.boat(name);
-    const p_proof = String(this.proofs.get(name) ?? 0).padStart(64, "0");
+    const p_proof = this.proofs.get(name)?.at(-1) ?? this.newKey(name);
     const claim = { ...this.seat(who, name), p_name: name, p_proof, p_captain: boat.owner === who };
-    if (this.ask(who, "claim_boat", claim) !== true) throw new Error(`${who} cannot go aboard ${name}`);
+    const answer = this.ask(who, hasPage ? "claim_boat" : "crew_device_seat", claim);
+    if (answer !== (hasPage ? true : "mine")) throw new Error(`${who} cannot go aboard ${name}`);
+    this.isAboard(who, boat);
+  }
+
+  /** On a device that saw the crew's key change while nobody was signed in there. */
+  async claimLate(who: string, name: string): Promise<void> {
+    const [before = "", key = ""] = this.proofs.get(name)?.slice(-2) ?? [];
+    let identity = { vesselId: name, crewId: "crew", name, proof: before, captain: true };
+    const host: ClaimHost = {
+      ...{ account: () => this.id(who), deviceId: () => this.seat(who, name).p_device, identity: () => identity },
+      ...{ changed: () => {}, gone: () => {} },
+      call: async (call, args) => ({ data: this.ask(who, call, args ?? {}), problem: null }),
+    };
+    const claim = new BoatClaim(host, { getItem: () => null, setItem: () => {} });
+    claim.noteCrew();
+    identity = { ...identity, proof: key };
+    claim.start();
+    await claim.sync();
+    if (claim.vessel !== name) throw new Error(`${who} cannot go aboard ${name} later`);
+    this.isAboard(who, this.boat(name));
+  }
+
+  private isAboard(who: string, boat: Boat): void {
     if (!boat.crew.has(who)) boat.crew.set(who, this.world.now);
     this.wasOf(who, boat);
+  }
+
+  newKey(name: string): string {
+    this.keys += 1;
+    const key = String(this.keys).padStart(64, "0");
+    this.proofs.set(name, [...(this.proofs.get(name) ?? []), key]);
+    return key;
   }
 
   wasOf(who: string, boat: Boat): void {
@@ -234,33 +367,40 @@ class Life {
         era: 0,
         eras: new Map(),
         sold: new Map(),
+        soldAt: 0,
         share: "nearby",
         friendsAt: 0,
         sharedAt: 0,
       },
-      ...{ flotillaAt: null, lon: BAYS[0], last: null },
+      ...{ flotillaAt: null, lon: BAYS[0], where: null, last: null },
     });
     this.ids.boats.push(name);
     this.claim(owner, name);
   }
 
   /** The crew goes on without some of them. Answers whether somebody can make its new key. */
-  changeKey(name: string): boolean {
+  async changeKey(name: string): Promise<boolean> {
     const boat = this.boat(name);
     const maker = boat.owner === null ? [...boat.crew.keys()][0] : boat.owner;
-    if (maker === undefined || !boat.crew.has(maker)) return false;
-    this.proofs.set(name, (this.proofs.get(name) ?? 0) + 1);
+    if (maker === undefined) return false;
+    this.newKey(name);
     boat.era += 1;
     const stay = [...boat.crew.keys()].filter((who) => who !== maker);
     for (const who of stay) boat.crew.delete(who);
-    for (const who of [maker, ...stay]) this.claim(who, name);
+    if (boat.crew.has(maker)) this.claim(maker, name, this.chance(0.5));
+    else await this.claimLate(maker, name);
+    for (const who of stay) this.claim(who, name, this.chance(0.5));
     return true;
   }
 
   sail(name: string): void {
     const boat = this.boat(name);
     const [who = ""] = boat.crew.keys();
-    const fact = this.fact({ kind: "place", by: who, boat: name, era: boat.era });
+    const teller = this.world.people.get(who);
+    boat.where = movedTo(boat.lon, this.world.now, boat.where ?? teller?.where ?? null);
+    if (teller) teller.where = movedTo(boat.lon, this.world.now, teller.where);
+    const isDoubted = !this.world.isBelieved(boat.where);
+    const fact = this.fact({ kind: "place", by: who, boat: name, era: boat.era, isDoubted });
     boat.last = fact;
     const [lon, lat, fixed_at] = [boat.lon, latitude(fact), new Date(this.world.now).toISOString()];
     const fix = {
@@ -291,8 +431,9 @@ class Life {
     if (stored.length !== 1) throw new Error(`${who} cannot write to ${thread}`);
   }
 
-  remember(of: keyof Ids, id: string): string {
+  remember(of: keyof Ids, id: string, whose: string): string {
     this.ids[of].push(id);
+    this.whose.set(id, whose);
     return id;
   }
 
@@ -312,6 +453,12 @@ class Life {
     const isThere = this.backend.perform(({ db }) => db.get("SELECT 1 FROM flotillas")) !== undefined;
     if (!isThere) for (const boat of this.world.boats.values()) boat.flotillaAt = null;
     return isThere;
+  }
+
+  remove(who: string, table: string, query: object): void {
+    const served = TABLES.get(table);
+    const text = JSON.stringify(query);
+    if (served) this.backend.perform((asked) => removeRows(table, served, text, { ...asked, me: this.id(who) }));
   }
 
   /** A row that the devices of an account keep the same. */
@@ -355,8 +502,8 @@ interface Cast {
   readonly boat: string;
 }
 
-/** Some can't happen just then, and do nothing. */
-const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
+/** Those that can't happen just then do nothing. */
+const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise<void>>> = {
   befriends(life, { who, other }) {
     const { scene } = life;
     if (scene.isBlocked(who, other) || scene.friends.has(`${who} ${other}`)) return;
@@ -365,8 +512,8 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
     for (const pair of [`${who} ${other}`, `${other} ${who}`]) scene.friends.set(pair, scene.now);
   },
   unfriends(life, { who, other }) {
-    const pair = "(requester_id, addressee_id) IN ((:a, :b), (:b, :a))";
-    life.run(`DELETE FROM friendships WHERE ${pair}`, { a: life.id(who), b: life.id(other) });
+    const both = ["requester_id", "addressee_id"].map((side) => [side, "in", [life.id(who), life.id(other)]]);
+    life.remove(who, "friendships", { where: both });
     for (const pair of [`${who} ${other}`, `${other} ${who}`]) life.scene.friends.delete(pair);
   },
   blocks(life, { who, other }) {
@@ -408,21 +555,22 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
     if (life.boat(boat).crew.size === 0 && life.boat(boat).owner !== who) return;
     life.claim(who, boat);
   },
-  "is taken off"(life, { who, boat: name }) {
+  async "is taken off"(life, { who, boat: name }) {
     const boat = life.boat(name);
     const since = boat.crew.get(who);
     if (since === undefined || boat.owner === who) return;
     boat.crew.delete(who);
-    if (life.changeKey(name)) return;
+    if (await life.changeKey(name)) return;
     boat.crew.set(who, since);
   },
-  leaves(life, { who, boat: name }) {
+  async leaves(life, { who, boat: name }) {
     const boat = life.boat(name);
     const isKeyMaker = (mate: string) => mate !== who && (boat.owner === null || boat.owner === mate);
     if (!boat.crew.has(who) || (boat.owner !== who && ![...boat.crew.keys()].some(isKeyMaker))) return;
     life.ask(who, "release_boat", life.seat(who, name));
     boat.crew.delete(who);
-    life.changeKey(name);
+    // Who is ashore hears of it later.
+    if (boat.owner === null || boat.crew.has(boat.owner)) await life.changeKey(name);
   },
   sells(life, { who, other, boat: name }) {
     const boat = life.boat(name);
@@ -437,6 +585,7 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
       friendsAt: now,
       flotillaAt: null,
       era: boat.era + 1,
+      soldAt: now,
     });
     for (const mate of [...boat.crew.keys()]) if (mate !== other) boat.crew.delete(mate);
     life.wasOf(other, boat);
@@ -446,11 +595,13 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
   },
   "shares a link to"(life, { who, boat: name }) {
     if (life.boat(name).owner !== who) return;
-    const args = { p_vessel: name, p_start: null, p_from: "since", p_since: life.scene.now };
+    const isWhole = life.chance(0.5);
+    const from = isWhole ? { p_from: "all", p_since: null } : { p_from: "since", p_since: life.scene.now };
+    const args = { p_vessel: name, p_start: 0, ...from };
     const { id, token } = life.ask(who, "live_share_create", args) as Record<"id" | "token", string>;
-    life.remember("links", id);
-    life.remember("tokens", token);
-    life.scene.links.push({ boat: name, by: who, at: life.scene.now });
+    life.remember("links", id, name);
+    life.remember("tokens", token, name);
+    life.scene.links.push({ boat: name, by: who, at: life.scene.now, isWhole });
   },
   "brings to the flotilla"(life, { who, boat: name }) {
     const boat = life.boat(name);
@@ -484,19 +635,27 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
     const spot = life.fact({ kind: "spot", by: who });
     const at = { p_lon: -30, p_lat: latitude(spot) };
     const entry = { p_aboard: null, p_title: words(life.fact({ kind: "entry", by: who })), p_photos: [] };
-    life.ask(who, "log_entry_add", { p_id: life.remember("entries", randomUUID()), ...entry, ...at });
+    life.ask(who, "log_entry_add", { p_id: life.remember("entries", randomUUID(), who), ...entry, ...at });
     const p_title = words(life.fact({ kind: "post", by: who }));
     const post = { p_kind: "question", p_lon: -30, p_lat: 46.8, p_title };
-    life.ask(who, "map_post_add", { p_id: life.remember("posts", randomUUID()), ...post });
+    life.ask(who, "map_post_add", { p_id: life.remember("posts", randomUUID(), who), ...post });
   },
   "notes for the list"(life, { who }) {
     const fact = life.fact({ kind: "note", by: who }, ({ kind, by }) => kind === "note" && by === who);
     life.ask(who, "list_change", { p_id: life.listId(who), p_notes: [{ place: life.quay, note: words(fact) }] });
   },
   "shares the list with"(life, { who, other }) {
-    if (!life.scene.friends.has(`${who} ${other}`) || life.scene.isBlocked(who, other)) return;
-    life.ask(who, "list_share", { p_list: life.listId(who), p_user: life.id(other), p_role: "view" });
-    life.scene.lists.get(who)?.add(other);
+    if (!life.scene.friends.has(`${who} ${other}`)) return;
+    const share = { p_list: life.listId(who), p_user: life.id(other), p_role: "view" };
+    // Friends who blocked one another are friends again afterwards, and share nothing until then.
+    if (life.isTaken(() => life.ask(who, "list_share", share)) && !life.scene.isBlocked(who, other))
+      life.scene.lists.get(who)?.add(other);
+  },
+  "begins a voyage with"(life, { who, boat: name }) {
+    const { now } = life.scene;
+    if (!life.boat(name).crew.has(who)) return;
+    const id = life.remember("trips", randomUUID(), who);
+    life.store(who, "trips", { id, vessel_id: name, start_ms: now, updated_at: new Date(now).toISOString() });
   },
   "ends a voyage with"(life, { who, boat: name }) {
     const boat = life.boat(name);
@@ -504,7 +663,7 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
     const { now } = life.scene;
     const fact = life.fact({ kind: "voyage", by: who, boat: name, lon: boat.lon });
     life.store(who, "trips", {
-      ...{ id: life.remember("trips", randomUUID()), vessel_id: name, start_ms: now - HOUR_MS, end_ms: now },
+      ...{ id: life.remember("trips", randomUUID(), who), vessel_id: name, start_ms: now - MINUTE_MS / 2, end_ms: now },
       ...{
         sketch: [
           [-40, 40],
@@ -519,6 +678,15 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void>> = {
     if (boat.crew.size === 0) return;
     life.scene.now += 12 * HOUR_MS;
     boat.lon = life.any(BAYS);
+  },
+  "is said to be suddenly elsewhere with"(life, { boat: name }) {
+    if (life.boat(name).crew.size > 0) life.boat(name).lon = life.any(BAYS);
+  },
+  "changes the settings of"(life, { who, boat: name }) {
+    if (!life.scene.looksAfter(who, life.boat(name))) return;
+    const isOld = ({ kind, boat }: Fact) => kind === "setting" && boat === name;
+    const p_values = { note: words(life.fact({ kind: "setting", by: who, boat: name }, isOld)) };
+    life.ask(who, "set_boat_settings", { p_vessel: name, p_base: null, p_values });
   },
   "waits a day with": (life) => {
     life.scene.now += 24 * HOUR_MS;

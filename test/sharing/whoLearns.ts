@@ -1,6 +1,21 @@
 // Who may learn what of whom, written a second time: the backend's answers are compared with it.
 import { isSeenBy, POST_LIFE, SHARING, type Share } from "../../src/social/sharingRules.ts";
 
+/** Where a boat is, or who tells of boats. */
+export interface Whereabouts {
+  readonly lon: number;
+  readonly at: number;
+  /** From then on it is believed. */
+  readonly believedAt: number;
+}
+
+/** Nobody comes from one bay to another in less than an hour. */
+export function movedTo(lon: number, now: number, before: Whereabouts | null): Whereabouts {
+  if (before === null || lon === before.lon || now - before.at >= 3_600_000)
+    return { lon, at: now, believedAt: before?.believedAt ?? 0 };
+  return { lon, at: now, believedAt: now + SHARING.doubtedMs };
+}
+
 export interface Boat {
   owner: string | null;
   /** Since when people are aboard. */
@@ -10,6 +25,7 @@ export interface Boat {
   /** In which of them each one was of her crew; those of who sold her stay theirs. */
   readonly eras: Map<string, Set<number>>;
   readonly sold: Map<string, Set<number>>;
+  soldAt: number;
   share: Share;
   /** Since when friends, and since when all others, are shown where she is. */
   friendsAt: number;
@@ -18,6 +34,8 @@ export interface Boat {
   flotillaAt: number | null;
   /** Where she lies. */
   lon: number;
+  /** As she told last. */
+  where: Whereabouts | null;
   last: Fact | null;
 }
 
@@ -25,6 +43,8 @@ export interface Person {
   isShown: boolean;
   /** The last fact of these kinds; the ones before it are gone. */
   name: Fact | null;
+  /** By the boats of which they told. */
+  where: Whereabouts | null;
 }
 
 /** Something that can be learned. Its number stands in every answer that tells it. */
@@ -37,11 +57,14 @@ export interface Fact {
   readonly boat?: string;
   readonly era?: number;
   readonly lon?: number;
+  /** Of a place to which the boat cannot have come. */
+  readonly isDoubted?: boolean;
   /** The other one of two. */
   readonly to?: string;
 }
 
-export type Kind = "place" | "voyage" | "line" | "direct" | "flotilla" | "note" | "post" | "entry" | "spot" | "name";
+export type Kind =
+  ("place" | "voyage" | "line" | "setting" | "direct" | "flotilla") | ("note" | "post" | "entry" | "spot" | "name");
 /** "told": some call tells it; "may": one may. */
 export type Learns = "told" | "may" | "never";
 
@@ -57,8 +80,8 @@ export class World {
   readonly blocks = new Set<string>();
   /** With whom the owner of a list shares it. */
   readonly lists = new Map<string, Set<string>>();
-  /** Live links, by the boat that each shows, with who made it and since when. */
-  links: { readonly boat: string; readonly by: string; readonly at: number }[] = [];
+  /** Live links, by the boat that each shows, with who made it and since when. `isWhole`: it shows her way before that. */
+  links: { readonly boat: string; readonly by: string; readonly at: number; readonly isWhole: boolean }[] = [];
   facts: Fact[] = [];
 
   constructor(now: number) {
@@ -67,6 +90,7 @@ export class World {
 
   isBlocked = (a: string, b: string): boolean => this.blocks.has(`${a} ${b}`) || this.blocks.has(`${b} ${a}`);
   isOf = (who: string, { owner, crew }: Boat): boolean => owner === who || crew.has(who);
+  looksAfter = (who: string, { owner, crew }: Boat): boolean => owner === who || (owner === null && crew.has(who));
   boatsOf = (who: string): readonly Boat[] => [...this.boats.values()].filter((boat) => this.isOf(who, boat));
   isInFlotilla = (who: string): boolean => this.boatsOf(who).some(({ flotillaAt }) => flotillaAt !== null);
 
@@ -91,11 +115,18 @@ export class World {
   isFoe = (who: string, { owner, crew }: Boat): boolean =>
     [...crew.keys(), ...(owner === null ? [] : [owner])].some((person) => this.isBlocked(who, person));
 
-  /** Both tell where they are, and show it to boats nearby. */
+  isBelieved = (where: Whereabouts | null | undefined): boolean => where != null && where.believedAt <= this.now;
+
+  /** Both tell where they are, and show it to boats nearby. Who tells of two boats apart is aboard one of them at most. */
   areNear(who: string, boat: Boat): boolean {
-    const isLive = ({ last }: Boat) => last !== null && last.at >= this.now - SHARING.liveMs;
-    const isNear = (mine: Boat) => isLive(mine) && mine.lon === boat.lon && isSeenBy("nearby", mine.share);
-    return isSeenBy("nearby", boat.share) && isLive(boat) && this.boatsOf(who).some(isNear);
+    const isLive = ({ last, where, share }: Boat) =>
+      last !== null && last.at >= this.now - SHARING.liveMs && this.isBelieved(where) && isSeenBy("nearby", share);
+    const isNear = (mine: Boat) => {
+      const teller = this.people.get(mine.last?.by ?? "")?.where;
+      const lon = mine.where?.lon;
+      return isLive(mine) && lon === boat.where?.lon && lon === teller?.lon && this.isBelieved(teller);
+    };
+    return isLive(boat) && this.boatsOf(who).some(isNear);
   }
 
   /** Now, whatever was before. */
@@ -118,10 +149,13 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
   place(world, who, fact, boat) {
     if (!boat) return "never";
     const isLast = boat.last === fact && fact.at > world.now - SHARING.staysMs;
+    if (fact.isDoubted && !world.isOf(who, boat) && !(isLast && world.isBelieved(boat.where))) return "never";
     const learns = isLast ? "told" : "may";
-    // Whoever made the link shows what they see: where she is, and her way from then on.
-    const hasLink = ({ by, at }: World["links"][number]) =>
-      world.isOf(by, boat) && (fact.at >= at || (isLast && boat.eras.get(by)?.has(fact.era ?? 0) === true));
+    // Whoever made the link shows what they see: where she is, and her way from then on or from before, but none of a seller's.
+    const hasLink = ({ by, at, isWhole }: World["links"][number]) =>
+      world.isOf(by, boat) &&
+      fact.at >= boat.soldAt &&
+      (fact.at >= at || ((isLast || isWhole) && boat.eras.get(by)?.has(fact.era ?? 0) === true));
     if (who === NOBODY)
       return world.links.some((link) => world.boats.get(link.boat) === boat && hasLink(link)) ? "may" : "never";
     if (world.isOf(who, boat)) {
@@ -136,10 +170,10 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
     if (boat.share === "everyone") return learns;
     return isLast && world.areNear(who, boat) ? "told" : "never";
   },
-  /** Once she has sailed on, whoever sees both the page and the boat. */
-  voyage(world, who, { by, lon }, boat) {
+  /** Once she has sailed on, whoever sees both the page and the boat. What was sailed before a sale no later owner shows. */
+  voyage(world, who, { by, lon, at }, boat) {
     if (who === by) return "told";
-    if (!boat?.last || boat.lon === lon) return "never";
+    if (!boat || boat.where?.lon === lon || !world.isBelieved(boat.where) || at < boat.soldAt) return "never";
     if (who === NOBODY) return told(world.people.get(by)?.isShown === true && boat.share === "everyone");
     return told(world.seesPage(who, by) && world.sees(who, boat));
   },
@@ -148,6 +182,7 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
       boat !== undefined &&
         ((world.isOf(who, boat) && boat.eras.get(who)?.has(era)) || boat.sold.get(who)?.has(era)) === true,
     ),
+  setting: (world, who, _, boat) => (boat && world.isOf(who, boat) ? "may" : "never"),
   direct: (world, who, { by, to }) => told(who === by || (who === to && !world.isBlocked(who, by))),
   flotilla: (world, who, { by }) => told(world.isInFlotilla(who) && (who === by || !world.isBlocked(who, by))),
   note: (world, who, { by }) => told(who === by || world.lists.get(by)?.has(who) === true),
