@@ -42,7 +42,7 @@ export const isGone = (vessel: string, { db }: Asked): boolean =>
     vessel,
   }) !== undefined;
 
-/** Somebody else went on with the boat's id while none of the crew was aboard with an account. */
+/** The boat had no owner, and whoever went on with her id may be none of the crew. */
 const hasLostId = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
   db.get("SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND has_lost_id", {
     ...{ p_vessel, p_proof },

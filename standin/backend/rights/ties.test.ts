@@ -214,3 +214,11 @@ it("gives who goes on with a boat that her last guest left an empty one, and her
   expect([await claim(ann, NEW, true), await claim(ann, "4".repeat(64), true)]).toEqual(["gone", false]);
   expect((await ann.rpc("crew_device_seat", { ...seat(ann), p_proof: NEW })).body).toBe("mine");
 });
+
+it("gives the crew of a boat that nobody owns another id when a mate whom they took off tells of a key first", async () => {
+  const { ann, ben, eve, claim } = await madeCrew();
+  for (const who of [ben, eve]) await claim(who);
+  expect(await claim(ben, "3".repeat(64))).toBe(true);
+  // The captain signs in, and saw both keys.
+  expect([await claim(ann, OLD, true), await claim(ann, NEW, true)]).toEqual(["gone", false]);
+});

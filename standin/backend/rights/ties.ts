@@ -80,9 +80,9 @@ const TIES: Readonly<Record<string, Tie>> = {
   /** Between a boat and those who have the key of a crew of hers. */
   crew: {
     ends: {
-      // The owner's new key counts more than those of others.
+      // The owner's new key counts more than those of others. Where nobody owns her, who was taken off may have been quicker.
       newKey: [
-        `UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel AND proof <> :proof
+        `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL WHERE vessel = :vessel AND proof <> :proof
           AND (proof = :before OR (:isOwnersNew AND account IS NOT :me))`,
       ],
       begunAnew: [
