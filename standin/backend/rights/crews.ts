@@ -31,10 +31,14 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
   return boat ? boat.own === 1 : null;
 };
 
-const isCrewsProof = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
-  db.get("SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND NOT is_over", {
-    ...{ p_vessel, p_proof },
-  }) !== undefined;
+/** Her buyer may go on with the key of the crew that he was of; who sold her has it still. */
+const isCrewsProof = ({ p_vessel, p_proof }: Claim, asked: Asked): boolean => {
+  const { db } = asked;
+  const values = { p_vessel, p_proof };
+  const isThis = "vessel = :p_vessel AND proof = :p_proof";
+  if (!db.get(`SELECT 1 FROM crew_proofs WHERE ${isThis} AND NOT is_over`, values)) return false;
+  return !db.get(`SELECT 1 FROM sold_proofs WHERE ${isThis}`, values) || !hasCrewsPast(p_vessel, asked);
+};
 
 /** With the last account that had her. */
 export const isGone = (vessel: string, { db }: Asked): boolean =>

@@ -215,10 +215,21 @@ it("gives who goes on with a boat that her last guest left an empty one, and her
   expect((await ann.rpc("crew_device_seat", { ...seat(ann), p_proof: NEW })).body).toBe("mine");
 });
 
-it("gives the crew of a boat that nobody owns another id when a mate whom they took off tells of a key first", async () => {
-  const { ann, ben, eve, claim } = await madeCrew();
-  for (const who of [ben, eve]) await claim(who);
-  expect(await claim(ben, "3".repeat(64))).toBe(true);
+it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>]>([
+  ["a mate whom they took off tells of a key first", ({ ben, claim }) => claim(ben, "3".repeat(64))],
+  [
+    "a stranger gave her away while none of them was aboard",
+    async ({ ben, cara, eve, claim, seat }) => {
+      await ben.rpc("release_boat", seat(ben));
+      await eve.rpc("set_boat_settings", { p_vessel: "duck", p_base: null, p_values: {} });
+      expect((await eve.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email })).status).toBe(200);
+      return claim(cara, "3".repeat(64));
+    },
+  ],
+])("gives the crew of a boat that nobody owns another id when %s", async (_, happen) => {
+  const made = await madeCrew();
+  await made.claim(made.ben);
+  expect(await happen(made)).toBe(true);
   // The captain signs in, and saw both keys.
-  expect([await claim(ann, OLD, true), await claim(ann, NEW, true)]).toEqual(["gone", false]);
+  expect([await made.claim(made.ann, OLD, true), await made.claim(made.ann, NEW, true)]).toEqual(["gone", false]);
 });

@@ -89,7 +89,10 @@ const TIES: Readonly<Record<string, Tie>> = {
         "DELETE FROM crew_proofs WHERE vessel = :vessel AND proof = :proof",
         "UPDATE crew_proofs SET is_over = TRUE, has_lost_id = TRUE WHERE vessel = :vessel",
       ],
-      sold: ["DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id"],
+      sold: [
+        "INSERT OR IGNORE INTO sold_proofs SELECT vessel, proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over",
+        "DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id AND vessel IN (SELECT vessel FROM boats)",
+      ],
     },
     hangs: { "what is written and read from now on": "UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel" },
   },

@@ -78,6 +78,7 @@ export const seats: Feature = {
       WHERE rowid = new.rowid;
     END`,
     "ALTER TABLE crew_proofs ADD COLUMN has_lost_id INTEGER NOT NULL DEFAULT FALSE",
+    "CREATE TABLE sold_proofs (vessel TEXT NOT NULL, proof TEXT NOT NULL, PRIMARY KEY (vessel, proof)) STRICT",
   ],
   calls: {
     /**

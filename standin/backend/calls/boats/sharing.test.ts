@@ -89,6 +89,16 @@ it("shows nobody where a boat was before she was sold, though her buyer was aboa
   expect([JSON.stringify(body).includes("-30.001"), body.fix]).toMatchObject([false, { lon: -30.002 }]);
 });
 
+it("lets who sold a boat aboard by a new key alone, while her buyer and his guests go on with the old one", async () => {
+  const { ann, cara, dan, claim, sell } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(dan, OLD);
+  await sell(ann);
+  const came = async (who: MadePerson, proof: string) => (await claim(who, proof)).body;
+  expect([await came(dan, OLD), await came(cara, OLD), await came(ann, OLD)]).toEqual([true, true, false]);
+  expect([await came(dan, NEW), await came(ann, NEW)]).toEqual([true, true]);
+});
+
 it("leaves photos of a boat theirs who added them, and lets who looks after her take them away", async () => {
   const { ann, ben, cara, dan, claim, sell } = await madeCrew();
   await claim(ann, OLD, true);
