@@ -575,7 +575,10 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
   sells(life, { who, other, boat: name }) {
     const boat = life.boat(name);
     if (boat.owner !== who) return;
-    life.ask(who, "vessel_hand_over", { p_vessel: name, p_to: life.id(other) });
+    const isSold = life.isTaken(() => life.ask(who, "vessel_hand_over", { p_vessel: name, p_to: life.id(other) }));
+    if (isSold === life.scene.isBlocked(who, other))
+      throw new Error(`${name} is ${isSold ? "" : "not "}given to ${other}`);
+    if (!isSold) return;
     const { now } = life.scene;
     boat.sold.set(who, new Set([...(boat.sold.get(who) ?? []), ...(boat.eras.get(who) ?? [])]));
     Object.assign(boat, {

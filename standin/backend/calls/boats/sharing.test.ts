@@ -49,6 +49,19 @@ it("lets who has a boat in the account sell her before anybody was aboard, and n
   expect((await claim(ann, OLD)).body).toBe(true);
 });
 
+it.each(["seller", "buyer"])(
+  "gives no boat across a block by the %s, and says no more than of an address without an account",
+  async (by) => {
+    const { ann, dan, claim } = await madeCrew();
+    await claim(ann, OLD, true);
+    const handOver = (p_to: string) => ann.rpc("vessel_hand_over", { p_vessel: "v1", p_to });
+    await (by === "seller" ? ann.rpc("block_person", { p_user: dan.id }) : dan.rpc("block_person", { p_user: ann.id }));
+    const unknown = await handOver("nobody@boats.example");
+    expect(unknown.body).toMatchObject({ hint: "no_account" });
+    expect([await handOver(dan.email), await handOver(dan.id)]).toEqual([unknown, unknown]);
+  },
+);
+
 it("gives a boat to somebody who uses her only after choosing so", async () => {
   const { ann, dan, claim, sell } = await madeCrew();
   await claim(ann, OLD, true);

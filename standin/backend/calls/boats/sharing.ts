@@ -16,6 +16,7 @@ import {
   maySell,
   SHOWN_TO,
   signedIn,
+  standingTo,
 } from "../../rights.ts";
 import { flotillasOf, tellBoats } from "./flotillas.ts";
 import { noteBoatsHeard } from "./live.ts";
@@ -141,7 +142,8 @@ export const sharing: Feature = {
       const to = p_to.trim().toLowerCase();
       const account =
         accounts.find(to)?.id ?? db.get<{ id: string }>("SELECT id FROM accounts WHERE id = :to", { to })?.id;
-      if (account === undefined) throw refused("no_account");
+      // Nobody learns of a block, nor by it whose address that is.
+      if (account === undefined || standingTo(asked, account) === "blocked") throw refused("no_account");
       if (account === me) throw refused("owns_already");
       for (const flotilla of flotillasOf(asked, p_vessel)) tellBoats(asked, flotilla);
       endTies(asked, "sold", { vessel: p_vessel, buyer: account });
