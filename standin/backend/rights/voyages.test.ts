@@ -47,17 +47,23 @@ type Made = Awaited<ReturnType<typeof madeVoyage>>;
 const LATER = { id: "t2", start_ms: T0 + 1000, end_ms: T0 + DAY_MS / 2 };
 const ALL = "ann ben cara nobody";
 
+async function jump({ ann, clock, lie }: Made): Promise<void> {
+  await lie(ann, BERTH);
+  clock.now += 1000;
+  await lie(ann, AWAY);
+}
+
 it.each<[string, string, (made: Made) => Promise<unknown>]>([
   ["she has sailed on", ALL, ({ ann, lie }) => lie(ann, AWAY)],
   ["her next voyage ended elsewhere", ALL, ({ ann, store }) => store(ann, { ...LATER, sketch: [BERTH, AWAY] })],
   ["nobody knows yet where her next one ended", "ann", ({ ann, store }) => store(ann, LATER)],
+  ["it is not believed where she tells to be", "ann", jump],
   [
-    "it is not believed where she tells to be",
+    "a voyage ends where it is not believed that she is",
     "ann",
-    async ({ ann, clock, lie }) => {
-      await lie(ann, BERTH);
-      clock.now += 1000;
-      await lie(ann, AWAY);
+    async (made) => {
+      await jump(made);
+      await made.store(made.ann, { ...LATER, end_ms: made.clock.now, sketch: [BERTH, AWAY] });
     },
   ],
   ["her next one has only begun", "ann", ({ ann, store }) => store(ann, { ...LATER, end_ms: null })],

@@ -67,7 +67,8 @@ function lastKnown({ db }: Asked<string | null>, user: string, vessel: string | 
     ORDER BY end_ms DESC LIMIT 1`,
     { user, vessel },
   );
-  if (heard && heard.at > (sailed?.at ?? 0)) return heard.isDoubted ? undefined : { at: heard.at, place: heard };
+  if (heard?.isDoubted) return undefined;
+  if (heard && heard.at > (sailed?.at ?? 0)) return { at: heard.at, place: heard };
   const place = sailed && endsOf(sailed.sketch).at(-1);
   return place && { at: sailed.at, place };
 }
