@@ -73,6 +73,29 @@ it("tells who was taken off a crew nothing any more, and hears nothing from them
   expect(["locker", "Only for us"].map((words) => again.text.includes(words))).toEqual([true, false]);
 });
 
+it("shows nobody by a captain's link where the boat was while they were taken off her crew", async () => {
+  const { ann, ben, nobody, clock, claim, sail } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, true);
+  const link = { p_vessel: "duck", p_start: null, p_from: "all", p_since: null };
+  const { token: p_token } = (await ben.rpc("live_share_create", link)).body;
+  const view = async () => {
+    const { body } = await nobody.rpc("live_view", { p_token, p_request: { mode: "overview" } });
+    return [body.state, body.track?.overview.map(([lon]: readonly number[]) => lon)];
+  };
+  for (const [proof, place] of [
+    [NEW, AWAY],
+    ["3".repeat(64), HOME],
+  ] as const) {
+    clock.now += DAY_MS;
+    await claim(ann, proof, true);
+    clock.now += DAY_MS;
+    await sail(ann, place, "Only for us");
+  }
+  expect(await view()).toEqual(["not_sharing", undefined]);
+  await claim(ben, "3".repeat(64), true);
+  expect(await view()).toEqual(["valid", [HOME[0]]]);
+});
+
 it("ends the seat of who was taken off a crew, whichever device of her owner says so first, and by whichever call", async () => {
   const { ann, ben, claim, seat } = await madeCrew();
   for (const who of [ann, ben]) await claim(who, OLD, who === ann);

@@ -160,18 +160,20 @@ export const liveLinks: Feature = {
           });
           boatChanged(asked, link.vessel);
         }
+        // Who made it may have been taken off the crew meanwhile, and be aboard again.
+        const since = sharedSince(link.vessel, { ...asked, me: link.account });
+        const start = Math.max(link.track_start, since);
         const fix = db.get<{ fixed_at: number; seen_at: number | null }>(
           `SELECT lon, lat, heading, speed, fixed_at, seen_at FROM boat_live
           WHERE vessel = :vessel AND lat IS NOT NULL AND believed_at <= :clock AND max(fixed_at, coalesce(seen_at, 0)) >= :since`,
-          { vessel: link.vessel, since: sharedSince(link.vessel, { ...asked, me: link.account }) },
+          { vessel: link.vessel, since },
         );
         const isLive = fix?.seen_at != null && fix.seen_at > nowMs - SHARING.liveMs;
         return {
           state: isLive ? "valid" : "not_sharing",
           boat: { name, about: boat?.about ?? "", cover: coverAddress(asked, boat?.cover ?? null) },
           fix: fix ? { ...fix, fixed_at: Math.max(fix.fixed_at, fix.seen_at ?? 0) } : null,
-          track:
-            p_request && trackPage(trackOf(asked, link.vessel, link.track_start, nowMs), link.track_start, p_request),
+          track: p_request && trackPage(trackOf(asked, link.vessel, start, nowMs), start, p_request),
         };
       },
     ),
