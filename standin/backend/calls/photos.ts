@@ -9,6 +9,7 @@ import {
   isOwnPhoto,
   mayAddPhoto,
   mayArrangePhoto,
+  mayRemovePhoto,
   PHOTOS_OF_CREWS,
   PHOTOS_SEEN,
   seesPhoto,
@@ -100,7 +101,7 @@ export const photos: Feature = {
     ),
     photo_done: call(
       { p_id: uuid },
-      ({ p_id }, asked) => isOwnPhoto(p_id, asked),
+      ({ p_id }, asked) => isOwnPhoto(p_id, asked) && mayArrangePhoto(p_id, asked),
       ({ p_id }, asked) => {
         const { db, files } = asked;
         if (!["f", "t"].every((size) => files.has("social", `${p_id}/${size}.jpg`))) throw refused("not_uploaded");
@@ -111,7 +112,7 @@ export const photos: Feature = {
     photo_delete: call({ p_id: uuid }, signedIn, ({ p_id }, asked) => {
       const { db } = asked;
       if (!db.get("SELECT 1 FROM photos WHERE id = :p_id", { p_id })) return;
-      if (!mayArrangePhoto(p_id, asked)) throw refused("not_yours");
+      if (!mayRemovePhoto(p_id, asked)) throw refused("not_yours");
       photoChanged(asked, p_id);
       db.run("DELETE FROM photos WHERE id = :p_id", { p_id });
     }),

@@ -15,15 +15,22 @@ export function mayEditBoat(vessel: string, asked: Asked): boolean {
   return !written || written.account === asked.me;
 }
 
-/** Taking a photo away, or putting it elsewhere in its row: the own ones, and of a boat whoever looks after her. */
-export function mayArrangePhoto(photo: string, asked: Asked): boolean {
-  const { author, vessel } = asked.db.get<{ author: string; vessel: string | null }>(
+/** `vessel`: of whose photos it is one. */
+const photoOf = (photo: string, { db }: Asked): { readonly author: string | null; readonly vessel: string | null } =>
+  db.get(
     `SELECT author, iif(kind = 'boat' AND ${wasOfCrew("photos.vessel", "photos.author")}, vessel, NULL) AS vessel
     FROM photos WHERE id = :photo`,
     { photo },
   ) ?? { author: null, vessel: null };
-  return author === asked.me || (vessel !== null && looksAfter(vessel, asked) === true);
+
+/** Putting a photo up, or elsewhere in its row: of a boat whoever looks after her, of all else its author. */
+export function mayArrangePhoto(photo: string, asked: Asked): boolean {
+  const { author, vessel } = photoOf(photo, asked);
+  return vessel === null ? author === asked.me : looksAfter(vessel, asked) === true;
 }
+
+export const mayRemovePhoto = (photo: string, asked: Asked): boolean =>
+  photoOf(photo, asked).author === asked.me || mayArrangePhoto(photo, asked);
 
 /**
  * Giving her to somebody else: her owner, and while she has none, whoever is aboard. Of a boat on which nobody ever was, who

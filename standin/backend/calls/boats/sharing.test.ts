@@ -123,6 +123,11 @@ it("leaves photos of a boat theirs who added them, and lets who looks after her 
     (await who.rpc("photo_delete", { p_id: photos[at] })).status === 200;
   expect([await removes(cara, 0), await removes(ann, 0)]).toEqual([false, true]);
   await sell(ann);
+  // Who is no longer aboard puts no other one up, nor first.
+  const puts = async (name: string, args: object) => (await ben.rpc(name, args)).status;
+  expect([await puts("photo_done", { p_id: photos[2] }), await puts("photo_order", { p_ids: [photos[2]] })]).toEqual([
+    403, 403,
+  ]);
   expect([await removes(ann, 1), await removes(dan, 1), await removes(ben, 2)]).toEqual([false, true, true]);
 });
 
