@@ -1,19 +1,23 @@
 // Whole devices as one crew afloat: they are killed, sleep, lose each other and their clocks, and still watch one anchor.
 import { stableStringify } from "../../src/canonicalText.ts";
-import { localDestination } from "../../src/geo.ts";
+import { type LatLon, localDestination } from "../../src/geo.ts";
 import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import { standingAnchors } from "../../src/watch/crew/document/crewAnchors.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { activeMembers, crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreLogRow } from "../../src/watch/request.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
+import { startNeighbours } from "../simulation/neighbours.ts";
+import { startStillReceiver } from "../simulation/stillReceiver.ts";
+import { StutteringLink } from "../simulation/stutteringLink.ts";
 import type { SimulatedStep } from "../simulation/world.ts";
 import { CrewDuties } from "./crewDuties.ts";
 import { CrewNetworks } from "./crewNetworks.ts";
-import { type CrewPlan, crewPlan, type Happening } from "./crewPlan.ts";
+import { type CrewPlan, crewPlan, FORMED_M, type Happening } from "./crewPlan.ts";
 import { WorldDevice } from "./worldDevice.ts";
 
 export interface CrewRun {
@@ -37,6 +41,8 @@ const STEPS_AT_ONCE_MAX = 1000;
 const SETTLING = 12;
 const INSIDE_M = 10;
 const OUTSIDE_M = 150;
+/** At the edge of her circle: the GPS alone takes her in and out. */
+const EDGE = { distanceM: 30, swingM: 3, perMs: 20_000 } as const;
 /** By then a drag is heard on every device, and a press has reached all that it can. */
 const TOLD_MS = 12_000;
 const REACHED_MS = 12_000;
@@ -153,6 +159,9 @@ class CrewWorld {
   private touchedM = 0;
   private partedM = 0;
   private broken: BrokenRule | null = null;
+  private isAtEdge = false;
+  /** The GPS that stands still, and what it tells. */
+  private still: { readonly device: WorldDevice; readonly place: LatLon } | null = null;
 
   constructor(seed: number, plan?: CrewPlan) {
     this.random = new SeededRandom(seed);
@@ -175,6 +184,34 @@ class CrewWorld {
       devices: this.devices,
       fail,
     });
+    if (plan === undefined) this.startWeather(new SeededRandom(seed + 3));
+  }
+
+  /** The GPS receivers aboard and around do as in the nights of one device. */
+  private startWeather(random: SeededRandom): void {
+    const { clock, devices } = this;
+    this.isAtEdge = random.chance(0.2);
+    const device = devices[random.whole(0, devices.length - 1)];
+    if (device && random.chance(0.3)) {
+      const stand = () => {
+        this.still = { device, place: this.place };
+        clock.set(
+          () => {
+            this.still = null;
+          },
+          random.whole(60_000, 300_000),
+        );
+      };
+      clock.set(stand, random.whole(FORMED_M, this.plan.endM - CALM_MS));
+    }
+    const computer = devices.find(({ isComputer }) => isComputer);
+    if (!computer || random.chance(0.5)) return;
+    const at = () => ({ ...this.place, headingDeg: 0, courseDeg: 0, speedMps: 0 });
+    const hear = (input: CoreInput) => computer.overhear(input);
+    const air = { clock, random, boat: { at }, reception: { seen: at }, gpsTime: clock.now, hear, disturb: () => {} };
+    const link = new StutteringLink(air);
+    startNeighbours(air, link);
+    if (random.chance(0.5)) startStillReceiver(air, link, "nmea-udp://10.0.0.9:4000");
   }
 
   get madeUpMs(): number {
@@ -232,14 +269,22 @@ class CrewWorld {
     this.story.push(`${(this.clock.m / SECOND).toFixed(1)} s: ${what}`);
   }
 
+  private get place(): LatLon {
+    const { m } = this.clock;
+    const insideM = this.isAtEdge ? EDGE.distanceM + EDGE.swingM * Math.sin(m / EDGE.perMs) : INSIDE_M;
+    const distance = this.dragM === null ? insideM : OUTSIDE_M;
+    return localDestination(ANCHOR.lat, ANCHOR.lon, distance, 90 + 3 * Math.sin(m / 7000));
+  }
+
   /** Everybody aboard has a GPS. */
   private locate(): void {
     const { clock, devices } = this;
     if (this.broken) throw this.broken;
     this.stepsAtOnce = 0;
-    const distance = this.dragM === null ? INSIDE_M : OUTSIDE_M;
-    const place = localDestination(ANCHOR.lat, ANCHOR.lon, distance, 90 + 3 * Math.sin(clock.m / 7000));
-    for (const device of devices) device.locate(place);
+    const { place, still } = this;
+    for (const device of devices) device.locate(still?.device === device ? still.place : place);
+    // It sees no drag, and no end of one.
+    still?.device.trouble();
     this.duties.check();
     clock.set(() => this.locate(), LOCATED_MS);
   }

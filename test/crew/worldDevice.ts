@@ -181,6 +181,11 @@ export class WorldDevice {
     this.receive({ kind: "fix", source: "gps", ...place, acc: 4, fixTime: this.wall.now(), ...gpsTime });
   }
 
+  /** Somebody speaks on the network that brings the boat's instruments. */
+  overhear(input: CoreInput): void {
+    if (this.isRunning) this.receive(input);
+  }
+
   sleep(ms: number, counts: boolean): void {
     const { m } = this.options.clock;
     if (this.asleepUntilM > m) return;

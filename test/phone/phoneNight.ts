@@ -1,5 +1,7 @@
 // One night of a phone that watches over a boat, on a made-up clock: what goes wrong, and when, a seed decides.
-import { distanceM, type LatLon } from "../../src/geo.ts";
+import { distanceM, type LatLon, localDestination } from "../../src/geo.ts";
+import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
+import { useEnglish } from "../../src/i18n/index.ts";
 import { isRecord, parseJson, recordOf } from "../../src/json.ts";
 import { nativeLoop } from "../../src/phone/nativeLoop.ts";
 import type { NativeLoopIo } from "../../src/phone/nativeLoopIo.ts";
@@ -16,6 +18,9 @@ import { MadeBoat } from "../made/madeBoat.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { MadeDisk } from "../made/madeDisk.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
+import { startReceivers } from "../simulation/receivers.ts";
+import { Reception } from "../simulation/reception.ts";
+import { StutteringLink } from "../simulation/stutteringLink.ts";
 
 export interface NightResult {
   readonly steps: number;
@@ -35,9 +40,19 @@ const NAP_MS = 10_000;
 /** What a step that hangs is cut off after. */
 const HANG_MS = 6000;
 const STORY_LINES = 40;
+/** How far from the circle's edge she may lie on average, and how far from it she surely is on one side. */
+const EDGE_M = 3;
+const CLEAR_M = 10;
+/** A receiver that stands still is told by then, and one that works again is believed. */
+const STILL_TOLD_MS = 90_000;
+const STILL_LINE = /is stuck|has not moved|No GPS position|No position|stopped checking/;
+/** A Silence lasts until she has been inside for a minute, which some positions may have missed. */
+const RETURNED_MS = 40_000;
 
 /** How an engine can end, in the order of the step in which it does. */
 const SICKNESSES = ["hang", "throw", "kill", "slow", "kill after", "kill in release"] as const;
+
+useEnglish(CORE_ENGLISH);
 
 class EngineGone extends Error {}
 
@@ -64,6 +79,9 @@ class Night {
   private readonly anchor: LatLon;
   private readonly boat: MadeBoat;
   private readonly phone: Phone;
+  /** Decides the weather of the GPS receivers alone. */
+  private readonly sky: SeededRandom;
+  private readonly reception: Reception;
   /** Of a step: the chance that its engine does not outlive it. */
   private sickness = 0;
   private sickAtM = 0;
@@ -75,20 +93,28 @@ class Night {
   private outsideSinceM: number | null = null;
   /** Since when the siren has been heard for it. */
   private sirenSinceM: number | null = null;
+  /** Where she was silenced, until she has been back or has gone on. */
+  private silencedAt: { readonly distance: number } | null = null;
+  private lastAtEdgeM = 0;
 
   constructor(seed: number, folder: string, said: string[]) {
     this.said = said;
     this.random = new SeededRandom(seed);
     const { random, clock } = this;
     this.anchor = { lat: random.between(-60, 60), lon: random.between(-179, 179) };
-    this.boat = new MadeBoat(this.anchor, SWING_M);
+    this.sky = new SeededRandom(seed + 1);
+    const { sky } = this;
+    const offM = sky.chance(0.2) ? RADIUS_M - SWING_M + sky.between(-EDGE_M, EDGE_M) : 0;
+    const { lat, lon } = localDestination(this.anchor.lat, this.anchor.lon, offM, 180);
+    this.boat = new MadeBoat({ lat, lon }, SWING_M);
+    this.reception = new Reception(clock, this.boat);
     this.phone = new Phone({
       programs: { ...POLICIES, loop: (...told) => this.engine(...told) },
       folder,
       openFiles: () => ({ files: new MadeDisk().allFiles, close: () => {} }),
       clock,
       timers: clock,
-      place: () => this.boat.at(clock.m),
+      place: () => this.reception.ownSeen() ?? this.boat.at(clock.m),
       say: (words) => this.hear(words),
     });
   }
@@ -111,6 +137,7 @@ class Night {
     const refusal = phone.arm({ ...watch, source: null, sourceKey: null });
     if (refusal !== null) throw new Error(`the phone refuses: ${refusal}`);
     phone.command("lock");
+    this.startWeather();
     clock.pass(5000);
     const endM = clock.m + durationMs;
     const dragM = clock.m + random.between(0.2, 0.9) * durationMs;
@@ -131,6 +158,21 @@ class Night {
     clock.pass(30_000);
     const lost = [...this.handed].filter((mark) => !this.stepped.has(mark) && !this.named.has(mark));
     if (lost.length > 0) throw new Error(`nothing tells what became of the inputs ${lost}`);
+  }
+
+  /** Other receivers speak on the boat's network, and the phone's own stands still for some minutes. */
+  private startWeather(): void {
+    const { clock, phone, boat, sky, reception } = this;
+    if (sky.chance(0.3)) {
+      const hear = (input: CoreInput) => phone.pageInput(input);
+      const air = { clock, random: sky, boat, reception, gpsTime: clock.now, hear, disturb: () => {} };
+      startReceivers(air, new StutteringLink(air));
+    }
+    const stand = () => {
+      reception.become("stuck", true);
+      clock.set(() => reception.become("good", true), sky.whole(60_000, 600_000));
+    };
+    if (sky.chance(0.3)) clock.set(stand, sky.whole(60_000, 3_000_000));
   }
 
   /** Something of what a night brings. */
@@ -167,6 +209,7 @@ class Night {
         if (phone.sounds === "siren" && random.chance(0.3)) {
           phone.command("silence");
           this.sirenSinceM = 0;
+          this.silencedAt = { distance: distanceM(this.anchor, this.boat.at(this.clock.m)) };
         }
       },
     ]);
@@ -183,11 +226,13 @@ class Night {
       throw new Error(`the watch is another: ${JSON.stringify({ anchor: drag.anchor, radius: drag.radius })}`);
     }
     const distance = distanceM(anchor, boat.at(clock.m));
-    if (distance < RADIUS_M - 10 && phone.sounds === "siren")
-      throw new Error("the siren sounds for a boat in her circle");
+    this.lookAtGps(distance);
     if (distance < RADIUS_M) this.sirenSinceM = null;
     else if (phone.sounds === "siren") this.sirenSinceM ??= clock.m;
-    if (distance < RADIUS_M + 10) this.outsideSinceM = null;
+    if (this.isStill) return;
+    if (distance < RADIUS_M - CLEAR_M && phone.sounds === "siren")
+      throw new Error("the siren sounds for a boat in her circle");
+    if (distance < RADIUS_M + CLEAR_M) this.outsideSinceM = null;
     else this.outsideSinceM ??= clock.m;
     const wellMs = clock.m - Math.max(this.outsideSinceM ?? clock.m, this.sickAtM);
     if (wellMs > TOLD_MS && clock.m - (this.sirenSinceM ?? clock.m) < SIREN_MS && phone.sounds !== "siren") {
@@ -199,6 +244,29 @@ class Night {
     this.said.push(`${this.time} ${words}`);
     const row = parseJson(words.replace(/^ {2}log /, ""));
     if (isRecord(row) && row.kind === "phone-input-lost") this.note(recordOf(recordOf(row.input).input), this.named);
+  }
+
+  /** Nobody can tell where she is then. */
+  private get isStill(): boolean {
+    const { reception, clock } = this;
+    return reception.kind !== "good" || clock.m - reception.sinceM < TOLD_MS;
+  }
+
+  private lookAtGps(distance: number): void {
+    const { phone, clock, reception } = this;
+    if (this.isStill) this.outsideSinceM = null;
+    const stillMs = clock.m - Math.max(reception.sinceM, this.sickAtM);
+    const line = phone.lastOutput?.watchLine ?? "";
+    if (reception.kind === "stuck" && stillMs > STILL_TOLD_MS && !STILL_LINE.test(line)) {
+      throw new Error(`its GPS has stood still for ${stillMs} ms, and the line is "${line}"`);
+    }
+    if (distance > RADIUS_M - 1) this.lastAtEdgeM = clock.m;
+    const { silencedAt } = this;
+    if (silencedAt === null) return;
+    const hasGoneOn = distance > silencedAt.distance + RADIUS_M / 2 - CLEAR_M;
+    if (hasGoneOn || this.isStill || clock.m - this.lastAtEdgeM > RETURNED_MS) this.silencedAt = null;
+    else if (phone.sounds === "siren")
+      throw new Error(`silenced at ${silencedAt.distance} m, it sounds at ${distance} m`);
   }
 
   private note(input: unknown, among: Set<number>): void {

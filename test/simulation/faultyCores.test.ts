@@ -19,14 +19,15 @@ describe("a faulty core is found out", () => {
       const core = PLAN.makeCore(...made);
       return { step: (input) => spoil(core.step(input)), snapshot: () => core.snapshot() };
     };
-  /** One that goes on from a spoilt record of its drag judge. */
-  const forgetful =
-    (spoil: (drag: JsonRecord) => JsonRecord): MakeCore =>
+  /** One that goes on from a spoilt record of its anchor watch. */
+  const spoiltRecord =
+    (spoil: (anchor: JsonRecord) => JsonRecord): MakeCore =>
     (config, saved, host) => {
-      const anchor = isRecord(saved) && isRecord(saved.anchor) ? saved.anchor : null;
-      const drag = anchor && isRecord(anchor.drag) ? spoil(anchor.drag) : null;
-      return PLAN.makeCore(config, drag ? { ...(saved as object), anchor: { ...anchor, drag } } : saved, host);
+      const anchor = isRecord(saved) && isRecord(saved.anchor) ? spoil(saved.anchor) : null;
+      return PLAN.makeCore(config, anchor ? { ...(saved as object), anchor } : saved, host);
     };
+  const forgetful = (spoil: (drag: JsonRecord) => JsonRecord): MakeCore =>
+    spoiltRecord(({ drag, ...anchor }) => ({ ...anchor, drag: isRecord(drag) ? spoil(drag) : drag }));
   /** One whose siren ends by itself too soon. */
   const impatient: MakeCore = (...made) => {
     const core = PLAN.makeCore(...made);
@@ -114,6 +115,12 @@ describe("a faulty core is found out", () => {
       "does not look at this device's own GPS while the boat's tells nothing",
       [anchorWatch, ownGps],
       deaf,
+      /this device's own GPS alone sees is told: she is/,
+    ],
+    [
+      "forgets at a restart what the GPS sources told",
+      [anchorWatch, ownGps],
+      spoiltRecord(({ sources: _, ...anchor }) => anchor),
       /this device's own GPS alone sees is told: she is/,
     ],
     [

@@ -2,7 +2,7 @@
 import type { BoatState } from "../../standin/boat/sentences.ts";
 import { gpsSentences, sentence } from "../made/madeBoat.ts";
 import type { StutteringLink } from "./stutteringLink.ts";
-import type { World } from "./world.ts";
+import type { Air } from "./world.ts";
 
 type Sentences = readonly (keyof typeof gpsSentences)[];
 
@@ -22,20 +22,20 @@ export interface ReceiverOptions {
 }
 
 export function startReceiver(
-  world: World,
+  air: Air,
   link: StutteringLink,
   { talker, source, seen, startMs = 0 }: ReceiverOptions,
 ): void {
-  const { clock, random } = world;
+  const { clock, random } = air;
   const types = random.pick(SENTENCES);
   const delayMs = random.whole(0, 900);
   // A receiver that knows no leap seconds yet, one that is slow, and one that lost a day.
   const clockErrorMs = random.pick([0, 0, 0, 18_000, 2_000, -6_000, -86_400_000]);
   const rightAtM = random.whole(0, 300_000);
-  if (clockErrorMs !== 0) clock.set(() => world.disturb(), rightAtM - clock.m);
+  if (clockErrorMs !== 0) clock.set(() => air.disturb(), rightAtM - clock.m);
   const second = () => {
     const boat = seen();
-    const utc = Math.floor(world.gpsTime()) + (clock.m < rightAtM ? clockErrorMs : 0);
+    const utc = Math.floor(air.gpsTime()) + (clock.m < rightAtM ? clockErrorMs : 0);
     clock.set(() => {
       if (boat === null) return;
       for (const type of types) {

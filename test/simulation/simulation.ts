@@ -34,6 +34,12 @@ const TOLD_STEPS = 25;
 const RECOVERED_MS = 80_000;
 /** Longer than any watch may keep quiet about it. */
 const GPS_LOST_MS = 400_000;
+/** Seconds to minutes: an update, or somebody who looks why there is no position. */
+const DOWN_MS = { least: 1000, most: 180_000 } as const;
+/** Before the GPS is lost a core may be gone already; by then it has got to know the neighbours. */
+const GOOD_MS = 15_000;
+/** After that a core has heard again for long enough. */
+const AFTER_RESTART_MS = 150_000;
 const LOST_BY_ALL = ["none", "stuck"] as const;
 /** This device's own GPS alone sees her drag. */
 const LOST_BY_BOAT = ["none", "stuck", "leapt"] as const;
@@ -97,18 +103,24 @@ class Simulation {
     const losesGps = random.chance(0.2);
     const naps = !losesGps && random.chance(0.2);
     if (naps) this.clock.set(() => this.faults.nap(), random.whole(20_000, 200_000));
-    const calmAfterMs = losesGps ? RECOVERED_MS + GPS_LOST_MS : random.whole(60_000, 150_000);
+    const downMs = losesGps && random.chance(0.7) ? random.whole(DOWN_MS.least, DOWN_MS.most) : 0;
+    const lostMs = GPS_LOST_MS + (downMs && downMs + AFTER_RESTART_MS);
+    const calmAfterMs = losesGps ? RECOVERED_MS + lostMs : random.whole(60_000, 150_000);
     this.durationMs = faultyMs + calmAfterMs + (naps ? NAPS_MS : 0);
     const anywhere = { lat: random.between(-70, 70), lon: random.between(-179, 179) };
     const boat = new MadeBoat(plan.from ?? anywhere, random.pick([0, 10, 30, 60]));
     const reception = new Reception(this.clock, boat);
     if (losesGps) {
       const lostAtM = faultyMs + RECOVERED_MS;
-      const isOwnToo = random.chance(0.5);
+      const isOwnToo = downMs === 0 && random.chance(0.5);
       const kind = random.pick(isOwnToo ? LOST_BY_ALL : LOST_BY_BOAT);
       this.clock.set(() => reception.become(kind, isOwnToo), lostAtM);
+      const dragM = lostAtM + random.whole(0, GPS_LOST_MS);
       const drag = () => boat.sail(this.clock.m, random.between(0.5, 3), random.between(0, 360));
-      if (!isOwnToo) this.clock.set(drag, lostAtM + random.whole(0, GPS_LOST_MS));
+      if (!isOwnToo) this.clock.set(drag, dragM);
+      // She drags while nobody watches, or some time later.
+      const endM = Math.max(lostAtM - GOOD_MS, dragM - random.pick([0, 0, 2]) * downMs + random.whole(0, 20_000));
+      if (downMs > 0) this.clock.set(() => this.restart(false, downMs), endM);
     }
     this.world = {
       clock: this.clock,
@@ -166,10 +178,9 @@ class Simulation {
     return true;
   }
 
-  private restart(engineOnly: boolean): false {
-    const { clock, random, store, faults } = this;
+  private restart(engineOnly: boolean, downMs?: number): false {
+    const { clock, random, store, faults, process } = this;
     this.restarts += 1;
-    const { process } = this;
     this.process = undefined;
     const carry = engineOnly ? process?.carryOver() : undefined;
     process?.kill();
@@ -184,7 +195,7 @@ class Simulation {
           this.startProcess(carry);
         });
       },
-      engineOnly ? 20 : random.whole(100, 20_000),
+      downMs ?? (engineOnly ? 20 : random.whole(100, 20_000)),
     );
     return false;
   }

@@ -7,23 +7,30 @@ import type { MadeClock } from "../made/madeClock.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
 import type { Reception } from "./reception.ts";
 
-export interface World {
+/** What the GPS receivers and their networks need. Nights of phones and crews have it, too. */
+export interface Air {
   /** Its timers run whatever happens to the core's process, and its monotonic time never jumps. */
   readonly clock: MadeClock;
   readonly random: SeededRandom;
-  readonly boat: MadeBoat;
-  /** Good until all other faults are long over. */
-  readonly reception: Reception;
+  readonly boat: Pick<MadeBoat, "at">;
+  /** Of the boat's own receivers. */
+  readonly reception: Pick<Reception, "seen">;
   /** GPS time, whatever the device's own clock says. */
   gpsTime(): number;
   /** An instrument or the network speaks: the input may be lost, late or doubled, and nobody hears it while the process is down. */
   hear(input: CoreInput): void;
+  /** A scenario's own fault begins or ends, for which the core may need a moment. */
+  disturb(): void;
+}
+
+export interface World extends Air {
+  readonly boat: MadeBoat;
+  /** Good until all other faults are long over. */
+  readonly reception: Reception;
   /** The host answers a request after a while. It is lost only with the process. */
   answer(input: CoreInput, afterMs: number): void;
   /** The page sends a command. It answers whether a process was there to take it. */
   command(cmd: CoreCommand): boolean;
-  /** A scenario's own fault begins or ends, for which the core may need a moment. */
-  disturb(): void;
   /** How long nothing has gone wrong: no fault, no restart, no jump of a clock, no GPS without reception. */
   calmMs(): number;
 }

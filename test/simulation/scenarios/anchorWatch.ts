@@ -216,13 +216,17 @@ class WatchedBoat {
   neverToldForNothing(): Invariant {
     const { clock, reception } = this.world;
     let sounded: boolean | undefined;
+    /** Whoever changed the watch while the GPS told a wrong place was awake, and heard of it at once. */
+    let changedM = Number.NEGATIVE_INFINITY;
     return {
       name: "a boat in her circle is left in peace",
       afterStep: (step) => {
         const sounds = dragOf(step)?.dragging ?? false;
         this.look();
+        if (CHANGES_A_WATCH.has(step.input.cmd?.type ?? "")) changedM = clock.m;
         // Nobody can tell a stuck position from a true one at once.
-        const insideMs = reception.kind === "good" ? clock.m - this.lastOutsideM : 0;
+        const isKnown = reception.kind === "good" || (reception.kind !== "stuck" && changedM < reception.sinceM);
+        const insideMs = isKnown ? clock.m - this.lastOutsideM : 0;
         if (sounds && sounded === false && insideMs > LATE_MS) throw new Error("the siren sounds");
         sounded = sounds;
       },
@@ -325,6 +329,11 @@ class WatchedBoat {
         const warnedMs = kind === "device" ? null : WARNED_MS[kind];
         const isOwed = received === "none" && warnedMs !== null && blindMs > warnedMs;
         if (isOwed && warnings.length === 0 && out.alarm === null) throw new Error(`no warning after ${blindMs} ms`);
+      },
+      // What lasts is told again after a new start.
+      restarted: () => {
+        sinceM = clock.m;
+        warnings = [];
       },
     };
   }

@@ -2,9 +2,8 @@
 import { distanceM } from "../../../src/geo.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { busSentences } from "../../made/madeBoat.ts";
-import { startReceiver } from "../madeReceiver.ts";
-import { startNeighbours } from "../neighbours.ts";
-import { STILL, startStillReceiver } from "../stillReceiver.ts";
+import { startReceivers } from "../receivers.ts";
+import { STILL } from "../stillReceiver.ts";
 import { StutteringLink } from "../stutteringLink.ts";
 import type { Invariant, Scenario, World } from "../world.ts";
 
@@ -18,15 +17,9 @@ const OFF_M = 25;
 export const gpsAboard: Scenario = {
   name: "GPS aboard",
   start(world) {
-    const { clock, random, boat, reception } = world;
+    const { clock, random, boat } = world;
     const link = new StutteringLink(world);
-    const isNetwork = random.chance(0.3);
-    const source = isNetwork ? "nmea-udp://10.0.0.5:4000" : "tcp";
-    const other = random.pick(["none", "none", "takes turns", "stands still", "none"]);
-    startReceiver(world, link, { talker: "GP", source, seen: () => reception.seen() });
-    if (other === "takes turns") startReceiver(world, link, { talker: "GN", source, seen: () => reception.seen() });
-    if (other === "stands still") startStillReceiver(world, link, isNetwork ? "nmea-udp://10.0.0.9:4000" : source);
-    if (isNetwork && random.chance(0.5)) startNeighbours(world, link);
+    const source = startReceivers(world, link);
 
     const second = () => {
       link.hear(busSentences.hdt(boat.at(clock.m)), source);

@@ -38,10 +38,15 @@ function toldByOwnGps({ clock, boat, reception }: World, everyMs: number): Invar
   let watchedM = 0;
   let insideM = Number.NEGATIVE_INFINITY;
   let farSinceM: number | null = null;
+  /** When the core last started, when it last stepped, and for how long none ran. */
+  let startedM = 0;
+  let steppedM = 0;
+  let downMs = 0;
   return {
     name: "a drag that this device's own GPS alone sees is told",
     afterStep: (step) => {
       const { drag } = step.state;
+      steppedM = clock.m;
       const isWatching = drag?.circle && !drag.alarmOff && drag.source.kind === "boat";
       const watch = isWatching ? JSON.stringify(drag.circle) : "";
       if (watch !== watched) {
@@ -49,16 +54,22 @@ function toldByOwnGps({ clock, boat, reception }: World, everyMs: number): Invar
         watchedM = clock.m;
         insideM = Number.NEGATIVE_INFINITY;
       }
-      const lostMs = clock.m - Math.max(watchedM, reception.sinceM);
+      const lostMs = clock.m - Math.max(watchedM, reception.sinceM) - downMs;
       const beyondM = drag?.circle ? distanceM(drag.circle, boat.at(clock.m)) - drag.radius : 0;
       if (isWatching && beyondM < 0 && step.input.kind === "fix") insideM = clock.m;
-      const isLost = lostMs > LOST_MS[reception.kind] && reception.ownKind === "good";
+      const isLost =
+        lostMs > LOST_MS[reception.kind] && clock.m - startedM > LOST_MS.none && reception.ownKind === "good";
       const wasInside = insideM > reception.sinceM - INSIDE_MS;
       const isOwed = isWatching && isLost && wasInside && beyondM > FAR_M && !drag.silenced;
       farSinceM = isOwed ? (farSinceM ?? clock.m) : null;
       if (farSinceM === null || clock.m - farSinceM < TOLD_MS + 2 * everyMs) return;
       const silent = unheard(step);
       if (silent !== null) throw new Error(`she is ${beyondM.toFixed(0)} m outside, and there is ${silent}`);
+    },
+    restarted: () => {
+      startedM = clock.m;
+      downMs += startedM - steppedM;
+      farSinceM = null;
     },
   };
 }
