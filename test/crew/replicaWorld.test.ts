@@ -14,6 +14,14 @@ test("whoever joins, leaves or is removed while others are away: one key, and no
   expect(firstFailure(replicaWorld, 1, 40)).toBeNull();
 }, 120_000);
 
+test.each([2922, 5432, 20218])(
+  "whom somebody removed let in is told that it is no member (seed %i)",
+  (seed) => {
+    expect(firstFailure(replicaWorld, seed, 1)).toBeNull();
+  },
+  60_000,
+);
+
 describe("a rule taken out is found out:", () => {
   const epochCell = "../../src/watch/crew/document/epochCell.ts";
   const earlierChannels = "../../src/watch/crew/link/writes/earlierChannels.ts";

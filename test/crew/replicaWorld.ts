@@ -23,9 +23,8 @@ class Device extends MadeCrewDevice {
   isOff = false;
   /** Only devices in the same place hear each other. */
   place = 0;
-  /** All keys that it ever had, and those since it last came into the crew. */
+  /** All keys that it ever had. */
   readonly keys = new Set<string>();
-  private keysSince = new Set<string>();
   joinedAt: Hlc | undefined;
 
   get isMember(): boolean {
@@ -34,29 +33,15 @@ class Device extends MadeCrewDevice {
 
   comesBy(host: Device): boolean {
     if (!this.join(host)) return false;
-    this.keysSince = new Set();
-    this.noteKey();
+    this.keys.add(this.crew.key);
     this.joinedAt = memberOf(host.crew.doc, this.id)?.status.at;
     return true;
-  }
-
-  noteKey(): void {
-    this.keys.add(this.crew.key);
-    this.keysSince.add(this.crew.key);
   }
 
   /** Whether this one has heard that the other came into the crew: the last time, if it came more than once. */
   knowsThatCame({ id, joinedAt }: Device): boolean {
     const status = memberOf(this.crew.doc, id)?.status;
     return status !== undefined && (joinedAt === undefined || compareHlc(status.at, joinedAt) >= 0);
-  }
-
-  /**
-   * It cannot tell the other anything: one of them was let in under an earlier key, which does not count, and has made a key
-   * of its own since.
-   */
-  isApartFrom(other: Device): boolean {
-    return !this.knowsThatCame(other) && !this.keysSince.has(other.crew.key);
   }
 }
 
@@ -138,7 +123,7 @@ class ReplicaWorld {
         if (device.isOff) device.c.pass(STEP_MS);
         else device.pass(STEP_MS);
         if (!device.isMember) continue;
-        device.noteKey();
+        device.keys.add(device.crew.key);
         if (!device.isOff) device.link.send(device.c, "hb", null);
       }
       this.carry();
@@ -167,10 +152,9 @@ class ReplicaWorld {
     for (const a of members) {
       if (memberOf(a.crew.doc, a.id)?.status.v !== "active") this.fail("a device stays in a crew that it is not of");
       for (const b of members) {
-        // Two that removed each other are two crews, and so are two that cannot tell each other anything.
+        // Two that removed each other are two crews. Whoever else is apart from the crew was told so, and is in none.
         const knows = (one: Device, other: Device) => memberOf(one.crew.doc, other.id)?.status.v === "active";
         if (!knows(a, b) && !knows(b, a)) continue;
-        if (a.isApartFrom(b) || b.isApartFrom(a)) continue;
         if (a.crew.key !== b.crew.key) this.fail("two members have different keys");
         if (a.crew.digest !== b.crew.digest) this.fail("two members have different documents");
       }

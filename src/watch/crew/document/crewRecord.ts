@@ -64,7 +64,8 @@ export type DocPayload =
       readonly d?: string;
       readonly proof?: string;
     }
-  | { readonly kind: "digest"; readonly d: string };
+  /** `key`: the sender's device key, for those who may not know it. */
+  | { readonly kind: "digest"; readonly d: string; readonly key?: string };
 
 const CREW_ID = /^[\w.:-]{1,160}$/;
 const ACCOUNT_MAX = 64;

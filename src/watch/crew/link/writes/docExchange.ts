@@ -1,10 +1,13 @@
 // Keeps all copies of the crew's document equal: digests, answers and parts, under whichever key a member has.
+import { recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { cell } from "../../document/cell.ts";
+import type { CrewDoc } from "../../document/crewDoc.ts";
 import { memberOf } from "../../document/crewRoles.ts";
 import { docParts, keyEntry, ownEntry } from "../../document/docParts.ts";
 import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
+import { lastHlc } from "../../document/hlc.ts";
 import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
@@ -35,6 +38,8 @@ export interface ExchangeFields extends ProofFields {
   readonly heardOn: Map<string, string>;
   /** When each member that has an earlier key, or was removed, was last told so, and how often. */
   readonly nudges: Map<string, { readonly m: number; readonly times: number }>;
+  /** The device keys that were told under an earlier key, by members that may be unknown here. */
+  readonly strangers: Map<string, string>;
   /** Refused frames that were logged, by sender and reason. */
   readonly refusals: Seen;
 }
@@ -46,6 +51,7 @@ export const newExchangeFields = (startM: number | null): ExchangeFields => ({
   tagKeys: new Map(),
   heardOn: new Map(),
   nudges: new Map(),
+  strangers: new Map(),
   refusals: new Seen(REFUSALS_KEPT),
 });
 
@@ -82,7 +88,8 @@ export function sendDigest(link: ExchangeLink, c: CrewStepContext, how: SendHow 
   link.send(c, "doc", digest, how);
   if (how.to || how.only !== undefined || how.channel !== undefined) return;
   // A member that was away has a key of before, and hears nothing else.
-  for (const channel of missedChannels(link)) link.send(c, "doc", digest, { channel, urgent: false });
+  const known = { ...digest, key: link.vault.devicePub };
+  for (const channel of missedChannels(link)) link.send(c, "doc", known, { channel, urgent: false });
 }
 
 /** Unless the grid does it. */
@@ -129,6 +136,8 @@ function answer(link: ExchangeLink, c: CrewStepContext, to: string): void {
 
 /** Under an earlier key only a member that proves itself is heard, and it says no more than which key is the present one. */
 export function leadFrame(link: ExchangeLink, c: CrewStepContext, item: HeardItem): boolean {
+  const { key } = recordOf(item.body);
+  if (typeof key === "string") keepRecent(link.strangers, item.sender, key, MEMBERS_KEPT);
   const isLed = item.kind === "doc" && isProven(link, item.sender, item.body);
   if (isLed) docFrame(link, c, item);
   return isLed;
@@ -167,20 +176,26 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
   const isDeaf = times >= RESTATE_AFTER && Number.isInteger(Math.log2(times));
   if (isDeaf) link.write(c, { t: "member", id: member, status: "removed" });
   // In a document of the crew it could read on: it gets one that holds its own entry alone.
-  link.send(c, "doc", provenDoc(link, member, ownEntry(replica.doc, member)), { only: member, channel });
+  const told = times < RESTATE_AFTER ? ownEntry(replica.doc, member) : removedEntry(link, replica.doc, member);
+  link.send(c, "doc", provenDoc(link, member, told), { only: member, channel });
 }
 
 /**
  * It is unknown, or had left: somebody invited it who was late as well, or removed. While nobody who is heard says so, it is
- * no member, and would never learn of it. At anchor it is left its watch.
+ * no member, and would never learn of it: neither side hears the other's alarms.
  */
 function turnAway(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
   const doc = crewOf(link)?.doc;
-  if (!doc || doc.anchor?.v || countNudge(link, c, member) < RESTATE_AFTER) return;
-  const at = { wall: Math.floor(c.t), logical: 0, actor: link.vault.selfId };
+  if (!doc || countNudge(link, c, member) < RESTATE_AFTER) return;
+  const told = provenDoc(link, member, removedEntry(link, doc, member), link.strangers.get(member));
+  link.send(c, "doc", told, { only: member, channel });
+}
+
+/** For somebody who was invited since, nobody here knows when by its clock. It forgets the crew with this document. */
+function removedEntry({ vault }: ExchangeLink, doc: CrewDoc, member: string): CrewDoc {
+  const at = lastHlc(vault.selfId);
   const removed = { id: member, joinedAt: at, name: cell("", at), status: cell("removed" as const, at) };
-  const told = ownEntry({ ...doc, members: { [member]: removed } }, member);
-  link.send(c, "doc", { kind: "state", doc: told, more: true }, { only: member, channel });
+  return ownEntry({ ...doc, members: { [member]: removed } }, member);
 }
 
 /** Whoever it was that spoke: the present key is sealed to the device that the document lists. */

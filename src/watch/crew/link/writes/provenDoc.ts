@@ -18,9 +18,12 @@ type ProvingLink = Pick<Link, "replica" | "leaving" | "vault"> & ProofFields;
 
 const KEYS_KEPT = 64;
 
-/** `doc`: a part of the crew's document. The member is not to answer: it would do so under its earlier key. */
-export function provenDoc(link: ProvingLink, member: string, doc: CrewDoc): DocPayload {
-  const proof = proofOf(link, member, doc);
+/**
+ * `doc`: a part of the crew's document. The member is not to answer: it would do so under its earlier key. `deviceKey`: as it
+ * says itself; absent: as this device's document lists it.
+ */
+export function provenDoc(link: ProvingLink, member: string, doc: CrewDoc, deviceKey?: string): DocPayload {
+  const proof = proofOf(link, member, doc, deviceKey);
   return { kind: "state", doc, more: true, ...(proof !== null && { proof }) };
 }
 
@@ -33,8 +36,8 @@ export function isProven(link: ProvingLink, sender: string, body: unknown): bool
 }
 
 /** The same on both sides. Null: no device key is known of the other. */
-function proofOf(link: ProvingLink, other: string, doc: unknown): string | null {
-  const deviceKey = link.replica && memberOf(link.replica.doc, other)?.key?.v;
+function proofOf(link: ProvingLink, other: string, doc: unknown, told?: string): string | null {
+  const deviceKey = told ?? (link.replica && memberOf(link.replica.doc, other)?.key?.v);
   const key = deviceKey ? keyWith(link, deviceKey) : null;
   return key && b64url(tagBy(key, utf8(`doc|${stableStringify(doc)}`)));
 }

@@ -199,6 +199,13 @@ describe("the key", () => {
   it.each([
     ["was removed", () => remove(ann, cy)],
     ["had left", () => cy.link.leave(cy.c)],
+    [
+      "had left a boat at anchor",
+      () => {
+        ann.link.write(ann.c, { t: "anchor", anchor: { lat: 50, lon: -1, radiusM: 30, setAt: 5 } });
+        cy.link.leave(cy.c);
+      },
+    ],
   ])("is taken from who %s and was invited again by somebody removed: it would never learn of it", (_, go) => {
     go();
     pass(10);
