@@ -30,11 +30,11 @@ function keptSeats(): Spoil {
 test.each<[string, Spoil, number, RegExp]>([
   ["keeps the seats of who was taken off a crew", keptSeats(), 1, /sends set_boat_about .* is told .*Forged/],
   [
-    "lets live links outlive a sale",
+    "shows by a live link a boat that it is not for",
     ({ db }) =>
-      void db.run(`UPDATE live_links SET revoked_at = NULL,
-        account = (SELECT owner FROM boats WHERE boats.vessel = live_links.vessel AND owner IS NOT NULL)`),
-    14,
+      void db.run(`UPDATE live_links SET (vessel, account) =
+        (SELECT vessel, owner FROM boats WHERE owner IS NOT NULL ORDER BY vessel LIMIT 1)`),
+    1,
     /nobody learns .*"kind":"place".* by live_view/,
   ],
   [

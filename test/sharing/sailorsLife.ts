@@ -593,6 +593,8 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     for (const mate of [...boat.crew.keys()]) if (mate !== other) boat.crew.delete(mate);
     life.wasOf(other, boat);
     life.scene.links = life.scene.links.filter((link) => link.boat !== name);
+    // By the old one nobody comes aboard again.
+    life.newKey(name);
     if (boat.crew.has(other)) life.claim(other, name);
     life.hasFleet();
   },
