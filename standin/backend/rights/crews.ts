@@ -5,11 +5,11 @@ import { endTies } from "./ties.ts";
 
 interface Claim {
   readonly p_vessel: string;
+  readonly p_device: string;
   readonly p_proof: string;
 }
 
 interface SeatClaim extends Claim {
-  readonly p_device: string;
   readonly p_captain: boolean;
 }
 
@@ -31,13 +31,22 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
   return boat ? boat.own === 1 : null;
 };
 
-/** Her buyer may go on with the key of the crew that he was of; who sold her has it still. */
-const isCrewsProof = ({ p_vessel, p_proof }: Claim, asked: Asked): boolean => {
-  const { db } = asked;
+/**
+ * Her buyer may go on with the key of the crew that he was of. Who sold her has it still, and is aboard again only once
+ * that crew tells of the device.
+ */
+const isCrewsProof = ({ p_vessel, p_device, p_proof }: Claim, asked: Asked): boolean => {
+  const { db, me } = asked;
   const values = { p_vessel, p_proof };
   const isThis = "vessel = :p_vessel AND proof = :p_proof";
   if (!db.get(`SELECT 1 FROM crew_proofs WHERE ${isThis} AND NOT is_over`, values)) return false;
-  return !db.get(`SELECT 1 FROM sold_proofs WHERE ${isThis}`, values) || !hasCrewsPast(p_vessel, asked);
+  if (!db.get(`SELECT 1 FROM sold_proofs WHERE ${isThis}`, values) || !hasCrewsPast(p_vessel, asked)) return true;
+  const told = db.get(
+    `SELECT 1 FROM boat_live, json_tree(crew) AS told WHERE vessel = :p_vessel AND told.key = 'device' AND atom = :p_device
+      AND NOT EXISTS (SELECT 1 FROM seats WHERE seats.vessel = :p_vessel AND seats.device = :p_device AND account <> :me)`,
+    { p_vessel, p_device, me },
+  );
+  return told !== undefined;
 };
 
 /** With the last account that had her. */

@@ -102,14 +102,19 @@ it("shows nobody where a boat was before she was sold, though her buyer was aboa
   expect([JSON.stringify(body).includes("-30.001"), body.fix]).toMatchObject([false, { lon: -30.002 }]);
 });
 
-it("lets who sold a boat aboard by a new key alone, while her buyer and his guests go on with the old one", async () => {
+it("lets who sold a boat aboard again once her new crew tells of it, though all have the key from before", async () => {
   const { ann, cara, dan, claim, sell } = await madeCrew();
   await claim(ann, OLD, true);
   await claim(dan, OLD);
   await sell(ann);
-  const came = async (who: MadePerson, proof: string) => (await claim(who, proof)).body;
-  expect([await came(dan, OLD), await came(cara, OLD), await came(ann, OLD)]).toEqual([true, true, false]);
-  expect([await came(dan, NEW), await came(ann, NEW)]).toEqual([true, true]);
+  const came = async (who: MadePerson) => (await claim(who, OLD)).body;
+  expect([await came(dan), await came(cara), await came(ann)]).toEqual([true, true, false]);
+  const [device, p_device] = [ann, dan].map(({ id }) => id.replaceAll("-", "").slice(0, 12));
+  const fixed_at = new Date().toISOString();
+  const p_publish = { tier: 2, lon: -30, lat: 46.8, heading: null, speed: 0, fixed_at };
+  const p_meta = { crew: [{ device, name: "Phone", kind: "phone", aboard: true }], start: null };
+  await dan.rpc("boat_live_save", { p_vessel: "v1", p_device, p_publish, p_meta });
+  expect(await came(ann)).toBe(true);
 });
 
 it("leaves photos of a boat theirs who added them, and lets who looks after her take them away", async () => {
