@@ -550,11 +550,9 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     boat.sharedAt = life.scene.now;
     if (before === "crew") boat.friendsAt = life.scene.now;
   },
-  async "comes aboard"(life, { who, boat }) {
-    const { crew, owner, sold } = life.boat(boat);
-    // Somebody of her crew lets them in. Who sold her may still have the key from before.
-    if (crew.size === 0 && owner !== who) return;
-    if (sold.has(who) && owner !== who) await life.changeKey(boat);
+  "comes aboard"(life, { who, boat }) {
+    // Somebody of her crew lets them in.
+    if (life.boat(boat).crew.size === 0 && life.boat(boat).owner !== who) return;
     life.claim(who, boat);
   },
   async "is taken off"(life, { who, boat: name }) {
