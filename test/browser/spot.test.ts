@@ -73,3 +73,26 @@ test("things on each other spread into buttons: one is chosen, or none, and the 
   expect(await page.evaluate(() => window.spotStage.chosen)).toEqual([expect.stringContaining("<img")]);
   expect([await items.count(), await isHidden(), await ran()]).toEqual([0, false, undefined]);
 });
+
+test.each([
+  ["stay while the camera follows the boat", [10, 10], { follow: true }, 2],
+  ["close once that takes their place out of view", [900, 0], { follow: true }, 0],
+  ["close as the chart goes anywhere else", [10, 10], {}, 0],
+  ["stay where only panels move", [0, 0], {}, 2],
+])("spread buttons %s", async (_, by, how, left) => {
+  const items = page.locator(".qm-spider-item");
+  await tapUntil(".qm-spider[data-state=open] .qm-spider-item", 400, 150);
+  await page.evaluate(
+    ([[x = 0, y = 0], event]) => {
+      const { map } = window.spotStage.chart;
+      // What the camera centres in is another part of the chart.
+      const padding = { top: 0, right: 0, bottom: 0, left: map.getPadding().left === 0 ? 100 : 0 };
+      const middle = (map.getCanvas().clientWidth + padding.left) / 2;
+      map.jumpTo({ center: map.unproject([middle + x, map.getCanvas().clientHeight / 2 + y]), padding }, event);
+    },
+    [by, how] as const,
+  );
+  expect(await page.locator(".qm-spider:not([data-state=closing]) .qm-spider-item").count()).toBe(left);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => items.count(), { timeout: SLOW_MS }).toBe(0);
+});

@@ -1,7 +1,7 @@
 // Several things that lie under one tap, spread into buttons around it. Each shows the thing as the chart draws it, and a
 // line leads to its true place.
 import "./callout.css";
-import { type MapLibreEvent, type Map as MapRenderer, Marker } from "maplibre-gl";
+import { type Map as MapRenderer, Marker } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { Release } from "../../../storage/listeners.ts";
 import { type Box, boxOf } from "../../layout/box.ts";
@@ -20,6 +20,7 @@ export interface CalloutItem extends TapHit {
 
 const MOST_ITEMS = 12;
 const SPREAD_MS = 180;
+const LEAST_MOVE_PX = 1;
 const GAP_PX = 3;
 const ROW_GAP_PX = 2;
 /** What a label may look like, at the usual size of the page's words. The first is the one that slots are made for. */
@@ -46,11 +47,19 @@ interface PlacedItem {
   middle: ScreenPoint;
 }
 
+/** How the chart shows a place. */
+interface SeenPlace extends ScreenPoint {
+  readonly zoom: number;
+  readonly bearingDeg: number;
+  readonly isInView: boolean;
+}
+
 interface Spread {
   readonly marker: Marker;
   readonly root: HTMLElement;
   readonly tap: LatLon;
   readonly placed: readonly PlacedItem[];
+  seen: SeenPlace;
   frame: number;
   progress: number;
 }
@@ -58,6 +67,9 @@ interface Spread {
 const plus = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({ x: a.x + b.x, y: a.y + b.y });
 const minus = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({ x: a.x - b.x, y: a.y - b.y });
 const eased = (t: number): number => 1 - (1 - t) ** 3;
+/** Where panels change only what the camera centres in, the chart stays as it is. */
+const isAlike = (a: SeenPlace, b: SeenPlace): boolean =>
+  Math.hypot(a.x - b.x, a.y - b.y) < LEAST_MOVE_PX && a.zoom === b.zoom && a.bearingDeg === b.bearingDeg;
 
 export class MapCallout {
   private readonly map: MapRenderer;
@@ -73,12 +85,15 @@ export class MapCallout {
     this.map = map;
     this.blocks = blocks;
     this.hide = hide;
-    // A camera that follows the boat leaves it open.
-    map.on("movestart", ({ originalEvent }: MapLibreEvent) => {
-      if (originalEvent) this.close();
-    });
-    map.on("move", () => {
-      if (this.spread) this.place(this.spread, this.spread.progress);
+    // A camera that follows the boat leaves it open while the tapped place is in view.
+    map.on("move", (event) => {
+      const { spread } = this;
+      if (!spread) return;
+      const seen = this.seen(spread.tap);
+      const isFollowing = "follow" in event && event.follow === true;
+      if (isFollowing) spread.seen = seen;
+      if (seen.isInView && isAlike(seen, spread.seen)) this.place(spread, spread.progress);
+      else this.close();
     });
   }
 
@@ -167,7 +182,7 @@ export class MapCallout {
     });
     const marker = new Marker({ element: root, anchor: "top-left", subpixelPositioning: true });
     marker.setLngLat([tap.lon, tap.lat]).addTo(this.map);
-    return { marker, root, tap, placed, frame: 0, progress: 0 };
+    return { marker, root, tap, placed, seen: this.seen(tap), frame: 0, progress: 0 };
   }
 
   private arrange({ tap, placed }: Spread): void {
@@ -235,6 +250,14 @@ export class MapCallout {
       label.style.width = `${box.right - box.left}px`;
       label.style.textAlign = box.left >= sign.right ? "left" : box.right <= sign.left ? "right" : "center";
     }
+  }
+
+  private seen({ lon, lat }: LatLon): SeenPlace {
+    const { map } = this;
+    const { x, y } = project(map, lon, lat);
+    const { clientWidth, clientHeight } = map.getCanvas();
+    const isInView = x >= 0 && y >= 0 && x <= clientWidth && y <= clientHeight;
+    return { x, y, zoom: map.getZoom(), bearingDeg: map.getBearing(), isInView };
   }
 
   /** From the tap to the thing itself. */
