@@ -91,16 +91,20 @@ test.each([
   expect(Math.hypot(x, y)).toBeGreaterThan(20);
 });
 
-test("who seeks an anchorage is not asked which of two marks was meant, but chooses between one and what lies beside it", () => {
-  const marks = [-30, -30.0001].map((lon) => ({
+test("the mark under the finger comes first, and alone where an anchorage is sought: only what lies beside it is a choice then", () => {
+  const marks = [-29.9, -30, -30.1].map((lon) => ({
     ...{ geometry: { type: "Point", coordinates: [lon, 46.8] }, properties: { cls: "buoy" } },
     layer: { type: "symbol", layout: { "icon-image": "drawn" } },
   }));
   const map = {
     ...{ getBearing: () => 0, getLayer: () => ({ type: "symbol" }), getLayersOrder: () => ["feat-pt"] },
+    getCenter: () => ({ lng: -30 }),
+    project: ([lng = 0]: readonly number[]) => ({ x: 100 * (lng + 30), y: 0 }),
     queryRenderedFeatures: () => marks,
   } as unknown as MapRenderer;
   const hits = (isTaken: boolean, isSeeking: boolean) =>
-    markTaps(map, { isTaken: () => isTaken, isSeeking: () => isSeeking }, () => {}).hitsAt({ x: 0, y: 0 }).length;
-  expect([hits(false, false), hits(false, true), hits(true, false)]).toEqual([2, 1, 0]);
+    markTaps(map, { isTaken: () => isTaken, isSeeking: () => isSeeking }, () => {})
+      .hitsAt({ x: -2, y: 0 })
+      .map(({ lon }) => lon);
+  expect([hits(false, false), hits(false, true), hits(true, false)]).toEqual([[-30, -30.1, -29.9], [-30], []]);
 });

@@ -2,6 +2,7 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import { partsAt, placeOf, pointsAt } from "../callout/drawnSymbols.ts";
+import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
 import { featureCard } from "../marks/featureCard.ts";
 
@@ -42,8 +43,13 @@ export function markTaps(map: MapRenderer, meaning: TapMeaning, open: (at: LatLo
           select: () => open({ lon, lat }),
         });
       }
+      const awayPx = ({ lon, lat }: LatLon) => {
+        const { x, y } = project(map, lon, lat);
+        return Math.hypot(x - point.x, y - point.y);
+      };
+      const nearestFirst = [...hits.values()].sort((a, b) => awayPx(a) - awayPx(b));
       // One stays: beside a sailor's place or a vessel it may be what was meant.
-      return [...hits.values()].slice(0, meaning.isSeeking() ? 1 : undefined);
+      return nearestFirst.slice(0, meaning.isSeeking() ? 1 : undefined);
     },
   };
 }
