@@ -11,27 +11,32 @@ const FOOT_CM = 30.48;
 const MAJOR_STEP_FT = 30;
 const MAJOR_STEP_CM = 1000;
 
-/** From here on in every line of the interval is drawn. */
-const WHOLE_ZOOM = 12;
-/** About the steepest reefs lines of this interval just stand apart there. */
+/** About the steepest reefs lines of this interval just stand apart at this zoom. */
 const APART_M = 5;
+const APART_ZOOM = 12;
 const THINNED = [1, 2, 5] as const;
 
 /**
- * Zoomed out, the lines of a reef would lie on each other and hide what they warn of: every second or fifth is drawn, and
- * the shallowest always.
+ * Where the lines of a reef would lie on each other and hide what they warn of, every second or fifth is drawn, and the
+ * shallowest always.
  */
 export function everyNthLine(intervalM: number, zoom: number): number {
-  if (zoom >= WHOLE_ZOOM) return 1;
-  const leastM = APART_M * 2 ** (WHOLE_ZOOM - zoom);
+  const leastM = APART_M * 2 ** (APART_ZOOM - zoom);
   return THINNED.find((every) => intervalM * every >= leastM) ?? 5;
 }
 
 const gcd = (a: number, b: number): number => (b === 0 ? a : gcd(b, a % b));
 const lcm = (a: number, b: number): number => (a / gcd(a, b)) * b;
 
-/** Levels are whole steps of centimetres, or of feet where depths are shown in feet and the interval is whole feet. */
-export function contourLevels(settings: ContourSettings | undefined, feet: boolean, zoom = WHOLE_ZOOM): ContourLevel[] {
+/**
+ * Levels are whole steps of centimetres, or of feet where depths are shown in feet and the interval is whole feet.
+ * Without a zoom every line of the interval.
+ */
+export function contourLevels(
+  settings: ContourSettings | undefined,
+  feet: boolean,
+  zoom = Number.POSITIVE_INFINITY,
+): ContourLevel[] {
   if (!settings || !(settings.intervalM > 0)) return [];
   const { intervalM, maxM = 0 } = settings;
   const limit = maxM > 0 ? Math.round(maxM * 100) : Number.POSITIVE_INFINITY;

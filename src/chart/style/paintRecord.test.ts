@@ -26,7 +26,8 @@ test.each([
   [10, 5, [500, 2500]],
   [9, 5, [500, 2500]],
   [10, 20, [2000]],
-  [13, 1, Array.from({ length: 30 }, (_, i) => 100 * (i + 1))],
+  [13, 1, [100, 500, 1000, 1500, 2000, 2500, 3000]],
+  [15, 1, Array.from({ length: 30 }, (_, i) => 100 * (i + 1))],
 ])("lines do not drown a reef: at zoom %d, each %d m", (zoom, intervalM, expected) => {
   expect(contourLevels({ intervalM, maxM: 30 }, false, zoom).map(({ cm }) => cm)).toEqual(expected);
 });
