@@ -8,6 +8,7 @@ import {
   historyChunk,
   mergeFixes,
 } from "../../src/track/sourceHistory.ts";
+import { quantizeFix } from "../../src/track/trackFix.ts";
 import { writeTrackFixChunk } from "../../src/track/trackFixChunk.ts";
 import { type HistoryJournalRow, readHistoryBetween, SourceHistoryDb } from "./sourceHistoryDb.ts";
 import { SourceHistoryStore } from "./sourceHistoryStore.ts";
@@ -191,6 +192,23 @@ test("a new position is stored while somebody reads through all that was recorde
   goOn();
   await folded;
   expect(seconds((await store.chunk("device:x", START))?.fixes)).toEqual([1, 2]);
+});
+
+test("a new position does not wait for a long read, though chunks are folded meanwhile", async () => {
+  const [{ database }] = madeStores();
+  const fixes = [quantizeFix(fix(0))];
+  const chunk = historyChunk(ref("x"), START, fixes);
+  const foldOf = (slot: number) => ({ chunk: { ...chunk, start: START + slot * SLOT }, expected: "absent" as const });
+  const slots = Array.from({ length: 1000 }, (_, slot) => slot);
+  await database.fold(slots.map(foldOf), []);
+  const ended: string[] = [];
+  const read = database.chunks(START).finally(() => ended.push("read"));
+  await database.chunk("device:x", START);
+  const fold = database.fold([foldOf(-1)], []).then(() => ended.push("fold"));
+  const append = database.appendJournal({ ...ref("x"), src: "device:x", fixes });
+  await Promise.all([fold, append.then(() => ended.push("append"))]);
+  expect((await read).map(({ start }) => (start - START) / SLOT)).toEqual(slots);
+  expect(ended).toEqual(["fold", "append", "read"]);
 });
 
 test("of two contexts that fold one chunk, one gives way and nothing is lost", async () => {

@@ -24,6 +24,8 @@ import {
 const HISTORY = "quillomarn-source-history";
 const INVENTORIES = "quillomarn-history-inventories";
 const MAX_INVENTORIES = 32;
+/** Chunks that are read at once: a day of one source. */
+const BATCH = 144;
 
 /** Fixes as they were appended, until they are folded into chunks. */
 export interface HistoryJournalRow extends SourceRef {
@@ -106,22 +108,30 @@ export class SourceHistoryDb {
     return (await this.open()).get("chunks", [src, start]);
   }
 
-  /** Chunks that overlap the times. Each source's older ones are jumped over unread. */
-  async chunks(from: number, to = Number.POSITIVE_INFINITY): Promise<HistoryChunk[]> {
-    const { store } = (await this.open()).transaction("chunks");
-    if (!Number.isFinite(from)) return (await store.getAll()).filter(({ start }) => start <= to);
+  /**
+   * Chunks that overlap the times, of all sources or of one. Its older ones are jumped over unread. Whoever writes has its
+   * turn after each batch.
+   */
+  async chunks(from: number, to = Number.POSITIVE_INFINITY, src?: string): Promise<HistoryChunk[]> {
+    const database = await this.open();
     const lower = from - CHUNK_MS;
     const found: HistoryChunk[] = [];
-    let cursor = await store.openCursor();
-    while (cursor) {
-      const [src, start] = cursor.key;
-      if (start < lower) {
-        cursor = await cursor.continue([src, lower]);
-      } else if (start > to) {
-        cursor = await cursor.continue([`${src}\0`, lower]);
-      } else {
-        if (start + CHUNK_MS > from) found.push(cursor.value);
-        cursor = await cursor.continue();
+    let next: ChunkKey | null = [src ?? "", lower];
+    while (next) {
+      const { store } = database.transaction("chunks");
+      for (let room = BATCH; next && room > 0; ) {
+        const first: ChunkKey | undefined = await store.getKey(IDBKeyRange.lowerBound(next));
+        if (!first || (src !== undefined && first[0] !== src)) return found;
+        const [source, start] = first;
+        if (start < lower) {
+          next = [source, lower];
+          continue;
+        }
+        const batch = start > to ? [] : await store.getAll(IDBKeyRange.bound(first, [source, to]), room);
+        for (const chunk of batch) if (chunk.start + CHUNK_MS > from) found.push(chunk);
+        const last = batch.length < room ? undefined : batch.at(-1);
+        next = last ? [source, last.start + 1] : [`${source}\0`, lower];
+        room -= batch.length;
       }
     }
     return found;
@@ -246,14 +256,15 @@ function isJournalRow(row: unknown): row is HistoryJournalRow {
   );
 }
 
-/** The fixes of each source between two times, both included: folded ones and those still in the journal. */
+/** The fixes of each source, or of one, between two times, both included: folded ones and those still in the journal. */
 export async function readHistoryBetween(
   database: Pick<SourceHistoryDb, "chunks" | "journal">,
   from: number,
   to: number,
+  only?: string,
 ): Promise<SourceFixes[]> {
   // The journal first: what another context folds meanwhile is then read twice, and not passed over.
-  const [journal, chunks] = await Promise.all([database.journal(), database.chunks(from, to)]);
+  const [journal, chunks] = await Promise.all([database.journal(), database.chunks(from, to, only)]);
   const sources = new Map<string, { ref: SourceRef; fixes: HistoryFix[] }>();
   const gather = (src: string, { kind, id, name }: SourceRef, fixes: readonly HistoryFix[]) => {
     const source = sources.get(src) ?? { ref: { kind, id, name }, fixes: [] };
@@ -262,7 +273,7 @@ export async function readHistoryBetween(
     sources.set(src, source);
   };
   for (const chunk of chunks) gather(chunk.src, chunk, fixesOf(chunk));
-  for (const { row } of journal) gather(row.src, row, row.fixes);
+  for (const { row } of journal) if (only === undefined || row.src === only) gather(row.src, row, row.fixes);
   return [...sources.values()]
     .map(({ ref, fixes }) => ({ ref, fixes: mergeFixes(fixes, []) }))
     .filter(({ fixes }) => fixes.length > 0)

@@ -132,8 +132,9 @@ export class SourceHistoryStore {
     return (await this.database.chunk(src, start)) ?? null;
   }
 
-  between(from: number, to: number): Promise<SourceFixes[]> {
-    return readHistoryBetween(this.database, from, to);
+  /** Of all sources, or of one. */
+  between(from: number, to: number, src?: string): Promise<SourceFixes[]> {
+    return readHistoryBetween(this.database, from, to, src);
   }
 
   inventory(peer: string): Promise<unknown> {

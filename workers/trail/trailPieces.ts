@@ -1,7 +1,6 @@
 // Recorded positions in pieces of some hours, read when a line needs them and kept thinned.
 
 import { deltaLon } from "../../src/geo.ts";
-import { sourceKey } from "../../src/track/sourceHistory.ts";
 import { BREAK_MS, type TrailPiece, thinTrail } from "../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
 import { readHistoryBetween, type SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
@@ -56,8 +55,8 @@ export class TrailPieces {
   async fixes(ctx: TrailContext, line: string, from: number, to: number): Promise<readonly TrackFix[]> {
     this.stats.piecesRead += 1;
     if (line === "own") return this.stores.track.fixesBetween(from, to);
+    if (line !== "crew") return (await readHistoryBetween(this.stores.history, from, to, line))[0]?.fixes ?? [];
     const sources = await readHistoryBetween(this.stores.history, from, to);
-    if (line !== "crew") return sources.find(({ ref }) => sourceKey(ref) === line)?.fixes ?? [];
     const aboard = sources.map(({ ref, fixes }) => ({
       ref,
       fixes: fixes.filter(({ vesselId, aboard: isAboard }) => vesselId === ctx.vessel && isAboard !== false),

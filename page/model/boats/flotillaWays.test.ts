@@ -38,8 +38,27 @@ test("a flotilla's boat shows the whole way that was heard since her track was s
   await later.choose(now);
   const minutes = later.wayOf(now).map(([, , t]) => (t - START) / MINUTE);
   expect(minutes).toEqual([0, 10, 12, 14, 16, 20]);
+  const between = vi.spyOn(history, "between");
   await later.take([boatAt(22)]);
+  expect(between.mock.calls).toEqual([[now.fixedAt, boatAt(22).fixedAt - 1, "vessel:duck"]]);
   expect(later.wayOf(boatAt(22)).map(([lon]) => lon)).toContain(-29.8);
   await later.choose(null);
   expect(later.wayOf(now)).toBe(now.track);
+});
+
+test("of a boat whose track was stored a month ago a day is read at a time, until another one is chosen", async () => {
+  const history = new SourceHistoryStore(new SourceHistoryDb("month", "month-peers"));
+  const days = 30;
+  const heard = Array.from({ length: days }, (_, day) => boatAt(11 + day * 24 * 60, { lon: day }));
+  const ways = new FlotillaWays(history, () => undefined);
+  for (const boat of heard) await ways.take([boat]);
+  const between = vi.spyOn(history, "between");
+  const now = boatAt(days * 24 * 60, { lon: days });
+  const read = ways.choose(now);
+  await ways.choose(null);
+  await read;
+  expect(between).toHaveBeenCalledOnce();
+  await ways.choose(now);
+  expect(ways.wayOf(now)).toHaveLength(2 + days + 1);
+  for (const [from, to] of between.mock.calls) expect(to - from).toBeLessThan(24 * 60 * MINUTE);
 });

@@ -1,5 +1,6 @@
 // Where the boats of the account's flotillas went, as this device heard them: their stored tracks end a while ago.
 import type { LiveBoat, TrackPoint } from "../../../src/social/liveBoat.ts";
+import { DAY_MS } from "../../../src/track/historyDay.ts";
 import { sourceKey } from "../../../src/track/sourceHistory.ts";
 import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
 
@@ -12,6 +13,10 @@ export class FlotillaWays {
   private readonly taken = new Map<string, number>();
   private chosen: string | null = null;
   private heard: readonly TrackPoint[] = [];
+  /** Until when that is whole. */
+  private heardTo = 0;
+  /** Of several that read her way, the last goes on. */
+  private reads = 0;
 
   constructor(history: FlotillaWays["history"], changed: () => void) {
     this.history = history;
@@ -36,15 +41,22 @@ export class FlotillaWays {
 
   /** The boat whose way is shown; null: none. */
   async choose(boat: LiveBoat | null): Promise<void> {
-    if (boat?.id !== this.chosen) this.heard = [];
+    this.reads += 1;
+    const read = this.reads;
+    if (boat?.id !== this.chosen) [this.heard, this.heardTo] = [[], 0];
     this.chosen = boat?.id ?? null;
     if (!boat || boat.flotillaIds.length === 0) return;
     const since = storedWay(boat).at(-1)?.[2];
     if (since === undefined) return;
-    const sources = await this.history.between(since + 1, boat.fixedAt - 1);
-    if (this.chosen !== boat.id) return;
-    const own = sources.find(({ ref }) => sourceKey(ref) === sourceKey({ kind: KIND, id: boat.id }));
-    this.heard = (own?.fixes ?? []).map(({ lon, lat, t }) => [lon, lat, t]);
+    const src = sourceKey({ kind: KIND, id: boat.id });
+    // A day at a time: the page has more to do.
+    for (let from = Math.max(since + 1, this.heardTo); from < boat.fixedAt; from = this.heardTo) {
+      const to = Math.min(from + DAY_MS, boat.fixedAt);
+      const [own] = await this.history.between(from, to - 1, src);
+      if (read !== this.reads) return;
+      this.heard = [...this.heard, ...(own?.fixes ?? []).map(({ lon, lat, t }): TrackPoint => [lon, lat, t])];
+      this.heardTo = to;
+    }
     this.changed();
   }
 
