@@ -1,12 +1,13 @@
 // Copies this device's recorded positions into the position history, from where the account and the crew get them.
 import { isRecord, parseJson } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
-import type { HistoryFix } from "../../../src/track/sourceHistory.ts";
+import { DAY_MS } from "../../../src/track/historyDay.ts";
+import { type HistoryFix, sourceKey } from "../../../src/track/sourceHistory.ts";
 import { CHUNK_MS, type TrackMeta, tenMinuteSlotStart } from "../../../src/track/trackFix.ts";
 import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
 import type { TextCell } from "./trackUploader.ts";
 
-/** How many positions each chunk of a track had when it was copied; `all`: those of the whole track, once it is done. */
+/** How many positions each of a track's last chunks had when it was copied; `all`: their sum, once nobody looks again. */
 interface BackfilledRow {
   chunks?: Record<string, number>;
   all?: number;
@@ -40,8 +41,8 @@ export const BACKFILL_SOON_MS = 1000;
 export const BACKFILL_IDLE_MS = 300_000;
 /** Copied in one step: an hour, so that nobody waits for the page meanwhile. */
 const CHUNKS_MAX = 6;
-/** What ended longer ago was looked at often enough. */
-const LOOK_BACK_MS = 7 * 86_400_000;
+/** What was copied is counted again for so long: some positions come late. */
+const LOOK_BACK_MS = 7 * DAY_MS;
 /** Devices said nothing of being aboard before: whatever was recorded on a track was. */
 const TAGGED_SINCE = Date.UTC(2027, 0, 1);
 
@@ -59,6 +60,8 @@ export class OwnFixBackfill {
   private running = false;
   /** Tracks that were found whole since the page began, with their ends: one may go on after all. */
   private readonly done = new Map<string, number>();
+  /** Until where each track was counted, and since when. */
+  private readonly counted = new Map<string, { readonly to: number; readonly since: number }>();
 
   constructor(host: OwnFixBackfillHost, cell: TextCell) {
     this.host = host;
@@ -99,23 +102,36 @@ export class OwnFixBackfill {
     return false;
   }
 
+  /** A day is counted at once: whoever writes positions waits no longer. */
   private async pendingOf({ id, start, end }: TrackMeta, to: number): Promise<readonly Pending[]> {
-    const { ledger, host, done } = this;
-    const entry = ledger.rows[id] ?? {};
-    const isSettled = end !== null && entry.all !== undefined;
+    const { ledger, host, done, counted } = this;
+    const { chunks = {}, all } = ledger.rows[id] ?? {};
+    const now = this.now();
+    const isOld = end !== null && end < now - LOOK_BACK_MS;
     const isDone = end !== null && done.get(id) === end;
-    if (to < start || isDone || (isSettled && end < this.now() - LOOK_BACK_MS)) return [];
-    const counts = await host.counts(start, to);
-    const all = [...counts.values()].reduce((sum, count) => sum + count, 0);
-    const news = isSettled && entry.all === all ? [] : [...counts].filter(([at, n]) => entry.chunks?.[at] !== n);
-    if (news.length === 0 && end !== null) {
-      done.set(id, end);
-      ledger.rows[id] = { all };
+    if (to < start || isDone || (isOld && all !== undefined)) return [];
+    const last = counted.get(id);
+    const { to: first, since } =
+      last && Math.abs(now - last.since) < BACKFILL_IDLE_MS
+        ? last
+        : { to: Math.min(newestOf(chunks), to) - LOOK_BACK_MS, since: now };
+    for (let from = Math.max(start, first); from <= to; from += DAY_MS) {
+      const counts = await host.counts(from, Math.min(to, from + DAY_MS - 1));
+      const news = [...counts].filter(([at, count]) => chunks[at] !== count).slice(0, CHUNKS_MAX);
+      const [next] = news;
+      if (!next) continue;
+      counted.set(id, { to: next[0], since });
+      return news.map(([at, count]) => ({
+        ...{ start: at, count, from: Math.max(at, start), to: Math.min(at + CHUNK_MS - 1, to) },
+      }));
+    }
+    counted.set(id, { to: tenMinuteSlotStart(to), since });
+    if (end !== null) done.set(id, end);
+    if (isOld) {
+      ledger.rows[id] = { all: Object.values(chunks).reduce((sum, count) => sum + count, 0) };
       this.save();
     }
-    return news.slice(0, CHUNKS_MAX).map(([at, count]) => ({
-      ...{ start: at, count, from: Math.max(at, start), to: Math.min(at + CHUNK_MS - 1, to) },
-    }));
+    return [];
   }
 
   private async copy(row: TrackMeta, pending: readonly Pending[], deviceId: string): Promise<boolean> {
@@ -123,8 +139,7 @@ export class OwnFixBackfill {
     const owner = row.vessel ?? ledger.boat;
     await host.settled();
     const [from, to] = [pending[0]?.from ?? 0, pending.at(-1)?.to ?? 0];
-    const sources = await host.history.between(from, to);
-    const own = sources.find(({ ref }) => ref.kind === "device" && ref.id === deviceId);
+    const [own] = await host.history.between(from, to, sourceKey({ kind: "device", id: deviceId }));
     const known = new Map((own?.fixes ?? []).map((fix) => [fix.t, fix]));
     const copied: HistoryFix[] = [];
     for (const part of pending) {
@@ -137,9 +152,10 @@ export class OwnFixBackfill {
       console.warn("tracks: the history refused own positions of", row.id);
       return false;
     }
-    const entry = ledger.rows[row.id] ?? {};
-    entry.chunks = { ...entry.chunks, ...Object.fromEntries(pending.map(({ start, count }) => [start, count])) };
-    ledger.rows[row.id] = entry;
+    const copies = pending.map(({ start, count }) => [start, count]);
+    const chunks: Record<string, number> = { ...ledger.rows[row.id]?.chunks, ...Object.fromEntries(copies) };
+    const since = newestOf(chunks) - LOOK_BACK_MS;
+    ledger.rows[row.id] = { chunks: Object.fromEntries(Object.entries(chunks).filter(([at]) => Number(at) >= since)) };
     this.save();
     return true;
   }
@@ -148,6 +164,9 @@ export class OwnFixBackfill {
     this.cell.set(JSON.stringify(this.ledger));
   }
 }
+
+const newestOf = (chunks: Readonly<Record<string, number>>): number =>
+  Object.keys(chunks).reduce((newest, at) => Math.max(newest, Number(at)), Number.NEGATIVE_INFINITY);
 
 function tagOwner(fix: HistoryFix, owner: string | null): HistoryFix {
   if (owner === null || (fix.vesselId !== undefined && fix.vesselId !== owner)) return fix;

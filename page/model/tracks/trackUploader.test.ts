@@ -293,3 +293,30 @@ test("what only the track recorder has reaches the history, an hour at a time, a
   while ((await backfill.step()) === BACKFILL_SOON_MS);
   expect(append).toHaveBeenCalledOnce();
 });
+
+test("of a long track that is still open each chunk is counted twice, later only those of its last days", async () => {
+  const { store, facts, open } = madeDevice();
+  const days = 30;
+  await store.putFixes(minutes(0, days * 4 - 1).map((quarter) => fix(quarter * 360)));
+  facts.now = START + days * 24 * HOUR;
+  facts.rows = [track("a", 0, null)];
+  const count = vi.spyOn(store, "fixCounts");
+  const counted = async () => {
+    const answers = await Promise.all(
+      count.mock.results.map(({ value }) => value as ReturnType<typeof store.fixCounts>),
+    );
+    count.mockClear();
+    return answers.reduce((sum, { size }) => sum + size, 0);
+  };
+  let { backfill } = open();
+  while ((await backfill.step()) === BACKFILL_SOON_MS);
+  expect(await counted()).toBeLessThanOrEqual(days * 4 * 2);
+  ({ backfill } = open());
+  await backfill.step();
+  await backfill.step();
+  expect(await counted()).toBeLessThan(8 * 4);
+  // A position that came late.
+  await store.putFixes([fix((days - 3) * 24 * 60 + 1)]);
+  facts.now += HOUR;
+  expect(await backfill.step()).toBe(BACKFILL_SOON_MS);
+});
