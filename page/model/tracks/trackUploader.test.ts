@@ -186,9 +186,13 @@ test("an open track goes out in whole chunks, its end at once, and what was refu
   expect(heldMinutes("ann")).toEqual(minutes(0, 22));
 });
 
-test.each([false, true])(
-  "a track that ended without a network is whole as soon as there is one; the page was closed: %s",
-  async (closed) => {
+test.each([
+  ["", {}],
+  [" though the page was closed", { closed: true }],
+  [" though another begins at once", { next: [track("b", 22, null)] }],
+])(
+  "a track that ended without a network is whole as soon as there is one%s",
+  async (_, { closed = false, next = [] }: { closed?: boolean; next?: TrackMeta[] }) => {
     const { history, facts, open, heldMinutes } = madeDevice();
     facts.now = START + 18 * MINUTE;
     facts.rows = [track("a", 0, null)];
@@ -199,8 +203,8 @@ test.each([false, true])(
     expect(heldMinutes("ann")).toEqual(minutes(0, 9));
     facts.online = false;
     facts.now = START + 22 * MINUTE;
-    facts.rows = [track("a", 0, 22)];
-    uploader.rowsChanged();
+    facts.rows = [track("a", 0, 22), ...next];
+    await uploader.rowsChanged();
     if (closed) ({ uploader } = open());
     facts.now += MINUTE;
     facts.online = true;

@@ -356,11 +356,12 @@ export class TrackUploader {
     return isSettled;
   }
 
-  /** Nothing more comes of a track that has ended: its last positions don't wait, also when it ended without a network. */
+  /** Nothing more comes of a track that has ended: its last positions wait neither for a network nor for the next track's. */
   private isEligible(start: number, now: number): boolean {
     if (this.flushing || start + CHUNK_MS + SETTLING_MS <= now) return true;
-    const [, end] = this.plannedSpans.findLast(([from]) => from < start + CHUNK_MS) ?? [];
-    return end !== undefined && end <= now;
+    const isEnded = ({ start: from, end }: TrackMeta) =>
+      end !== null && end <= now && from < start + CHUNK_MS && end >= start;
+    return this.host.rows().some(isEnded);
   }
 
   private wasReadHere(start: number): boolean {
