@@ -77,17 +77,16 @@ test("all legs are routed for the boat and the highest datum; one without a way 
   ]);
 });
 
-test("an edit meanwhile ends the search, and a moved waypoint's legs are found by themselves; Undo takes back the move", async () => {
+test("after an edit the search begins anew, and a moved waypoint's legs are found by themselves; Undo takes back the move", async () => {
   const { routes, routing, asked, hold, routed } = madeRouting();
   hold.on = true;
   routing.autoRoute("p");
   await vi.waitFor(() => expect(asked).toHaveLength(1));
   routes.edit("p");
   routes.editing?.move("c", { lat: 38.3, lon: 20.6 });
-  expect(routing.status("p")).toBeNull();
+  expect(routing.isAsked("p")).toBe(true);
   hold.on = false;
   hold.end();
-  routing.autoRoute("p");
   await vi.waitFor(() => expect(routed()).toEqual([true, true]));
 
   routes.editing?.move("c", { lat: 38.2, lon: 20.6 });
@@ -97,6 +96,27 @@ test("an edit meanwhile ends the search, and a moved waypoint's legs are found b
   routes.editing?.undo();
   expect(routes.open?.graph.stops.find(({ id }) => id === "c")?.lat).toBe(38.3);
   expect(routed()).toEqual([true, true]);
+});
+
+test.each([
+  ["let go elsewhere", { lat: 38.3, lon: 20.6 }, false],
+  ["called off", { lat: 38.4, lon: 20.6 }, false],
+  ["called off after the user's Cancel", { lat: 38.4, lon: 20.6 }, true],
+])("a waypoint that is dragged while all ways are searched, and %s", async (_, end, isCancelled) => {
+  const { routes, routing, asked, hold, routed } = madeRouting();
+  hold.on = true;
+  routing.autoRoute("p");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  routes.edit("p");
+  routing.dragged(routes.editing?.moved("c", { lat: 38.2, lon: 20.6 }) as Plan, "c");
+  expect(routing.status("p")).toBe("Auto route");
+  if (isCancelled) routing.autoRoute("p");
+  hold.on = false;
+  hold.end();
+  routes.editing?.move("c", end);
+  routing.dragEnded();
+  await vi.waitFor(() => expect([routing.isAsked("p"), routing.status("p")]).toEqual([false, null]));
+  expect(routed()).toEqual([!isCancelled, !isCancelled]);
 });
 
 test("a plan that is named meanwhile, and a waypoint with a note and a day, get their ways and keep their words", async () => {

@@ -80,6 +80,8 @@ export class PlanRouting {
   private readonly noticed = new Map<string, readonly RoutingNotice[]>();
   /** Not tried again until something about them changes. */
   private readonly failed = new Set<string>();
+  /** Plans whose ways the user waits for, the last asked for first in turn. */
+  private readonly asked = new Set<string>();
   private run: Run | null = null;
   private opened: string | null = null;
   private drag: Drag | null = null;
@@ -95,28 +97,43 @@ export class PlanRouting {
     return this.changes.add(hear);
   }
 
-  /** Starts, and ends what runs. */
+  /** Starts a search, and ends it. One that an edit or a drag interrupts begins anew. */
   autoRoute(planId: string): void {
-    const { run, options } = this;
-    if (run?.planId === planId && run.isAsked) {
+    const { run, asked } = this;
+    const isCalledOff = asked.delete(planId);
+    if (!isCalledOff) asked.add(planId);
+    if (!isCalledOff || run?.planId === planId) {
       this.cancel();
-      return;
+      if (!this.drag) this.startAsked();
     }
-    const plan = options.routes.store.plan(planId);
-    if (plan) void this.start(plan, plan.graph.legs.filter(isUsers), true);
+    this.changes.tell();
+  }
+
+  /** Answers whether anything is left that the user asked for. */
+  private startAsked(): boolean {
+    for (const id of [...this.asked].reverse()) {
+      const plan = this.options.routes.store.plan(id);
+      const legs = plan?.graph.legs.filter(isUsers) ?? [];
+      if (plan && legs.length > 0) {
+        void this.start(plan, legs, true);
+        return true;
+      }
+      this.asked.delete(id);
+    }
+    return false;
   }
 
   /** How far the search for its ways is, in words; nothing while there is none. */
   status(planId: string): string | null {
     const { run, drag } = this;
     if (this.dragSearch && drag?.route.id === planId) return t("plans.autoRoute");
-    if (run?.planId !== planId) return null;
+    if (run?.planId !== planId) return this.asked.has(planId) ? t("plans.autoRoute") : null;
     const { progress } = run;
     return progress ? t("plans.auto.progress", { leg: progress.list, total: progress.lists }) : t("plans.autoRoute");
   }
 
   isAsked(planId: string): boolean {
-    return this.run?.planId === planId && this.run.isAsked;
+    return this.asked.has(planId);
   }
 
   notices(planId: string): readonly RoutingNotice[] {
@@ -146,7 +163,7 @@ export class PlanRouting {
     if (!run && editing?.plan?.graph.legs.some(({ path }) => path)) options.client.warm();
     const isOpened = open !== undefined && open.id !== this.opened;
     this.opened = open?.id ?? null;
-    if (this.run || this.drag) return;
+    if (this.run || this.drag || this.startAsked()) return;
     if (open && isOpened && open.graph.legs.some((leg) => isTooShallowFor(leg, options.boat()))) {
       void this.start(open, open.graph.legs.filter(isUsers), false);
       return;
@@ -168,6 +185,11 @@ export class PlanRouting {
     run.stop.abort();
     this.options.client.cancel();
     this.changes.tell();
+  }
+
+  private ended({ planId, isAsked }: Run): void {
+    this.run = null;
+    if (isAsked) this.asked.delete(planId);
   }
 
   private async start(plan: Plan, legs: readonly RouteLeg[], isAsked: boolean): Promise<void> {
@@ -192,7 +214,7 @@ export class PlanRouting {
         this.changes.tell();
       });
       if (this.run !== run) return;
-      this.run = null;
+      this.ended(run);
       // It may have got a name meanwhile.
       const now = this.options.routes.store.plan(plan.id) ?? plan;
       this.notice(plan.id, [...others, ...this.noticesOf(now, legs, result)]);
@@ -202,7 +224,7 @@ export class PlanRouting {
     } catch (error) {
       // Called off: whoever did that goes on.
       if (this.run !== run) return;
-      this.run = null;
+      this.ended(run);
       const message = error instanceof Error ? error.message : "";
       // The user reads why, and asks again. Nobody waits for a search that began by itself: it begins anew.
       if (isAsked || message !== plans["plans.auto.depthChanged"]) for (const leg of legs) this.fails(plan, leg);
@@ -303,6 +325,8 @@ export class PlanRouting {
         const boat = this.options.boat();
         const ends = legs.map((leg) => endsOf(route, leg));
         const params = await this.paramsFor(ends.flat(), boat, new AbortController().signal);
+        // Another search may have begun.
+        if (!this.drag) break;
         const result = await this.options.client.runLegs(ends, params, true);
         this.dragFound = foundLegs(legs, result, boat).map(({ leg }) => leg);
       } catch (error) {
