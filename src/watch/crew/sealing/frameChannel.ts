@@ -2,7 +2,7 @@
 import type { CrewStepContext } from "../../context.ts";
 import { encodeFrame } from "../wire/crewFrame.ts";
 import type { HeardItem } from "../wire/crewItem.ts";
-import { type Allowance, newAllowance } from "../wire/perCodec.ts";
+import { type Allowance, newAllowance, VALUES_PER_OCTET } from "../wire/perCodec.ts";
 import type { SchemaTable } from "../wire/schemaTable.ts";
 import type { WireTables } from "../wire/wireTables.ts";
 import type { WireBits } from "../wire/wireType.ts";
@@ -93,7 +93,7 @@ export class FrameChannel {
     const schemaId = schemaIdOf(sealed);
     const tables = this.tables.get(schemaId);
     if (tables.length === 0) return { schemaId };
-    const frame = openFrame(keys, sealed, tables, this.allowance);
+    const frame = this.read(keys, sealed, tables);
     if (!frame || frame === "unreadable" || frame.head.sender === this.ledger.selfId) return null;
 
     const { head } = frame;
@@ -112,7 +112,7 @@ export class FrameChannel {
   opens(channel: string, sealed: Uint8Array, table: SchemaTable): boolean | null {
     const keys = this.keysOf(channel);
     if (!keys || !isWireSealed(sealed) || schemaIdOf(sealed) !== table.id) return null;
-    const frame = openFrame(keys, sealed, [table], this.allowance);
+    const frame = this.read(keys, sealed, [table]);
     return frame && frame !== "unreadable";
   }
 
@@ -130,6 +130,15 @@ export class FrameChannel {
 
   due(): number | null {
     return this.saveM;
+  }
+
+  /** A frame holds no more than its octets can carry: many short ones would hold up the watch, each in a step of its own. */
+  private read(keys: EpochKeys, sealed: Uint8Array, tables: readonly SchemaTable[]): ReturnType<typeof openFrame> {
+    const most = Math.min(this.allowance.valuesLeft, sealed.length * VALUES_PER_OCTET);
+    const own = newAllowance(most);
+    const frame = openFrame(keys, sealed, tables, own);
+    this.allowance.valuesLeft -= most - own.valuesLeft;
+    return frame;
   }
 
   private keysOf(channel: string): EpochKeys | undefined {

@@ -6,6 +6,8 @@ import { type WireBits, type WireField, WireRange, type WireType, type WireTypes
 
 /** A few octets may claim to hold billions of values. A full frame has under 400,000. */
 export const DECODED_MAX = 1_000_000;
+/** A value takes a bit at least, and few names lead to it. The densest frame of today's tables has under 4. */
+export const VALUES_PER_OCTET = 32;
 
 /** Lengths from here on are written in pieces of up to four times as much. */
 const FRAGMENT = 16_384;
@@ -32,7 +34,7 @@ export interface Allowance {
   valuesLeft: number;
 }
 
-export const newAllowance = (): Allowance => ({ valuesLeft: DECODED_MAX });
+export const newAllowance = (valuesLeft = DECODED_MAX): Allowance => ({ valuesLeft });
 
 /** The value at the start of the octets; what follows it is passed over. Whoever reads many at once gives them one allowance. */
 export function decode(types: WireTypes, name: string, octets: Uint8Array, allowance = newAllowance()): unknown {

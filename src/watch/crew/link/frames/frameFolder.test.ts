@@ -1,13 +1,14 @@
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it } from "vitest";
 import { MadeStep, madeLink } from "../../../../../test/made/madeLink.ts";
 import { newCrewKey } from "../../sealing/crewKeys.ts";
 import { FrameChannel, type FrameLedger } from "../../sealing/frameChannel.ts";
-import { openEpoch, sealFrame } from "../../sealing/sealedFrame.ts";
-import { BitReader } from "../../wire/perBits.ts";
+import { type EpochKeys, openEpoch, sealFrame } from "../../sealing/sealedFrame.ts";
+import { encodeFrame } from "../../wire/crewFrame.ts";
+import { BitReader, BitWriter } from "../../wire/perBits.ts";
 import { DECODED_MAX } from "../../wire/perCodec.ts";
 import { fingerprintOf, OWN_TABLE, type SchemaTable, tableOf, tableText } from "../../wire/schemaTable.ts";
 import { WireTables } from "../../wire/wireTables.ts";
-import type { WireType, WireTypes } from "../../wire/wireType.ts";
+import type { WireType } from "../../wire/wireType.ts";
 import type { Link } from "../linkState.ts";
 import { frameFolder } from "./frameFolder.ts";
 
@@ -16,6 +17,8 @@ const KEY = { crewId: "wild-duck", epoch: 1, key: newCrewKey(c.rand) };
 const ADA = "0a0a0a0a0a0a";
 const BEN = "0b0b0b0b0b0b";
 const CY = "0c0c0c0c0c0c";
+
+const ITEM = OWN_TABLE.types.get("Item") as Extract<WireType, { t: "choice" }>;
 
 type Sent = readonly [channel: string, sealed: Uint8Array];
 
@@ -48,13 +51,13 @@ function device(selfId: string, own: SchemaTable = OWN_TABLE) {
 const deliver = (sent: Sent[], to: ReturnType<typeof device>) =>
   sent.splice(0).map(([channel, sealed]) => to.link.received(c, channel, sealed, "relay", null));
 
-/** A later build's: it knows one kind of item more. */
-function laterTable(): SchemaTable {
-  const item = OWN_TABLE.types.get("Item") as Extract<WireType, { t: "choice" }>;
-  const later = { ...item, add: [...item.add, ["moo", { t: "bool" }] as const] };
-  const types = new Map([...OWN_TABLE.types, ["Item", later]]);
+function tableWith(name: string, type: WireType): SchemaTable {
+  const types = new Map([...OWN_TABLE.types, [name, type]]);
   return tableOf(fingerprintOf(tableText(types)), types);
 }
+
+/** A later build's: it knows one kind of item more. */
+const laterTable = (moo: WireType = { t: "bool" }) => tableWith("Item", { ...ITEM, add: [...ITEM.add, ["moo", moo]] });
 
 it("reads the frames of a later build as soon as their table has come, and no press in them grows younger", () => {
   const ada = device(ADA, laterTable());
@@ -86,12 +89,30 @@ it("sends a position in under 90 octets", () => {
   expect(sent.map(([, sealed]) => sealed.length)).toEqual([79]);
 });
 
+const lists = (of: WireType): WireType => ({ t: "seqOf", lb: 65_535, ub: 65_535, of });
+/** A value of no octets, and without an end. */
+const ENDLESS = lists(lists(lists({ t: "int", lb: 7, ub: 7 })));
+
+/** How often bits are read while it runs. */
+function readsOf(run: () => void): number {
+  // Each of its millions of calls would be kept by a mock.
+  const { get } = BitReader.prototype;
+  let reads = 0;
+  BitReader.prototype.get = function (count) {
+    reads += 1;
+    return get.call(this, count);
+  };
+  try {
+    run();
+  } finally {
+    BitReader.prototype.get = get;
+  }
+  return reads;
+}
+
 it("tries few of the frames that a table of endless lists makes of some octets, and none a second time", () => {
-  const lists = (of: WireType): WireType => ({ t: "seqOf", lb: 65_535, ub: 65_535, of });
   const frame = OWN_TABLE.types.get("Frame") as Extract<WireType, { t: "seq" }>;
-  const endless = lists(lists(lists({ t: "int", lb: 7, ub: 7 })));
-  const types = new Map([...OWN_TABLE.types, ["Frame", { ...frame, root: [["x", endless, false], ...frame.root] }]]);
-  const table = tableOf(fingerprintOf(tableText(types as WireTypes)), types as WireTypes);
+  const table = tableWith("Frame", { ...frame, root: [["x", ENDLESS, false], ...frame.root] });
   const ben = device(BEN);
   const keys = openEpoch(KEY);
   const hold = () => {
@@ -101,23 +122,32 @@ it("tries few of the frames that a table of endless lists makes of some octets, 
   };
   hold();
   const ada = device(ADA);
-  // Each of its millions of calls would be kept by a mock.
-  const { get } = BitReader.prototype;
-  let reads = 0;
-  BitReader.prototype.get = function (count) {
-    reads += 1;
-    return get.call(this, count);
-  };
-  onTestFinished(() => {
-    BitReader.prototype.get = get;
-  });
   for (const part of new WireTables(c, table).ownParts()) ada.link.send(c, "wire-table", part, { urgent: true });
-  deliver(ada.sent, ben);
-  expect(reads).toBeLessThan(1.5 * DECODED_MAX);
+  expect(readsOf(() => deliver(ada.sent, ben))).toBeLessThan(1.5 * DECODED_MAX);
   expect(c.logs.slice(-2)).toMatchObject([
     { action: "table-refused" },
     { action: "dropped", n: 50, why: "unreadable" },
   ]);
+});
+
+it("reads no more of a short frame than it can carry, by whatever table", () => {
+  const table = laterTable(ENDLESS);
+  const ben = device(BEN);
+  ben.link.channel.tables.keep(c, table);
+  const head = { sender: ADA, dev: "ab".repeat(8), seq: 1, hlc: c.t };
+  const moo = new BitWriter();
+  // An addition, its place among them, and its one octet.
+  for (const [value, bits] of [
+    [1, 1],
+    [0, 1],
+    [ITEM.add.length, 6],
+    [1, 8],
+    [0, 8],
+  ] as const)
+    moo.put(value, bits);
+  const sealed = sealFrame(openEpoch(KEY), c.rand(12), table, encodeFrame(head, [moo.finish()], table));
+  const [{ channel }] = ben.link.channel.open as [EpochKeys];
+  expect(readsOf(() => ben.link.received(c, channel, sealed, "lan", null))).toBeLessThan(50 * sealed.length);
 });
 
 it("refuses a table by which none of the waiting frames opens", () => {
