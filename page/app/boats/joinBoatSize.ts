@@ -32,12 +32,14 @@ export function joinBoatSize({ setNotes, settings, tasks }: PageParts): void {
   function ask(): void {
     const { draft, loa } = settings.params;
     const { active } = vessels;
-    const isAsked = draft !== null || loa !== null || !active || vessels.locked(active.id);
+    const isSized = draft !== null || loa !== null;
+    const isAsked = isSized || !active || vessels.locked(active.id);
     const isOpen = !isAsked && deviceTexts.getItem(SKIPPED_KEY) === null;
     const answer = { words: () => t("settings.boatSize.enter"), run: open };
     const choose = { words: () => t("menu.vessels"), run: () => void tasks.openPage("vessels") };
     // The account has vessels with a size of their own, and she is one of them.
-    const isListed = vessels.isAssumed && vessels.vessels.some(({ id, archived }) => !archived && id !== active?.id);
+    const isListed =
+      !isSized && vessels.isAssumed && vessels.vessels.some(({ id, archived }) => !archived && id !== active?.id);
     if (isListed) setNotes.show("size", { words: boatSizeQuestion, answer: choose });
     else setNotes.show("size", isOpen ? { words: boatSizeQuestion, answer, later: skip } : null);
   }

@@ -1,4 +1,6 @@
 // Keeps the vessels' settings in step with the signed-in account's, key by key, so that no device's edit undoes another's.
+import { OFFERED_SETTING_KEYS } from "../boatParams.ts";
+import { sendCrewEdit } from "./crewVessel.ts";
 import {
   type AccountBoat,
   differences,
@@ -43,6 +45,8 @@ const editsOf = (pending: PendingEdits | undefined): [EditKey, PendingEdit][] =>
     return edit ? [[key, edit]] : [];
   });
 
+const isOffered = (key: EditKey): boolean => OFFERED_SETTING_KEYS.some((offered) => offered === key);
+
 const wanted = (pending: PendingEdits | undefined): EditValues =>
   Object.fromEntries(editsOf(pending).map(([key, { to }]) => [key, to]));
 
@@ -66,8 +70,9 @@ export function noteEdit(state: VesselsState, before: Vessel, after: Vessel): bo
     if (from === to) delete pending[key];
     else pending[key] = { from, to };
   }
-  state.setRow(id, { pending: orNone(pending) });
-  if (state.generatedId === id) state.generatedId = null;
+  if (state.generatedId === id && after.name !== "") state.generatedId = null;
+  // One that was made for want of any is no account's.
+  state.setRow(id, { pending: orNone(pending), ...(state.generatedId === id && { owner: null }) });
   const vessel = state.get(id);
   const replaced = vessel?.replaced?.filter(({ key }) => !changes.some((change) => change.key === key));
   if (vessel && replaced) state.put(withFields(vessel, { replaced: replaced.length > 0 ? replaced : undefined }));
@@ -78,7 +83,7 @@ export function boatEditsToSend(state: VesselsState, account: string): BoatEdit[
   return state.vessels.flatMap(({ id }) => {
     const row = state.rows.get(id);
     const isOurs = row && (row.owner === null || row.owner === account);
-    if (!isOurs || !row.pending || state.lockId === id || state.crewForbids(id)) return [];
+    if (!isOurs || !row.pending || id === state.generatedId || state.lockId === id || state.crewForbids(id)) return [];
     return [{ id, base: row.at ?? null, values: wanted(row.pending) }];
   });
 }
@@ -134,7 +139,7 @@ export function mergeBoats(
 ): void {
   const byId = new Map(boats.map((boat) => [boat.id, boat]));
   for (const [id, row] of state.rows) if (row.owner === account) settleRow(state, id, row, byId.get(id));
-  dropGenerated(state, account, mayChangeActive);
+  settleGenerated(state, account, mayChangeActive, adopt);
   for (const boat of boats) {
     mergeBoat(state, account, newerBoat(state.rows.get(boat.id)?.version, boat), mayChangeActive);
   }
@@ -166,15 +171,45 @@ function settleRow(state: VesselsState, id: string, row: VesselSyncRow, boat: Ac
  * The account has a vessel: the one that was made here for want of any goes. Nobody knows her size: an alarm that goes
  * by it does not wait, where there is one vessel alone that it can be about.
  */
-function dropGenerated(state: VesselsState, account: string, mayChangeActive: boolean): void {
+function settleGenerated(state: VesselsState, account: string, mayChangeActive: boolean, adopt: boolean): void {
   const generated = state.get(state.generatedId ?? "");
   if (!generated || state.followed !== null) return;
+  const isEdited = state.isEdited(generated.id);
   const [heir, ...others] = state.vessels.filter(
     ({ id, archived, readOnly }) =>
       id !== generated.id && !archived && !readOnly && !state.crewForbids(id) && state.rows.get(id)?.owner === account,
   );
-  const isSure = state.crewKnown && others.length === 0;
-  if (heir && (mayChangeActive || isSure)) state.replaceGenerated(heir);
+  if (!heir) {
+    if (adopt && isEdited) state.generatedId = null;
+    return;
+  }
+  // What was typed is never another boat's by chance: of several the user chooses.
+  const isSure = others.length === 0 ? mayChangeActive || state.crewKnown : mayChangeActive && !isEdited;
+  if (isSure) replaceGenerated(state, heir);
+}
+
+/**
+ * Another vessel takes the place of the one that was made for want of any, with the instruments connected so far and what
+ * was typed: how the alarms are set, and of her hull what nobody had told of her.
+ */
+export function replaceGenerated(state: VesselsState, heir: Vessel): void {
+  const generated = state.get(state.generatedId ?? "");
+  state.generatedId = null;
+  if (!generated) return;
+  const { id, nmea } = generated;
+  const wasActive = state.activeId === id;
+  const { defaultSettings } = state.options;
+  const isUntold = (key: EditKey) =>
+    key !== "name" && (isOffered(key) || heir.settings[key] === null || heir.settings[key] === defaultSettings[key]);
+  const typed = editsOf(state.rows.get(id)?.pending).filter(([key]) => isUntold(key));
+  const isLocked = heir.readOnly || state.lockId === heir.id || state.crewForbids(heir.id);
+  const values = isLocked ? {} : Object.fromEntries(typed.map(([key, { to }]) => [key, to]));
+  const next = { ...heir, ...withValues(heir, values), ...(wasActive && nmea.enabled && { nmea }) };
+  state.put(next);
+  state.remove(id);
+  state.rows = new Map([...state.rows].filter(([known]) => known !== id));
+  if (wasActive) state.activeId = heir.id;
+  if (noteEdit(state, heir, next)) sendCrewEdit(state, heir, next);
 }
 
 /** One boat of the account's. Answers whether her vessel changed. */

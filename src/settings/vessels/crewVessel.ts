@@ -13,7 +13,8 @@ const keyOf = ({ crewId, vesselId }: CrewFacts): string => `${crewId}|${vesselId
 
 /** Takes what the crew says of its boat now; null without a crew. The caller sends the edits that this answers. */
 export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChange: boolean): void {
-  const mayChangeActive = mayChange || state.isAssumed;
+  // What was typed for a vessel without a name holds while the alarms go by it, as any other's does.
+  const mayChangeActive = mayChange || (state.isAssumed && !state.isEdited(state.activeId));
   const before = state.crew;
   const vessels = state.vessels;
   state.crew = facts;

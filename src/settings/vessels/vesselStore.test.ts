@@ -3,7 +3,7 @@ import { DEFAULT_NMEA } from "../../nmea/connectionSettings.ts";
 import { DEFAULT_PARAMS } from "../boatParams.ts";
 import { syncedParams } from "../settingsRecord.ts";
 import type { BoatAnswer } from "./accountBoats.ts";
-import type { AccountBoat } from "./vessel.ts";
+import type { AccountBoat, EditValues } from "./vessel.ts";
 import { VesselStore } from "./vesselStore.ts";
 import type { CrewEdit, CrewFacts } from "./vesselsState.ts";
 
@@ -48,6 +48,12 @@ const crewOf = (more: Partial<CrewFacts> = {}): CrewFacts => ({
   ...more,
 });
 
+/** Which vessels the account has. */
+function hears(store: VesselStore, ids: readonly string[]) {
+  const row = { createdAt: 0, updatedAt: T0, archived: false, removed: false, deleted: false, dirty: false } as const;
+  return store.transact(() => ({ put: ids.map((id) => ({ id, ...row, owner: ME, base: T0 })), result: undefined }));
+}
+
 const accepted = (name: string, draft: number, more: Partial<BoatAnswer> = {}): BoatAnswer =>
   ({
     status: "accepted",
@@ -73,18 +79,18 @@ test("the first vessel comes from what older builds kept, and everything survive
 
 test("an edit undone before it is sent is not sent", () => {
   const { store } = made();
-  store.update("v1", { values: { draft: 2.5, loa: 11 } });
+  store.update("v1", { values: { name: "Wren", draft: 2.5 } });
   store.update("v1", { values: { draft: 2 } });
-  expect(store.boatEditsToSend(ME)).toEqual([{ id: "v1", base: null, values: { loa: 11 } }]);
+  expect(store.boatEditsToSend(ME)).toEqual([{ id: "v1", base: null, values: { name: "Wren" } }]);
 });
 
 test("an answered edit leaves what was edited meanwhile, and shows what somebody else had changed", () => {
   const { store } = made();
-  store.update("v1", { values: { draft: 2.5 } });
+  store.update("v1", { values: { name: "Wren", draft: 2.5 } });
   const [edit] = store.boatEditsToSend(ME);
   store.update("v1", { values: { draft: 2.8 } });
   if (!edit) throw new Error("nothing to send");
-  store.boatEditAnswered(ME, edit, accepted("", 2.5, { moved: true, was: { draft: 1.1 } } as object), true);
+  store.boatEditAnswered(ME, edit, accepted("Wren", 2.5, { moved: true, was: { draft: 1.1 } } as object), true);
   expect(store.active).toMatchObject({ settings: { draft: 2.8 }, replaced: [{ key: "draft", from: 1.1, to: 2.5 }] });
   expect(store.boatEditsToSend(ME)).toEqual([{ id: "v1", base: iso(5), values: { draft: 2.8 } }]);
   store.boatEditAnswered(ME, edit, { status: "refused" }, true);
@@ -184,8 +190,7 @@ test("a captain whose crew knows nothing of its boat offers hers once", () => {
 test("a vessel made for want of any gives way to the account's, and leaves her the instruments", async () => {
   const { store } = made();
   store.followCrew(null, true);
-  const row = { id: "a1", createdAt: 0, updatedAt: T0, archived: false, removed: false, deleted: false } as const;
-  await store.transact(() => ({ put: [{ ...row, dirty: false, owner: ME, base: T0 }], result: null }));
+  await hears(store, ["a1"]);
   store.mergeBoats(ME, [boat("a1", 1)], true, true);
   expect(store.vessels).toMatchObject([{ id: "a1", name: "Wren", nmea: { host: "plotter" } }]);
   expect(store.active?.id).toBe("a1");
@@ -204,16 +209,67 @@ test.each([
   const { store } = made();
   store.setAccount(ME);
   store.followCrew(null, false);
-  const rows = ids.map((id) => ({
-    ...({ id, createdAt: 0, updatedAt: T0, archived: false, removed: false, deleted: false, dirty: false } as const),
-    ...{ owner: ME, base: T0 },
-  }));
-  await store.transact(() => ({ put: rows, result: undefined }));
+  await hears(store, ids);
   const boats = ids.map((id) => boat(id, 1, { settings: { ...SETTINGS, draft: 2.4 } }));
   store.mergeBoats(ME, boats, false, true);
   expect(store.active?.id).toBe(active);
   store.mergeBoats(ME, boats, true, true);
   expect([store.active?.settings.draft, store.vessels.map(({ id }) => id)]).toEqual([2.4, ids]);
+});
+
+test.each<[string, EditValues, EditValues, EditValues]>([
+  ["how her alarms are set goes with it", { groundAlarmMode: "both", swingBuffer: 7 }, { swingBuffer: 9 }, {}],
+  ["a size that nobody had told of her too", { draft: 2.1, loa: 11 }, {}, {}],
+  ["her own size stays", { draft: 2.1, loa: 11 }, { draft: 2.4 }, { draft: 2.4 }],
+])(
+  "what was typed before the account's only vessel came keeps no made one in use: %s",
+  async (_, typed, hers, stays) => {
+    const { store, kept } = made();
+    store.setAccount(ME);
+    store.update("v1", { values: typed });
+    const again = made(kept).store;
+    again.setAccount(ME);
+    again.followCrew(null, false);
+    await hears(again, ["boat-1"]);
+    again.mergeBoats(ME, [boat("boat-1", 1, { settings: { ...SETTINGS, ...hers } as typeof SETTINGS })], false, true);
+    expect(again.vessels).toMatchObject([{ id: "boat-1", name: "Wren", settings: { ...typed, ...stays } }]);
+    expect([again.active?.id, [...again.keptRows().keys()]]).toEqual(["boat-1", ["boat-1"]]);
+    const sent = Object.fromEntries(Object.entries(typed).filter(([key]) => !(key in stays)));
+    expect(again.boatEditsToSend(ME)).toEqual([{ id: "boat-1", base: iso(1), values: sent }]);
+  },
+);
+
+test("what was typed for a vessel without a name is another's only by the user's choice, and hers where she is the only one", async () => {
+  const { store } = made();
+  store.setAccount(ME);
+  store.followCrew(null, true);
+  store.update("v1", { values: { loa: 11 } });
+  const boats = ["boat-1", "boat-2"];
+  await hears(store, boats);
+  const answer = boats.map((id) => boat(id, 1));
+  store.mergeBoats(ME, answer, true, true);
+  expect([store.active?.id, store.boatEditsToSend(ME)]).toEqual(["v1", []]);
+  store.use("boat-2", false);
+  expect(store.vessels.map(({ id, settings: { loa } }) => [id, loa])).toEqual([
+    ["boat-1", null],
+    ["boat-2", 11],
+  ]);
+
+  const alone = made().store;
+  alone.followCrew(null, true);
+  alone.update("v1", { values: { loa: 11 } });
+  let told = 0;
+  alone.onAccountChange(() => {
+    told += 1;
+  });
+  alone.mergeBoats(ME, [], true, true);
+  expect([alone.isAssumed, told, [...alone.keptRows().keys()]]).toEqual([false, 1, ["v1"]]);
+  expect(alone.boatEditsToSend(ME)).toMatchObject([{ id: "v1", values: { loa: 11, draft: 2 } }]);
+
+  const two = made().store;
+  two.update("v1", { values: { loa: 11 } });
+  two.use(two.add("Dinghy"), true);
+  expect(two.vessels.map(({ name }) => name)).toEqual(["", "Dinghy"]);
 });
 
 test("under an anchor the user says which vessel takes the place of one made for want of any", () => {
@@ -235,7 +291,7 @@ test("vessels that the account knows nothing of are offered to it whole", () => 
 
 test("what was never set, set and set back is still told to the account", () => {
   const { store } = made();
-  store.update("v1", { values: { loa: 11 } });
+  store.update("v1", { values: { name: "Wren", loa: 11 } });
   store.update("v1", { values: { loa: 12 } });
   store.update("v1", { values: { loa: 11 } });
   expect(store.boatEditsToSend(ME)).toMatchObject([{ values: { loa: 11 } }]);

@@ -13,6 +13,7 @@ import {
   boatEditsToSend,
   mergeBoats,
   noteEdit,
+  replaceGenerated,
 } from "./accountBoats.ts";
 import { followCrew, sendCrewEdit } from "./crewVessel.ts";
 import {
@@ -142,6 +143,9 @@ export class VesselStore {
     const { newId, defaultSettings, defaultNmea } = this.state.options;
     const id = newId();
     this.change(() => {
+      const { generatedId } = this.state;
+      // Who has typed something for the one and adds another has two.
+      if (generatedId !== null && this.state.isEdited(generatedId)) this.state.generatedId = null;
       this.state.put({ id, name: cleanName(name), settings: defaultSettings, nmea: defaultNmea });
       this.state.markChanged(id);
     });
@@ -154,7 +158,7 @@ export class VesselStore {
     const vessel = this.get(id);
     if (!vessel || !(mayChangeActive || this.isAssumed)) return NO_CHANGE;
     return this.change(() => {
-      if (this.isAssumed && this.state.activeId !== id) this.state.replaceGenerated(vessel);
+      if (this.isAssumed && this.state.activeId !== id) replaceGenerated(this.state, vessel);
       this.state.activeId = id;
     });
   }
@@ -293,6 +297,8 @@ export class VesselStore {
     if (listChanged || followed !== state.followed || lockId !== state.lockId) this.keepList();
     const rowsChanged = rows !== state.rows;
     if (rowsChanged || cursors !== state.cursors || generatedId !== state.generatedId) this.keepSync();
+    // She is the account's to know now, or what was typed for her is.
+    if (generatedId !== state.generatedId) this.tellAccount();
     if (!listChanged && !isRead) return NO_CHANGE;
     const summary = state.summary(active, true);
     for (const hear of [...this.listHearers]) hear(summary);

@@ -76,7 +76,7 @@ export class VesselsState {
 
   rows: ReadonlyMap<string, VesselSyncRow> = new Map();
   cursors: ReadonlyMap<string, string> = new Map();
-  /** The vessel that the store made by itself when there was none. */
+  /** The vessel that the store made by itself when there was none, until she has a name or is the account's only one. */
   generatedId: string | null = null;
 
   // Lost with the page.
@@ -98,7 +98,7 @@ export class VesselsState {
     return this.get(this.activeId);
   }
 
-  /** The vessel in use is nobody's: her size is a guess, and no alarm has to go on by it. */
+  /** The vessel in use is nobody's yet: no alarm has to go on by her. */
   get isAssumed(): boolean {
     return this.generatedId !== null && this.activeId === this.generatedId;
   }
@@ -126,17 +126,6 @@ export class VesselsState {
       this.activeId = this.vessels.find((vessel) => !vessel.archived)?.id ?? this.vessels[0]?.id ?? "";
   }
 
-  /** Another vessel takes the place of the one that was made for want of any, with the instruments connected so far. */
-  replaceGenerated(heir: Vessel): void {
-    const generated = this.get(this.generatedId ?? "");
-    this.generatedId = null;
-    if (!generated) return;
-    const wasActive = this.activeId === generated.id;
-    if (wasActive && generated.nmea.enabled) this.put({ ...heir, nmea: generated.nmea });
-    this.remove(generated.id);
-    if (wasActive) this.activeId = heir.id;
-  }
-
   get nowIso(): string {
     return new Date(this.options.now()).toISOString();
   }
@@ -150,6 +139,11 @@ export class VesselsState {
   /** For the sync engine: there is something to push. */
   markChanged(id: string, deleted = false): void {
     this.setRow(id, { updatedAt: this.nowIso, dirty: true, deleted });
+  }
+
+  /** What was edited of a vessel and the account has not taken. */
+  isEdited(id: string): boolean {
+    return this.rows.get(id)?.pending !== undefined;
   }
 
   /** The crew holds this vessel. */
