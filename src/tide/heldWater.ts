@@ -1,5 +1,5 @@
 // Waters that locks or a dam hold at a level of their own, though the models of the sea's tide answer there.
-import { haversine, wrapLon } from "../geo.ts";
+import { type Bbox, bboxIntersects, haversine, padBbox, wrapLon } from "../geo.ts";
 import { type PolygonSet, polysHold, type Ring } from "../rings.ts";
 
 interface HeldWaterArea {
@@ -170,3 +170,7 @@ export function modelReaches(made: { readonly lon: number; readonly lat: number 
     haversine(made.lat, made.lon, lat, lon) < MODEL_REACH_M && heldWaterAt(made.lon, made.lat) === heldWaterAt(lon, lat)
   );
 }
+
+/** Whether any of a view lies near enough to a place for its tide to tell of it. */
+export const modelReachesView = ({ lon, lat }: { readonly lon: number; readonly lat: number }, view: Bbox): boolean =>
+  bboxIntersects(padBbox([lon, lat, lon, lat], MODEL_REACH_M), view);

@@ -75,6 +75,18 @@ describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
     await page.evaluate(() => window.depths.rest());
   });
 
+  test("nothing of it is seen while its water is awaited, and all of it after", async () => {
+    const style = await page.evaluate(() => {
+      const { layer } = window.depths;
+      const { chartStyle } = layer;
+      layer.awaitStyle();
+      return chartStyle;
+    });
+    expect(new Set((await look()).map(({ colour }) => colour)).size).toBe(1);
+    await page.evaluate((shown) => shown && window.depths.layer.setStyle(shown), style);
+    await expectTheBay();
+  });
+
   test("it stays where memory runs short, and can still be moved", async () => {
     await page.evaluate(() => window.depths.noteFailure("Array buffer allocation failed"));
     await expectTheBay();

@@ -13,7 +13,7 @@ test("a chart that is not ready yet knows its look and water: the first depths a
   const map = { on: () => {}, getCenter: () => ({ wrap: () => ({ lng: 0, lat: 0 }) }) };
   const chart = {
     ...{ map, onReady: () => {}, setLook: () => {}, setBasemap: () => {} },
-    imageryFails: new Set(),
+    ...{ imageryFails: new Set(), settled: { addFirst: () => {} } },
     setLandShade: (shade: number) => Object.assign(told, { shade }),
     awaitWater: ({ shallowM }: { readonly shallowM: number }) => Object.assign(told, { shallowM }),
   };

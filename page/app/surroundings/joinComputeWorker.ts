@@ -79,7 +79,10 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const viewTide = new ViewTide();
   const { lng, lat } = chart.map.getCenter().wrap();
   const keptTide = keptTideAt(lng, lat);
-  if (keptTide !== undefined) viewTide.applyModel(keptTide, tideMs(Date.now()));
+  if (keptTide !== undefined) {
+    viewTide.place = { lon: lng, lat };
+    viewTide.applyModel(keptTide, tideMs(Date.now()));
+  }
   const probes = new DepthProbes(worker, () => {
     const { model, state } = viewTide;
     return model ? tideStateOf({ state: "known", model }, tideMs(Date.now())) : state;
@@ -139,6 +142,19 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const patience = new TidePatience(showWater);
   chart.awaitWater(waterNow());
   chart.onReady(showWater);
+  /** Waters that the known tide says nothing of are drawn with their own, as the first ones are. */
+  const lookForOtherWaters = () => {
+    const { lng: lon, lat } = chart.map.getCenter().wrap();
+    if (!chart.ready || !viewTide.leftFor(chart.viewBbox(), { lon, lat })) return;
+    patience.begin();
+    chart.awaitWater(waterNow());
+    showWater();
+  };
+  // Before anybody asks for their depths.
+  chart.map.on("move", () => {
+    if (!chart.map.isMoving()) lookForOtherWaters();
+  });
+  chart.settled.addFirst(lookForOtherWaters);
   shownTime.onChange(() => {
     queueFrameJob(showWater);
     requests.schedule(PREVIEW_MS);

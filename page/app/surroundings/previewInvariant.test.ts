@@ -78,6 +78,7 @@ async function night(seed: number, looksAhead: boolean) {
   const chart = {
     ...{ map, ready: true, viewBbox: () => [centre.lng - 0.01, 46.79, centre.lng + 0.01, 46.81] },
     ...{ onReady: (run: () => void) => run(), metresPerPx: () => 1.4, setLayerVisible: () => {} },
+    settled: { addFirst: () => {} },
     awaitWater: () => {},
     setChartWater: (water: { readonly shiftM: number }) => shown.push(water.shiftM),
   };

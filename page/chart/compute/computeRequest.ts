@@ -151,9 +151,11 @@ export class ComputeRequests {
     try {
       const model = await lookup;
       if (turn !== this.turn) return;
+      tide.place = { lon, lat };
       tide.applyModel(model, tideMs(Date.now()));
     } catch (error) {
       if (turn !== this.turn) return;
+      tide.place = { lon, lat };
       console.warn("tide of the view:", error);
       tide.failed();
       this.schedule(tideRetryMs(tide.failures));

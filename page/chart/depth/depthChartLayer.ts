@@ -137,7 +137,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     return [shown, surround, style, notDrawn];
   }
 
-  /** Null before the first style. */
+  /** Null while a style is awaited. */
   private get pictures(): ShownPictures | null {
     const { shown, surround, style, notDrawn } = this;
     return style && { shown, surround, style, notDrawn };
@@ -255,6 +255,11 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     this.surround = this.restyled(this.surround);
     this.map?.triggerRepaint();
     this.styles.tell(style);
+  }
+
+  awaitStyle(): void {
+    this.style = null;
+    this.map?.triggerRepaint();
   }
 
   /** A picture that the present style would paint alike counts as painted by it. */

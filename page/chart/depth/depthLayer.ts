@@ -37,6 +37,8 @@ export type Strip = readonly [x: number, y: number, width: number, height: numbe
 export interface DepthLayer {
   /** Repaints the chart for it. */
   setStyle(style: ChartStyle): void;
+  /** Draws nothing until the next one. */
+  awaitStyle(): void;
   /** Null before the first frame. */
   shownCamera(): ShownCamera | null;
   /** Null outside the shown frame. */

@@ -13,12 +13,17 @@ export class TidePatience {
     this.goOn = goOn;
   }
 
+  /** The tide of other waters is worth as long a wait, however long the last one was. */
+  begin(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.isOver = false;
+  }
+
   /** Whether what is shown is to stay as it is. */
   waitsFor(tide: TideState): boolean {
     if (tide.state !== "unknown" || tide.why !== "pending") {
-      clearTimeout(this.timer);
-      this.timer = undefined;
-      this.isOver = false;
+      this.begin();
       return false;
     }
     if (this.isOver) return false;

@@ -275,13 +275,18 @@ export class ChartMap implements ChartHost {
 
   /** `meanwhile`: the water as far as it is known. */
   awaitWater(meanwhile: ChartWater): void {
-    this.water = meanwhile;
     this.isWaterAwaited = true;
+    this.depth?.awaitStyle();
+    this.tellWater(meanwhile);
   }
 
   setChartWater(water: ChartWater): void {
-    this.water = water;
     this.isWaterAwaited = false;
+    this.tellWater(water);
+  }
+
+  private tellWater(water: ChartWater): void {
+    this.water = water;
     this.styleDepths();
     for (const group of this.groups) guarded(group.name, () => group.waterChanged?.());
   }

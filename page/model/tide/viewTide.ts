@@ -1,5 +1,7 @@
 // The tide of the chart's view: what the depths are drawn with, and what is to be said where it is not known.
+import type { Bbox, LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { modelReachesView } from "../../../src/tide/heldWater.ts";
 import { tideForStay, tideInfoOf } from "../../../src/tide/tideFacts.ts";
 import type { TideInfo, TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
@@ -24,6 +26,8 @@ export class ViewTide {
   banner: TideBanner | null = null;
   /** In a row. */
   failures = 0;
+  /** Where it was looked up; null before. */
+  place: LatLon | null = null;
 
   /** Null: there is no tide. */
   applyModel(model: TideModel | null, ms: number): void {
@@ -37,6 +41,14 @@ export class ViewTide {
     this.info = model && tideInfoOf(model, ms, ms);
     if (state.state !== "unknown") this.failures = 0;
     this.banner = bannerOf(state, this.info);
+  }
+
+  /** Answers whether a view shows other waters than those it was looked up for: then theirs is awaited. */
+  leftFor(view: Bbox, middle: LatLon): boolean {
+    if (!this.place || modelReachesView(this.place, view)) return false;
+    this.place = middle;
+    this.applyTideState(PENDING_TIDE);
+    return true;
   }
 
   failed(): void {

@@ -1,0 +1,68 @@
+// What depths are drawn with where the chart goes to waters that have a tide of their own.
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
+import { DEFAULT_PREFS } from "../../../src/settings/pagePrefs.ts";
+import type { ChartWater } from "../../chart/map/chartStyle.ts";
+import { ShownTime } from "../../model/shownTime.ts";
+import { joinComputeWorker } from "./joinComputeWorker.ts";
+
+const reading = vi.hoisted(() => ({ ms: 0 }));
+
+/** The water stands as high as the degrees of longitude. */
+vi.mock("../../model/tide/tideModelAt.ts", () => ({
+  tideModelAt: async (lon: number) => {
+    await new Promise((resolve) => setTimeout(resolve, reading.ms));
+    return { kind: "harmonic", cons: [], z0: Math.round(lon), datum: "LAT", label: "", obtainedAt: null };
+  },
+}));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("innerWidth", 1200);
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
+  vi.stubGlobal("requestAnimationFrame", (run: () => void) => setTimeout(run, 16));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  ["wait for their tide", 7, 300, ["wait", 7]],
+  ["wait half a second at most", 7, 900, ["wait", 0, 7]],
+  ["are drawn at once where the known tide tells of them", 2.03, 300, [2]],
+])("after a jump depths %s", async (_, lng, readMs, expected) => {
+  reading.ms = 0;
+  const centre = { lng: 2, lat: 46 };
+  const drawn: unknown[] = [];
+  const moves = new Map<string, () => void>();
+  const map = {
+    on: (name: string, hear: () => void) => moves.set(name, hear),
+    ...{ isMoving: () => false, getZoom: () => 14, getCanvas: () => ({ clientWidth: 1200, clientHeight: 800 }) },
+    getCenter: () => ({ wrap: () => ({ ...centre }) }),
+  };
+  const chart = {
+    ...{ map, ready: true, viewBbox: () => [centre.lng - 0.02, 45.99, centre.lng + 0.02, 46.01] },
+    ...{ onReady: (run: () => void) => run(), metresPerPx: () => 1.4, setLayerVisible: () => {} },
+    settled: { addFirst: () => {} },
+    awaitWater: () => drawn.push("wait"),
+    setChartWater: ({ cd }: ChartWater) => drawn.push(cd.m),
+  };
+  joinComputeWorker({
+    ...{ chart, boat: { place: null }, shownTime: new ShownTime(), status: { show: () => {} } },
+    worker: { post: () => {}, onMessage: () => {}, onRestart: () => {} },
+    core: { watchState: null, onWatchState: () => {}, input: () => {} },
+    settings: { params: DEFAULT_PARAMS, prefs: DEFAULT_PREFS, onChange: () => {} },
+    ...{ isFollowing: () => false, openInstruments: () => {}, heard: () => {} },
+  } as never);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(drawn.at(-1)).toBe(2);
+
+  drawn.length = 0;
+  reading.ms = readMs;
+  centre.lng = lng;
+  for (const name of ["move", "moveend"]) moves.get(name)?.();
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.clearAllTimers();
+  expect(drawn.filter((one, i) => one !== drawn[i - 1])).toEqual(expected);
+});
