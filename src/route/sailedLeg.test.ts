@@ -85,6 +85,9 @@ const tacking = (from: number, to: number): readonly Spot[] => {
   return boards;
 };
 
+/** For a quarter of an hour. */
+const lying = (spot: Spot): readonly Spot[] => Array.from({ length: 90 }, () => spot);
+
 const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
   ["out and home the same way", { way: OUT_AND_HOME, sailed: [[-100, 20], BAY, [-100, -20]] }, [1, 2]],
   ["beating out", { way: OUT_AND_HOME, sailed: [BERTH, ...tacking(-500, -8200)] }, [1]],
@@ -99,6 +102,22 @@ const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
     [1],
   ],
   ["anchored a little before the waypoint", { way: OUT_AND_HOME, sailed: [BERTH, [-8700, 150], [-8000, 0]] }, [1, 2]],
+  [
+    "anchored 600 m before the waypoint of a large bay",
+    { way: OUT_AND_HOME, sailed: [BERTH, ...lying([-8400, 0]), [-100, 0]] },
+    [1, 2],
+  ],
+  [
+    "anchored 700 m beside it",
+    { way: OUT_AND_HOME, sailed: [BERTH, [-8000, 300], ...lying([-9000, 700]), [-100, 0]] },
+    [1, 2],
+  ],
+  [
+    "at rest before the bay, back for 600 m, then on",
+    { way: OUT_AND_HOME, sailed: [BERTH, ...lying([-7600, 0]), [-7000, 0], [-8400, 0]] },
+    [1],
+  ],
+  ["at rest half way, then back", { way: OUT_AND_HOME, sailed: [BERTH, ...lying(HALF_WAY), [-100, 0]] }, [1]],
   [
     "back for 600 m, then on",
     { way: OUT_AND_HOME, sailed: [BERTH, HALF_WAY, [-3900, 0], [-8000, 0], [-7400, 0], [-8400, 0]] },

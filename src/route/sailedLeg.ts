@@ -7,6 +7,11 @@ import { ARRIVAL_RADIUS_M, type LegProjection, projectOnLeg } from "./routeProgr
 
 /** Bays are larger than waypoints, and ships pass capes at some distance. */
 const NEAR_M = 500;
+/** Who lies at rest in a large bay is there: nearer than this, and than this part of the leg. */
+const BAY_M = 2000;
+const BAY_PART = 0.25;
+/** Who moves no further than she swings in this time lies at rest. */
+const REST_MS = 600_000;
 /** Nobody goes back so far for a hat. */
 const WAY_M = 750;
 /** Wider than most swing at anchor. */
@@ -26,14 +31,16 @@ export interface SailedLeg {
   /** Ids of its ends. */
   readonly from: string;
   readonly to: string;
-  /** She has been near its end, though not there. */
-  readonly isNear?: boolean;
+  /** She has been near its end, though not there: with more than so much way to it left she has turned back. */
+  readonly nearM?: number;
   /** This is a guess, and others lie as near: so much way along another tells that it is that. */
   readonly doubtM?: number;
   /** The waypoint that she had left for certain before anybody had to guess. */
   readonly left?: string;
   /** When she was last on it. */
   readonly seen?: SeenBoat;
+  /** Since when she has been where she is. */
+  readonly rest?: SeenBoat;
 }
 
 /** Where she came from, as far as it tells where she is going. */
@@ -80,19 +87,21 @@ export function sailedLeg(
   const found: Found =
     kept > 0 && before?.doubtM === undefined ? { end: leftAside(way, kept) } : begun(way, kept, before);
   let { end, doubtM } = found;
-  let wasNear = end === kept && before?.isNear === true && before.to === active.points[end]?.id;
-  while (end < last && isReached(way, end, wasNear)) {
+  const isSame = end === kept && before?.to === active.points[end]?.id;
+  let nearM = (isSame ? before?.nearM : undefined) ?? Number.POSITIVE_INFINITY;
+  while (end < last && isReached(way, end, nearM)) {
     end += 1;
-    wasNear = false;
+    nearM = Number.POSITIVE_INFINITY;
     doubtM = undefined;
   }
   const leg = legTo(active, end);
-  const isNear = wasNear || isNearing(way, end);
+  const rest = known?.rest && distanceM(known.rest, position) <= SWING_M ? known.rest : position;
+  nearM = Math.min(nearM, turnM(way, end, position.time - rest.time >= REST_MS ? rest : null));
   const left = doubtM === undefined ? undefined : before?.left;
   return (
     leg && {
-      ...{ ...leg, seen: position },
-      ...(isNear && { isNear }),
+      ...{ ...leg, seen: position, rest },
+      ...(nearM < Number.POSITIVE_INFINITY && { nearM }),
       ...(doubtM !== undefined && { doubtM }),
       ...(left !== undefined && { left }),
     }
@@ -167,20 +176,31 @@ function alongM(on: LegProjection | undefined): number {
   return on ? lengthOf([...on.path.slice(0, on.vertex), on.projection]) : 0;
 }
 
+/** Metres from where she is beside the leg to its end. */
+function leftM(on: LegProjection | undefined): number {
+  return on ? lengthOf([on.projection, ...on.path.slice(on.vertex)]) : 0;
+}
+
 /** She is there, has just come past it, or was near it and turned back. Sent back to a waypoint, she is not past it yet. */
-function isReached({ active, position, cameFrom }: Way, end: number, wasNear: boolean): boolean {
+function isReached({ active, position, cameFrom }: Way, end: number, nearM: number): boolean {
   const stop = active.points[end];
   if (!stop) return false;
   const stopM = distanceM(position, stop);
   if (stopM <= ARRIVAL_RADIUS_M) return true;
   const on = projectOnLeg(active, end, position);
-  if (stopM <= NEAR_M) return isPast(on) && (wasNear || !isPast(projectOnLeg(active, end, cameFrom)));
-  return wasNear && on !== undefined && lengthOf([on.projection, ...on.path.slice(on.vertex)]) > NEAR_M;
+  if (stopM <= NEAR_M) return isPast(on) && (nearM <= NEAR_M || !isPast(projectOnLeg(active, end, cameFrom)));
+  return leftM(on) > nearM;
 }
 
-function isNearing({ active, position }: Way, end: number): boolean {
+/** With how much way to the leg's end left she will have turned back; infinite while she is not near it. */
+function turnM({ active, position }: Way, end: number, rest: LatLon | null): number {
   const stop = active.points[end];
-  return stop !== undefined && distanceM(position, stop) <= NEAR_M && !isPast(projectOnLeg(active, end, position));
+  const on = projectOnLeg(active, end, rest ?? position);
+  if (!stop || !on) return Number.POSITIVE_INFINITY;
+  const stopM = distanceM(rest ?? position, stop);
+  if (stopM <= NEAR_M) return isPast(on) ? Number.POSITIVE_INFINITY : NEAR_M;
+  const isInBay = rest !== null && stopM <= Math.min(BAY_M, BAY_PART * lengthOf(on.path));
+  return isInBay ? leftM(on) + WAY_M : Number.POSITIVE_INFINITY;
 }
 
 const isPast = (on: LegProjection | undefined): boolean =>

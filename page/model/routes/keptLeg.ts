@@ -1,7 +1,7 @@
 // The leg of the followed plan that the boat is on, kept on this device: on the way home the way out lies as near.
 import { isRecord, parseJson, recordOf } from "../../../src/json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../../src/numbers.ts";
-import type { SailedLeg } from "../../../src/route/sailedLeg.ts";
+import type { SailedLeg, SeenBoat } from "../../../src/route/sailedLeg.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 
 const LEG_KEY = "quillomarn:route-leg";
@@ -39,19 +39,25 @@ export class KeptLeg {
   }
 }
 
-const LASTING = ["planId", "since", "from", "to", "isNear", "doubtM", "left"] as const;
+const LASTING = ["planId", "since", "from", "to", "nearM", "doubtM", "left"] as const;
 
 function legOf(kept: unknown): (SailedLeg & Followed) | null {
   if (!isRecord(kept)) return null;
-  const { planId, since, from, to, isNear, doubtM, left } = kept;
+  const { planId, since, from, to, nearM, doubtM, left } = kept;
   if (typeof planId !== "string" || typeof since !== "number") return null;
   if (typeof from !== "string" || typeof to !== "string") return null;
-  const { lat, lon, time } = recordOf(kept.seen);
+  const [seen, rest] = [kept.seen, kept.rest].map(seenOf);
   return {
     ...{ planId, since, from, to },
-    ...(isNear === true && { isNear }),
+    ...(isPositiveNumber(nearM) && { nearM }),
     ...(isPositiveNumber(doubtM) && { doubtM }),
     ...(typeof left === "string" && { left }),
-    ...(isFiniteNumber(lat) && isFiniteNumber(lon) && isFiniteNumber(time) && { seen: { lat, lon, time } }),
+    ...(seen && { seen }),
+    ...(rest && { rest }),
   };
+}
+
+function seenOf(kept: unknown): SeenBoat | null {
+  const { lat, lon, time } = recordOf(kept);
+  return isFiniteNumber(lat) && isFiniteNumber(lon) && isFiniteNumber(time) ? { lat, lon, time } : null;
 }

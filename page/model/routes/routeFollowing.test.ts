@@ -120,6 +120,24 @@ test("on the way home she is led home, also by a page that opens there; back to 
   expect([0.05, 0.0495].map((lon) => ledTo(later, lon))).toEqual(["2 · Bay", "3"]);
 });
 
+test("who lay for ten minutes at the entrance of the bay was there, also when the page opened anew meanwhile", () => {
+  const { following, opened, edit } = made();
+  edit(OUT_AND_HOME);
+  following.start("p");
+  const ledTo = (page: RouteFollowing, lons: readonly number[]) => {
+    for (const lon of lons) {
+      vi.advanceTimersByTime(10_000);
+      page.onFix({ lat: 0, lon, time: Date.now() }, null, Date.now());
+    }
+    return page.readout()?.label;
+  };
+  const fiveMinutes = Array.from({ length: 30 }, () => 0.094);
+  expect(ledTo(following, [0.001, ...fiveMinutes])).toBe("2");
+  const page = opened();
+  expect(ledTo(page, [...fiveMinutes, 0.094])).toBe("2");
+  expect(ledTo(page, [0.09, 0.085])).toBe("3");
+});
+
 /** Where she is and whether she lies at anchor, minute after minute. */
 type Minute = readonly [lon: number, isAnchored?: boolean];
 const lying = (lon: number, minutes: number): readonly Minute[] => Array.from({ length: minutes }, () => [lon]);
