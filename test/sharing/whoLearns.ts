@@ -149,7 +149,8 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
   place(world, who, fact, boat) {
     if (!boat) return "never";
     const isLast = boat.last === fact && fact.at > world.now - SHARING.staysMs;
-    if (fact.isDoubted && !world.isOf(who, boat) && !(isLast && world.isBelieved(boat.where))) return "never";
+    const isBelieved = !fact.isDoubted || (isLast && world.isBelieved(boat.where));
+    if (!isBelieved && !world.isOf(who, boat)) return "never";
     const learns = isLast ? "told" : "may";
     // Whoever made the link shows what they see: where she is, and her way from then on or from before, but none of a seller's.
     const hasLink = ({ by, at, isWhole }: World["links"][number]) =>
@@ -160,7 +161,9 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
       return world.links.some((link) => world.boats.get(link.boat) === boat && hasLink(link)) ? "may" : "never";
     if (world.isOf(who, boat)) {
       if (fact.era === boat.era) return learns;
-      return boat.eras.get(who)?.has(fact.era ?? 0) ? "may" : "never";
+      // Nobody learns less for being aboard than everybody does.
+      const isForAll = isBelieved && boat.share === "everyone" && fact.at >= boat.sharedAt && !world.isFoe(who, boat);
+      return isForAll || boat.eras.get(who)?.has(fact.era ?? 0) ? "may" : "never";
     }
     // What her instruments read stays with who sold her.
     if (boat.sold.get(who)?.has(fact.era ?? 0)) return "may";
