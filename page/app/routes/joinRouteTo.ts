@@ -7,7 +7,7 @@ import { iconElement } from "../../elements/icon.ts";
 import type { ChartMenuEntry, NamedSpot } from "../../model/chartMenuEntry.ts";
 import type { PlanRouting } from "../../model/routes/planRouting.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
-import { noteRouteTo, planRouteTo } from "../../model/routes/routeTo.ts";
+import { noteFoundWay, planRouteTo } from "../../model/routes/routeTo.ts";
 import { deviceTexts } from "../../platform/deviceTexts.ts";
 import { openRouteHereForm } from "../../screens/routes/routeHereForm.ts";
 import type { ChartScreen } from "../pageParts.ts";
@@ -34,16 +34,14 @@ export function joinRouteTo(
     planTasks.open(plan.id);
     findWay(plan);
   };
-  const findWay = ({ id, name }: Plan) => {
+  const findWay = (made: Plan) => {
+    const { id } = made;
     if (!routing.isAsked(id)) routing.autoRoute(id);
     const end = routing.onChange(() => {
       if (routing.isAsked(id)) return;
       end();
       // The way that was found is stored next.
-      queueMicrotask(() => {
-        const plan = routes.store.plan(id);
-        if (plan?.name === name) noteRouteTo(deviceTexts, plan);
-      });
+      queueMicrotask(() => noteFoundWay(deviceTexts, made, routes.store.plan(id)));
     });
   };
   /** The user taps where it starts, or where it goes on. */

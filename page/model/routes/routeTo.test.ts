@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { plans as words } from "../../../src/i18n/en/plans.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
-import { planRouteTo } from "./routeTo.ts";
+import { noteFoundWay, planRouteTo } from "./routeTo.ts";
 
 useEnglish([words]);
 
@@ -33,7 +33,19 @@ test("a route to another place takes the place of the last one, unless that was 
   expect(first).toMatchObject({ name: "To Kioni", graph: { stops: [boat, { lat: 38.4, lon: -159.5 }] } });
   const second = routeTo("Vathi");
   expect([second.id, second.createdAt, second.name]).toEqual([first.id, first.createdAt, "To Vathi"]);
-  plans.set(second.id, { ...second, updatedAt: second.updatedAt + 1 });
+  const searched = (made: Plan, [start, end] = made.graph.stops) => {
+    const stops = [start, end].flatMap((stop) => stop ?? []);
+    const found = { ...made, graph: { ...made.graph, stops }, updatedAt: made.updatedAt + 1 };
+    plans.set(made.id, found);
+    noteFoundWay(texts, made, found);
+  };
+  searched(second);
+  const again = routeTo("Kioni");
+  expect(again.id).toBe(second.id);
+  // The user moved its end meanwhile.
+  const [start, end] = again.graph.stops;
+  if (!start || !end) throw new Error("no stops");
+  searched(again, [start, { ...end, lat: 38.5 }]);
   const third = routeTo("Kioni");
   expect(third.id).not.toBe(second.id);
   following.plan = third;

@@ -3,6 +3,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import { wrapLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
+import { SHALLOW_ID } from "../../../src/route/activePath.ts";
 import { linearGraph } from "../../../src/route/planEdits.ts";
 import { cutText, PLAN_NAME_MAX, type Plan } from "../../../src/route/planRecord.ts";
 import type { DeviceTexts } from "../../platform/deviceTexts.ts";
@@ -40,8 +41,15 @@ export function planRouteTo(
   return plan;
 }
 
+/** Its way was found. Whoever moved or named something meanwhile has made it their own. */
+export function noteFoundWay(texts: DeviceTexts, made: Plan, plan: Plan | undefined): void {
+  const ownOf = ({ name, notes, graph }: Plan) =>
+    JSON.stringify([name, notes, graph.stops.filter(({ id }) => !id.startsWith(SHALLOW_ID))]);
+  if (plan && ownOf(plan) === ownOf(made)) noteRouteTo(texts, plan);
+}
+
 /** As it stands now it is still the app's own. */
-export function noteRouteTo(texts: DeviceTexts, { id, updatedAt }: Plan): void {
+function noteRouteTo(texts: DeviceTexts, { id, updatedAt }: Plan): void {
   texts.setItem(LAST_KEY, JSON.stringify({ id, updatedAt }));
 }
 
