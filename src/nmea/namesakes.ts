@@ -14,11 +14,11 @@ const LEAPS_BOTH_MOVE = 8;
 
 const secondOf = (sender: string | undefined): string => `${sender ?? "nmea"} #2`;
 
-const isSame = (a: LatLon, b: LatLon): boolean => a.lat === b.lat && a.lon === b.lon;
+const isSame = (a: LatLon, b: LatLon | null | undefined): boolean => a.lat === b?.lat && a.lon === b.lon;
 
 /**
- * The reading, or the same as said by the second of two receivers with its name. The second is the one that stands still,
- * and there is one only while both speak.
+ * The reading, or the same as said by the second of two receivers with its name. The second is the one that stands still
+ * while the other does not, and there is one only while both speak.
  */
 export function toldApart(receivers: Receivers | undefined, reading: SentenceReading): SentenceReading {
   const { sentence, position, motion, gnssQuality, gpsError, time } = reading;
@@ -38,12 +38,14 @@ function isSecondAt(place: LatLon, first: Receiver, second: Receiver | undefined
   if (second?.place) return distanceM(place, second.place) < leapM;
   const { from, times } = leapTo(place, first, time) ?? {};
   if (from === undefined || times === undefined || times < LEAPS) return false;
-  return times >= LEAPS_BOTH_MOVE || (first.leap !== null && isSame(place, first.leap.from));
+  // In a calm both may repeat their places: which one stands still shows when the other moves.
+  if (isSame(first.place, first.leap?.before)) return false;
+  return times >= LEAPS_BOTH_MOVE || isSame(place, first.leap?.from);
 }
 
 /** How the receiver has leapt to and fro, when it tells that place now. */
 export function leapTo(place: LatLon, { place: from, leap }: Receiver, time: number): Leap | null {
   if (!from || distanceM(place, from) <= LEAP_M) return leap;
   const isBack = leap !== null && time - leap.atMs < LEFT_MS && distanceM(place, leap.from) <= LEAP_M;
-  return { from, atMs: time, times: isBack ? leap.times + 1 : 1 };
+  return { from, before: leap?.from ?? null, atMs: time, times: isBack ? leap.times + 1 : 1 };
 }

@@ -164,6 +164,8 @@ export type SourceTable<T extends InstrumentReading> = ReadonlyMap<string, T>;
 /** A receiver's place changed all at once. */
 export interface Leap {
   readonly from: LatLon;
+  /** Where the leap before began. */
+  readonly before: LatLon | null;
   readonly atMs: number;
   /** How often on end, to and fro. */
   readonly times: number;

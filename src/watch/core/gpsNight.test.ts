@@ -223,6 +223,22 @@ describe("a boat that drags is told in time with", () => {
 });
 
 it.each([
+  ["first", 0],
+  ["last", 700],
+])(
+  "of two GPS with one name that repeat their places in a calm the one that moves with her counts, heard %s",
+  (_, delayMs) => {
+    const night = new Night();
+    const calm = { ...night.boat(), speedMps: 0 };
+    const still = { ...calm, ...localDestination(night.anchor.lat, night.anchor.lon, 15, 270) };
+    const hear = (boat: BoatState) => night.hear(gpsSentences.rmc(boat, night.gpsTime));
+    night.everySecond(() => hear(night.boat().speedMps < DRAG_MPS ? calm : night.boat()), delayMs);
+    night.everySecond(() => hear(still), 300);
+    expect(night.toldAtM()).toBeLessThan(TOLD_M);
+  },
+);
+
+it.each([
   ["a second GPS on the bus that stands still", /^Two GPS aboard/, 1],
   ["a second GPS with the same name behind one connection, which stands still", /^Two GPS aboard/, 1],
   ["another boat's GPS on the network", /^Another GPS on the network/, 0],
