@@ -32,8 +32,8 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
 };
 
 /**
- * Her buyer may go on with the key of the crew that he was of. Who sold her has it still, and is aboard again only once
- * that crew tells of the device.
+ * Her buyer may go on with the key of the crew that he was of. Who sold her has it still, and is aboard again only with a
+ * device of which that crew tells since, and that was not of it then: nobody may have taken that one off.
  */
 const isCrewsProof = ({ p_vessel, p_device, p_proof }: Claim, asked: Asked): boolean => {
   const { db, me } = asked;
@@ -43,6 +43,7 @@ const isCrewsProof = ({ p_vessel, p_device, p_proof }: Claim, asked: Asked): boo
   if (!db.get(`SELECT 1 FROM sold_proofs WHERE ${isThis}`, values) || !hasCrewsPast(p_vessel, asked)) return true;
   const told = db.get(
     `SELECT 1 FROM boat_live, json_tree(crew) AS told WHERE vessel = :p_vessel AND told.key = 'device' AND atom = :p_device
+      AND NOT EXISTS (SELECT 1 FROM sold_devices WHERE vessel = :p_vessel AND device = :p_device)
       AND NOT EXISTS (SELECT 1 FROM seats WHERE seats.vessel = :p_vessel AND seats.device = :p_device AND account <> :me)`,
     { p_vessel, p_device, me },
   );
@@ -80,9 +81,54 @@ export function beginBoat(claim: Claim, asked: Asked): void {
   if (!isCrewsProof(claim, asked)) endTies(asked, "begunAnew", { vessel: claim.p_vessel, proof: claim.p_proof });
 }
 
-/** Of a boat that is there. Whoever changes from one proof to another while looking after her leaves the old crew behind. */
-export function takeSeat({ p_vessel, p_device, p_proof, p_captain }: SeatClaim, asked: Asked): void {
+interface Key {
+  /** The first key of a crew that goes on from one to the next. */
+  readonly crew: string;
+  readonly is_over: number;
+  /** Somebody of the crew brought it with another device, and nobody has followed: it ends with the crew's own. */
+  readonly is_beside: number;
+}
+
+const keyOf = (vessel: string, proof: string, { db }: Asked): Key | undefined =>
+  db.get<Key>("SELECT crew, is_over, is_beside FROM crew_proofs WHERE vessel = :vessel AND proof = :proof", {
+    ...{ vessel, proof },
+  });
+
+/** Of which crew the account is with another device. Her owner alone begins a new one on a boat that has one. */
+const crewBeside = (vessel: string, { db, me }: Asked): string | undefined =>
+  db.get<{ crew: string }>(
+    `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) JOIN boats USING (vessel)
+    WHERE vessel = :vessel AND seats.account = :me AND owner IS NOT :me ORDER BY is_over, is_beside LIMIT 1`,
+    { vessel, me },
+  )?.crew;
+
+/**
+ * `before`: the key from which a device changes that looks after the boat, and takes its crew along; null: it doesn't. A key
+ * that ended returns only with a device whose own still counts: any other is late.
+ */
+function bringKey({ p_vessel, p_proof }: Claim, before: string | null, asked: Asked): void {
+  const known = keyOf(p_vessel, p_proof, asked);
+  // Whoever got the boat may be aboard by a key from before that.
+  const left = before === null ? null : (keyOf(p_vessel, before, asked) ?? { crew: before, is_over: 0, is_beside: 0 });
+  if (known && (left?.is_over !== 0 || (known.is_over === 1 && known.crew !== left.crew))) return;
+  const beside = left ? undefined : crewBeside(p_vessel, asked);
+  const crew = known?.crew ?? left?.crew ?? beside ?? p_proof;
+  const isBeside = left ? left.is_beside === 1 || left.crew !== crew : beside !== undefined;
+  asked.db.run(
+    `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, FALSE, FALSE, :crew, :isBeside)
+    ON CONFLICT DO UPDATE SET is_over = FALSE, has_lost_id = FALSE, is_beside = is_beside AND excluded.is_beside`,
+    { p_vessel, p_proof, crew, isBeside },
+  );
+  if (before === null || !left) return;
+  endTies(asked, "newKey", {
+    ...{ vessel: p_vessel, proof: p_proof, before, crew: left.crew, isCrews: left.is_beside === 0 },
+  });
+}
+
+/** Of a boat that is there. */
+export function takeSeat(claim: SeatClaim, asked: Asked): void {
   const { db, me, nowMs } = asked;
+  const { p_vessel, p_device, p_proof, p_captain } = claim;
   const values = { p_vessel, p_device, p_proof, me, nowMs };
   const seat = db.get<{ proof: string }>(
     "SELECT proof FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me",
@@ -92,23 +138,8 @@ export function takeSeat({ p_vessel, p_device, p_proof, p_captain }: SeatClaim, 
     "SELECT min(since) AS since FROM seats WHERE vessel = :p_vessel AND account = :me",
     values,
   ) ?? { since: null };
-  const { known, isOwn } = db.get<{ known: number; isOwn: number }>(
-    `SELECT EXISTS (SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof) AS known, owner IS :me AS isOwn
-    FROM boats WHERE vessel = :p_vessel`,
-    values,
-  ) ?? { known: 0, isOwn: 0 };
-  const hasNewKey = seat !== undefined && seat.proof !== p_proof && looksAfter(p_vessel, asked) === true;
-  if (known === 0 || hasNewKey) {
-    db.run(
-      `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, :me, FALSE, FALSE)
-      ON CONFLICT DO UPDATE SET is_over = FALSE, has_lost_id = FALSE`,
-      values,
-    );
-  }
-  if (hasNewKey) {
-    const isOwnersNew = isOwn === 1 && known === 0;
-    endTies(asked, "newKey", { vessel: p_vessel, proof: p_proof, before: seat.proof, isOwnersNew });
-  }
+  const hasChanged = seat !== undefined && seat.proof !== p_proof && looksAfter(p_vessel, asked) === true;
+  bringKey(claim, hasChanged ? seat.proof : null, asked);
   db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain, :since, :p_proof)", {
     ...{ ...values, p_captain, since: since ?? nowMs },
   });

@@ -131,6 +131,43 @@ it("keeps the crew's seats while their owner is aboard alone with another device
   expect(await claim(ben, third)).toBe(true);
 });
 
+it("brings nobody back by what a late device of the owner tells, and lets honest ones return in any order", async () => {
+  const { ann, ben, cara, claim } = await madeCrew();
+  const [tablet, third, fourth] = ["0d0d0d0d0d0d", "3".repeat(64), "4".repeat(64)];
+  for (const [who, device] of [[ann], [ann, tablet], [ben], [cara]] as const)
+    await claim(who, OLD, who === ann, device);
+  // The third takes Ben off.
+  for (const proof of [NEW, third])
+    expect([await claim(ann, proof, true), await claim(cara, proof)]).toEqual([true, true]);
+  expect([await claim(ann, NEW, true, tablet), await claim(ben, NEW), await claim(cara, third)]).toEqual([
+    ...[true, false, true],
+  ]);
+  // Her phone is overboard: what the tablet tells next is the crew's.
+  expect([await claim(ann, fourth, true, tablet), await claim(cara, third), await claim(cara, fourth)]).toEqual([
+    ...[true, false, true],
+  ]);
+});
+
+it("keeps neither a seat for who brought a key of their own beside the crew's, whoever takes them off, nor what they read tomorrow", async () => {
+  const { ann, ben, cara, clock, claim, seat, told } = await madeCrew();
+  const [tablet, third, fourth] = ["0d0d0d0d0d0d", "3".repeat(64), "4".repeat(64)];
+  for (const who of [ann, ben, cara]) await claim(who, OLD, true);
+  // Changed there, too, it leaves the others aboard.
+  for (const proof of [third, fourth]) expect(await claim(ben, proof, true, tablet)).toBe(true);
+  expect([await claim(ann, OLD, true), await claim(cara, OLD, true)]).toEqual([true, true]);
+  const p_samples = [{ sample_at: new Date(clock.now + DAY_MS).toISOString(), depth: 77.7 }];
+  await ben.rpc("publish_boat_instrument_samples", { ...seat(ben), p_samples });
+  expect((await told(ann)).text).toContain("77.7");
+  expect([await claim(cara, NEW, true), await claim(ann, NEW, true)]).toEqual([true, true]);
+  const his = [await claim(ben, fourth, true, tablet), await claim(ben, third, true, tablet), await claim(ben, OLD)];
+  expect([...his, (await ben.rpc("relay_ticket", { p_topic: "boat-duck" })).status]).toEqual([
+    false,
+    false,
+    false,
+    403,
+  ]);
+});
+
 it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {
   const { ann, ben, cara, eve, nobody, clock, claim, sail, seat, told } = await madeCrew();
   const { token: invite_token } = (await ann.rpc("create_friend_invite")).body;

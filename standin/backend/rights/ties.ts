@@ -7,8 +7,11 @@ import { MY_FLOTILLAS } from "./flotillas.ts";
 export interface Endings {
   /** A device leaves the boat by itself. */
   left: { readonly vessel: string; readonly device: string };
-  /** Her crew goes on under another key, which who was taken off does not get. `before`: the proof of the old one. */
-  newKey: { readonly vessel: string; readonly proof: string; readonly before: string; readonly isOwnersNew: boolean };
+  /**
+   * Her crew goes on under another key, which who was taken off does not get. `before`: the proof of the old one. `isCrews`:
+   * that was its own, and what was brought beside it ends, too.
+   */
+  newKey: Readonly<Record<"vessel" | "proof" | "before" | "crew", string>> & { readonly isCrews: boolean };
   /** Somebody goes on with a boat of nobody without the proof of her last crew. */
   begunAnew: { readonly vessel: string; readonly proof: string };
   sold: { readonly vessel: string; readonly buyer: string };
@@ -56,6 +59,9 @@ const TIES: Readonly<Record<string, Tie>> = {
   ownership: {
     ends: {
       sold: [
+        `INSERT OR IGNORE INTO sold_devices SELECT vessel, device FROM seats WHERE vessel = :vessel
+          UNION SELECT vessel, atom FROM boat_live, json_tree(crew) AS told
+            WHERE vessel = :vessel AND told.key = 'device' AND atom IS NOT NULL`,
         `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs,
           sold_at = :nowMs WHERE vessel = :vessel`,
         "UPDATE photos SET author = :buyer WHERE kind = 'boat' AND vessel = :vessel AND author = :me",
@@ -80,10 +86,11 @@ const TIES: Readonly<Record<string, Tie>> = {
   /** Between a boat and those who have the key of a crew of hers. */
   crew: {
     ends: {
-      // The owner's new key counts more than those of others. Where nobody owns her, who was taken off may have been quicker.
+      // Where nobody owns her, who was taken off may have been quicker.
       newKey: [
-        `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL WHERE vessel = :vessel AND proof <> :proof
-          AND (proof = :before OR (:isOwnersNew AND account IS NOT :me))`,
+        "INSERT OR IGNORE INTO crew_proofs VALUES (:vessel, :before, FALSE, FALSE, :crew, FALSE)",
+        `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL WHERE vessel = :vessel
+          AND proof <> :proof AND NOT is_over AND (proof = :before OR (:isCrews AND crew = :crew))`,
       ],
       begunAnew: [
         "DELETE FROM crew_proofs WHERE vessel = :vessel AND proof = :proof",
@@ -94,7 +101,10 @@ const TIES: Readonly<Record<string, Tie>> = {
         "DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id AND vessel IN (SELECT vessel FROM boats)",
       ],
     },
-    hangs: { "what is written and read from now on": "UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel" },
+    hangs: {
+      "what is written and read from now on": "UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel",
+      "readings of a time to come": "DELETE FROM boat_samples WHERE vessel = :vessel AND at > :nowMs",
+    },
   },
   /** Between a boat and a device aboard. Those of her owner stay. */
   seat: {

@@ -79,6 +79,12 @@ export const seats: Feature = {
     END`,
     "ALTER TABLE crew_proofs ADD COLUMN has_lost_id INTEGER NOT NULL DEFAULT FALSE",
     "CREATE TABLE sold_proofs (vessel TEXT NOT NULL, proof TEXT NOT NULL, PRIMARY KEY (vessel, proof)) STRICT",
+    // Which devices were of a crew as the boat was sold.
+    "CREATE TABLE sold_devices (vessel TEXT NOT NULL, device TEXT NOT NULL, PRIMARY KEY (vessel, device)) STRICT",
+    // Keys that follow one another are one crew's.
+    `ALTER TABLE crew_proofs DROP COLUMN account;
+    ALTER TABLE crew_proofs ADD COLUMN crew TEXT NOT NULL DEFAULT '';
+    ALTER TABLE crew_proofs ADD COLUMN is_beside INTEGER NOT NULL DEFAULT FALSE`,
   ],
   calls: {
     /**

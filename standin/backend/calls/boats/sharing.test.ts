@@ -7,8 +7,12 @@ const [OLD, NEW] = ["1".repeat(64), "2".repeat(64)];
 async function madeCrew() {
   const { backend, ann, ben, nobody } = await madeBackend();
   const [cara, dan] = [await madePerson(backend, "Cara"), await madePerson(backend, "Dan")];
-  const claim = (who: MadePerson, p_proof: string, p_captain = false) => {
-    const p_device = who.id.replaceAll("-", "").slice(0, 12);
+  const claim = (
+    who: MadePerson,
+    p_proof: string,
+    p_captain = false,
+    p_device = who.id.replaceAll("-", "").slice(0, 12),
+  ) => {
     return who.rpc("claim_boat", { p_vessel: "v1", p_device, p_name: "Wild Duck", p_proof, p_captain });
   };
   const sell = async (who: MadePerson) => {
@@ -104,17 +108,25 @@ it("shows nobody where a boat was before she was sold, though her buyer was aboa
 
 it("lets who sold a boat aboard again once her new crew tells of it, though all have the key from before", async () => {
   const { ann, cara, dan, claim, sell } = await madeCrew();
+  const [phone = "", p_device = ""] = [ann, dan].map(({ id }) => id.replaceAll("-", "").slice(0, 12));
+  const tablet = "0d0d0d0d0d0d";
   await claim(ann, OLD, true);
+  await claim(ann, OLD, true, tablet);
   await claim(dan, OLD);
+  await ann.rpc("release_boat", { p_vessel: "v1", p_device: phone });
   await sell(ann);
-  const came = async (who: MadePerson) => (await claim(who, OLD)).body;
+  const came = async (who: MadePerson, device?: string, proof = OLD) => (await claim(who, proof, false, device)).body;
   expect([await came(dan), await came(cara), await came(ann)]).toEqual([true, true, false]);
-  const [device, p_device] = [ann, dan].map(({ id }) => id.replaceAll("-", "").slice(0, 12));
   const fixed_at = new Date().toISOString();
   const p_publish = { tier: 2, lon: -30, lat: 46.8, heading: null, speed: 0, fixed_at };
-  const p_meta = { crew: [{ device, name: "Phone", kind: "phone", aboard: true }], start: null };
-  await dan.rpc("boat_live_save", { p_vessel: "v1", p_device, p_publish, p_meta });
-  expect(await came(ann)).toBe(true);
+  const crew = [phone, tablet].map((device) => ({ device, name: "Ann's", kind: "phone", aboard: true }));
+  await dan.rpc("boat_live_save", { p_vessel: "v1", p_device, p_publish, p_meta: { crew, start: null } });
+  // The tablet was never taken off, and is let in by a new key alone.
+  await ann.rpc("release_boat", { p_vessel: "v1", p_device: tablet });
+  expect([await came(ann, tablet), await came(ann)]).toEqual([false, true]);
+  expect([await came(dan, undefined, NEW), await came(ann, tablet), await came(ann, tablet, NEW)]).toEqual([
+    ...[true, false, true],
+  ]);
 });
 
 it("leaves photos of a boat theirs who added them, and lets who looks after her take them away", async () => {
