@@ -66,12 +66,24 @@ interface PhotoOf extends Readonly<Record<"p_vessel" | "p_place" | "p_review", s
   readonly p_mmsi: number | null;
 }
 
+/** By a photo's kind, what names the one thing that it belongs to. Who gets a boat with her photos gets no part of a place. */
+const NAMES_OF: Readonly<Record<string, readonly (keyof PhotoOf)[]>> = {
+  boat: ["p_vessel"],
+  ais: ["p_mmsi"],
+  place: ["p_place", "p_review"],
+};
+
 /** Of oneself, of the own boat, of any ship and any place. */
-export function mayAddPhoto({ p_kind, p_vessel, p_mmsi, p_place, p_review }: PhotoOf, asked: Asked): boolean | string {
+export function mayAddPhoto(photo: PhotoOf, asked: Asked): boolean | string {
+  const { p_kind, p_vessel, p_mmsi, p_place } = photo;
+  const names = NAMES_OF[p_kind] ?? [];
+  const isOfMore = (["p_vessel", "p_mmsi", "p_place", "p_review"] as const).some(
+    (name) => photo[name] !== null && !names.includes(name),
+  );
+  if (isOfMore) return "fields";
   if (p_kind === "boat") return p_vessel !== null && isAboard(p_vessel, asked) && mayEditBoat(p_vessel, asked);
   if (p_kind === "ais") return p_mmsi !== null || "fields";
-  if (p_kind === "place") return (p_place !== null && seesPlace(p_place, asked)) || "gone";
-  return p_review === null || "fields";
+  return p_kind !== "place" || (p_place !== null && seesPlace(p_place, asked)) || "gone";
 }
 
 /** Something that people like. */

@@ -58,6 +58,11 @@ export const reviews: Feature = {
       visited TEXT, topics TEXT NOT NULL, edited INTEGER NOT NULL DEFAULT FALSE, at INTEGER NOT NULL,
       UNIQUE (place, author)) STRICT;
     CREATE INDEX place_reviews_by_author ON place_reviews (author)`,
+    // A photo belongs to one thing.
+    `UPDATE place_cells SET is_stale = TRUE WHERE cell IN (SELECT cell FROM places
+      WHERE id IN (SELECT place FROM photos WHERE kind <> 'place'));
+    UPDATE photos SET vessel = iif(kind = 'boat', vessel, NULL), mmsi = iif(kind = 'ais', mmsi, NULL),
+      place = iif(kind = 'place', place, NULL), review = iif(kind = 'place', review, NULL)`,
   ],
   calls: {
     /** `p_before`: the last review of the page before. */
