@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { type Box, overlaps } from "../../layout/box.ts";
+import { around, type Box, overlaps } from "../../layout/box.ts";
+import { arrangeThings } from "./arrangeThings.ts";
 import { placeLabels } from "./placeLabels.ts";
 import { assignSlots, bestCentre, ringSlots, spreadSlots } from "./ringSlots.ts";
 
@@ -85,7 +86,7 @@ test("a label stands under its sign, beside it where something lies there, and s
     { width: 50, height: 16, isWhole: false, room: 40 },
     { width: 90, height: 16, isWhole: true, room: 80 },
   ];
-  const label = { sign, base, forms, outward: { x: 1, y: 0 } };
+  const label = { sign, base, forms, outward: { x: 1, y: 0 }, isDanger: false };
   const area = { left: 0, top: 0, right: 400, bottom: 400 };
   const room = { area, blocks: [], leaders: [], gap: 3, rowGap: 2 };
   expect(placeLabels([label], room)).toEqual([{ form: 1, box: { left: 70, right: 160, top: 132, bottom: 148 } }]);
@@ -100,4 +101,47 @@ test("a label stands under its sign, beside it where something lies there, and s
   const [aside] = placeLabels([label], { ...room, blocks: [under], leaders: [leader] });
   expect(aside?.box.right).toBeLessThan(200);
   expect(placeLabels([label], { ...room, blocks: [area] })).toEqual([{ form: null, box: base }]);
+});
+
+const LOW_PHONE = {
+  ...{ width: 740, height: 360 },
+  blocks: [
+    { left: 8, top: 8, right: 622, bottom: 118 },
+    { left: 114, top: 288, right: 626, bottom: 352 },
+    { left: 688, top: 125, right: 732, bottom: 275 },
+    { left: 113, top: 209, right: 158, bottom: 254 },
+  ],
+};
+const PHONE = { width: 390, height: 844, blocks: [{ left: 338, top: 105, right: 382, bottom: 515 }] };
+
+test.each([
+  ...[15, 60, 90, 125, 200, 330].map((x) => [2, x, 420, PHONE] as const),
+  ...[2, 5, 8, 12].flatMap((n) => [120, 350, 600].map((x) => [n, x, 200, LOW_PHONE] as const)),
+])("of %d things under a tap at %d, %d a danger says what it is, and nothing is covered", (n, x, y, screen) => {
+  const form = (width: number, height: number, isWhole: boolean) => ({ width, height, isWhole, room: width });
+  const name = [form(65, 17, true)];
+  const danger = [
+    form(89, 17, false),
+    form(141, 17, false),
+    form(89, 34, false),
+    form(100, 34, true),
+    form(167, 17, true),
+  ];
+  const things = Array.from({ length: n }, (_, i) => ({
+    ...{ at: { x: 0, y: 0 }, sign: i === 0 ? { width: 52, height: 52 } : { width: 40, height: 40 } },
+    ...{ forms: i === 0 ? danger : name, isDanger: i === 0 },
+  }));
+  const fromTap = ({ left, top, right, bottom }: Box) => ({
+    ...{ left: left - x, top: top - y, right: right - x, bottom: bottom - y },
+  });
+  const area = fromTap({ left: 0, top: 0, right: screen.width, bottom: screen.height });
+  const blocks = screen.blocks.map(fromTap);
+  const places = arrangeThings(things, area, blocks);
+  expect(danger[places[0]?.label.form ?? 0]?.isWhole).toBe(true);
+  const labels = places.map(({ label }) => label.box);
+  expect(labels.reduce(around, area)).toEqual(area);
+  const clear = [...labels.slice(0, 1), ...places.map(({ sign }) => sign)];
+  for (const [i, box] of clear.entries()) {
+    expect([...blocks, ...clear.slice(0, i)].filter((other) => overlaps(other, box))).toEqual([]);
+  }
 });

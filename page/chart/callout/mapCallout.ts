@@ -4,13 +4,13 @@ import "./callout.css";
 import { type Map as MapRenderer, Marker } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { Release } from "../../../storage/listeners.ts";
-import { type Box, boxOf } from "../../layout/box.ts";
+import { type Box, boxOf, widthOf } from "../../layout/box.ts";
 import { BackStep } from "../../run/backStack.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import { project } from "../map/project.ts";
 import type { TapHit } from "../map/tapOrder.ts";
-import { type LabelForm, type LabelledSign, placeLabels } from "./placeLabels.ts";
-import { assignSlots, spreadSlots } from "./ringSlots.ts";
+import { arrangeThings, middleOf } from "./arrangeThings.ts";
+import type { LabelForm } from "./placeLabels.ts";
 import { type IconPart, iconEl } from "./symbolIcon.ts";
 
 /** Something that the callout offers, with its symbol. */
@@ -21,9 +21,7 @@ export interface CalloutItem extends TapHit {
 const MOST_ITEMS = 12;
 const SPREAD_MS = 180;
 const LEAST_MOVE_PX = 1;
-const GAP_PX = 3;
-const ROW_GAP_PX = 2;
-/** What a label may look like, at the usual size of the page's words. The first is the one that slots are made for. */
+/** What a label may look like, at the usual size of the page's words. The first is the plain one. */
 const FORMS = [
   { widthPx: 88, lines: 1 },
   { widthPx: 140, lines: 1 },
@@ -40,10 +38,9 @@ interface PlacedItem {
   readonly label: HTMLElement;
   readonly line: SVGLineElement;
   readonly dot: SVGCircleElement;
-  /** Where it ends up, from the tap. */
+  /** Where its sign ends up, from the tap. */
   to: ScreenPoint;
-  /** From that point to the element's corner, and from there to the middle of its sign. */
-  corner: ScreenPoint;
+  /** Of its sign, from the element's corner. */
   middle: ScreenPoint;
 }
 
@@ -159,6 +156,7 @@ export class MapCallout {
       const element = document.createElement("button");
       element.type = "button";
       element.className = "qm-spider-item";
+      element.classList.toggle("is-danger", item.isDanger === true);
       element.dataset.key = item.key;
       element.setAttribute("aria-label", item.label);
       const sign = iconEl(this.map, item.icon);
@@ -178,77 +176,48 @@ export class MapCallout {
       lines.append(line, dot);
       root.append(element);
       const zero = { x: 0, y: 0 };
-      return { item, element, sign, label, line, dot, to: zero, corner: zero, middle: zero };
+      return { item, element, sign, label, line, dot, to: zero, middle: zero };
     });
     const marker = new Marker({ element: root, anchor: "top-left", subpixelPositioning: true });
     marker.setLngLat([tap.lon, tap.lat]).addTo(this.map);
+    // As the page lays it out, whatever it is scaled to.
+    for (const one of placed) {
+      const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = one.sign;
+      one.middle = { x: offsetLeft + offsetWidth / 2, y: offsetTop + offsetHeight / 2 };
+    }
     return { marker, root, tap, placed, seen: this.seen(tap), frame: 0, progress: 0 };
   }
 
   private arrange({ tap, placed }: Spread): void {
-    for (const one of placed) {
-      setForm(one.label, FORMS[0]);
-      one.middle = middleOf(one.sign);
-      one.corner = { x: -one.element.offsetWidth / 2, y: -one.element.offsetHeight / 2 };
-    }
-    const width = Math.max(...placed.map(({ element }) => element.offsetWidth));
-    const height = Math.max(...placed.map(({ element }) => element.offsetHeight));
+    const things = placed.map(({ item, sign, label }) => ({
+      at: this.trueAt(tap, item),
+      sign: { width: sign.offsetWidth, height: sign.offsetHeight },
+      forms: FORMS.map((form) => measuredForm(label, form)),
+      isDanger: item.isDanger === true,
+    }));
     const chart = boxOf(this.map.getContainer());
+    const at = plus(project(this.map, tap.lon, tap.lat), { x: chart.left, y: chart.top });
+    const fromTap = ({ left, top, right, bottom }: Box): Box => ({
+      ...{ left: left - at.x, right: right - at.x },
+      ...{ top: top - at.y, bottom: bottom - at.y },
+    });
     const area = {
       left: Math.max(0, chart.left),
       top: Math.max(0, chart.top),
       right: Math.min(innerWidth, chart.right),
       bottom: Math.min(innerHeight, chart.bottom),
     };
-    const blocks = this.blocks();
-    const at = plus(project(this.map, tap.lon, tap.lat), { x: chart.left, y: chart.top });
-    const { slots, middle } = spreadSlots(at, placed.length, { width, height, gap: GAP_PX }, area, blocks);
-    const shift = minus(middle, at);
-    const order = assignSlots(
-      placed.map(({ item }) => this.trueAt(tap, item)),
-      slots,
-      shift,
-    );
-    for (const [i, one] of placed.entries()) one.to = plus(shift, slots[order[i] ?? i] ?? shift);
-    const fromTap = ({ left, top, right, bottom }: Box): Box => ({
-      ...{ left: left - at.x, right: right - at.x },
-      ...{ top: top - at.y, bottom: bottom - at.y },
-    });
-    this.setLabels({ tap, placed }, shift, fromTap(area), blocks.map(fromTap));
-  }
-
-  private setLabels(
-    { tap, placed }: Pick<Spread, "tap" | "placed">,
-    centre: ScreenPoint,
-    area: Box,
-    blocks: readonly Box[],
-  ): void {
-    const bases = placed.map((one) => boxFrom(one.label, plus(one.to, one.corner)));
-    const signs = placed.map((one) => boxFrom(one.sign, plus(one.to, one.corner)));
-    for (const one of placed) {
-      one.label.classList.add("is-placed");
-      // The sign stays where its slot put it, though the button is as small as the sign now.
-      const middle = middleOf(one.sign);
-      one.corner = minus(plus(one.corner, one.middle), middle);
-      one.middle = middle;
-    }
-    const forms = placed.map(({ label }) => FORMS.map((form) => measuredForm(label, form)));
-    const labelled = placed.map((one, i): LabelledSign => {
-      const outward = minus(one.to, centre);
-      return { sign: signs[i] as Box, base: bases[i] as Box, outward, forms: forms[i] as LabelForm[] };
-    });
-    const leaders = placed.map(
-      (one) => [this.trueAt(tap, one.item), plus(plus(one.to, one.corner), one.middle)] as const,
-    );
-    const places = placeLabels(labelled, { area, blocks, leaders, gap: GAP_PX, rowGap: ROW_GAP_PX });
-    for (const [i, { form, box }] of places.entries()) {
-      const { label, to, corner } = placed[i] as PlacedItem;
-      setForm(label, FORMS[form ?? 0] ?? FORMS[0]);
-      const sign = signs[i] as Box;
-      label.style.left = `${box.left - to.x - corner.x}px`;
-      label.style.top = `${box.top - to.y - corner.y}px`;
-      label.style.width = `${box.right - box.left}px`;
-      label.style.textAlign = box.left >= sign.right ? "left" : box.right <= sign.left ? "right" : "center";
+    const places = arrangeThings(things, fromTap(area), this.blocks().map(fromTap));
+    for (const [i, { sign, label }] of places.entries()) {
+      const one = placed[i] as PlacedItem;
+      one.to = middleOf(sign);
+      setForm(one.label, FORMS[label.form ?? 0] ?? FORMS[0]);
+      const corner = minus(one.to, one.middle);
+      one.label.style.left = `${label.box.left - corner.x}px`;
+      one.label.style.top = `${label.box.top - corner.y}px`;
+      one.label.style.width = `${widthOf(label.box)}px`;
+      one.label.style.textAlign =
+        label.box.left >= sign.right ? "left" : label.box.right <= sign.left ? "right" : "center";
     }
   }
 
@@ -281,15 +250,14 @@ export class MapCallout {
 
   private place(spread: Spread, t: number): void {
     spread.progress = t;
-    for (const { item, element, line, dot, to, corner, middle } of spread.placed) {
+    for (const { item, element, line, dot, to, middle } of spread.placed) {
       const from = this.trueAt(spread.tap, item);
       const point = { x: from.x + (to.x - from.x) * t, y: from.y + (to.y - from.y) * t };
-      const at = plus(point, corner);
-      const end = plus(at, middle);
+      const at = minus(point, middle);
       element.style.transformOrigin = `${middle.x}px ${middle.y}px`;
       element.style.transform = `translate(${at.x}px, ${at.y}px) scale(${0.5 + 0.5 * t})`;
       element.style.opacity = String(Math.min(1, 0.2 + t));
-      for (const [name, value] of Object.entries({ x1: from.x, y1: from.y, x2: end.x, y2: end.y })) {
+      for (const [name, value] of Object.entries({ x1: from.x, y1: from.y, x2: point.x, y2: point.y })) {
         line.setAttribute(name, String(value));
       }
       dot.setAttribute("cx", String(from.x));
@@ -300,18 +268,6 @@ export class MapCallout {
 
 const svg = <Name extends "svg" | "line" | "circle">(name: Name): SVGElementTagNameMap[Name] =>
   document.createElementNS("http://www.w3.org/2000/svg", name);
-
-const middleOf = (element: HTMLElement): ScreenPoint => ({
-  x: element.offsetLeft + element.offsetWidth / 2,
-  y: element.offsetTop + element.offsetHeight / 2,
-});
-
-/** As the page lays it out, whatever it is scaled to. */
-function boxFrom(element: HTMLElement, corner: ScreenPoint): Box {
-  const left = corner.x + element.offsetLeft;
-  const top = corner.y + element.offsetTop;
-  return { left, top, right: left + element.offsetWidth, bottom: top + element.offsetHeight };
-}
 
 function setForm(label: HTMLElement, { widthPx, lines }: (typeof FORMS)[number]): void {
   label.style.width = "";

@@ -19,10 +19,12 @@ export interface LabelledSign {
   /** From the middle of the callout. */
   readonly outward: ScreenPoint;
   readonly forms: readonly LabelForm[];
+  /** It chooses first, and other labels make way. */
+  readonly isDanger: boolean;
 }
 
 export interface LabelPlace {
-  /** Null: no form found a place, and the label stays at its base. */
+  /** Null: no form found a place, and the label stays at its base, or as near as the area lets it. */
   readonly form: number | null;
   readonly box: Box;
 }
@@ -41,8 +43,9 @@ const FROM_LEADER_PX = 3;
 const ROUNDS = 2;
 
 export function placeLabels(signs: readonly LabelledSign[], room: LabelRoom): readonly LabelPlace[] {
-  const places = signs.map(({ base }): LabelPlace => ({ form: null, box: base }));
-  const isFree = (box: Box, own: number): boolean => {
+  const unplaced = signs.map(({ base }): LabelPlace => ({ form: null, box: movedInto(room.area, base) }));
+  const places = [...unplaced];
+  const isFree = (box: Box, own: number, leaders = room.leaders): boolean => {
     const isInside =
       box.left >= room.area.left &&
       box.top >= room.area.top &&
@@ -50,20 +53,34 @@ export function placeLabels(signs: readonly LabelledSign[], room: LabelRoom): re
       box.bottom <= room.area.bottom;
     if (!isInside || room.blocks.some((block) => overlaps(box, block))) return false;
     const wide = grown(box, room.gap);
-    const meetsOther = signs.some(
-      ({ sign }, i) => i !== own && (overlaps(wide, sign) || overlaps(wide, (places[i] as LabelPlace).box)),
-    );
+    const meetsOther = signs.some(({ sign, isDanger }, i) => {
+      const makesWay = signs[own]?.isDanger && !isDanger;
+      return i !== own && (overlaps(wide, sign) || (!makesWay && overlaps(wide, (places[i] as LabelPlace).box)));
+    });
     if (meetsOther) return false;
     const { left, top, right, bottom } = grown(box, FROM_LEADER_PX);
-    return !room.leaders.some(([from, to]) => segmentInBox(from.x, from.y, to.x, to.y, left, top, right, bottom));
+    return !leaders.some(([from, to]) => segmentInBox(from.x, from.y, to.x, to.y, left, top, right, bottom));
   };
+  const inTurn = [...signs.entries()].sort(([, a], [, b]) => Number(b.isDanger) - Number(a.isDanger));
   for (let round = 0; round < ROUNDS; round += 1) {
-    for (const [i, sign] of signs.entries()) {
-      places[i] = { form: null, box: sign.base };
-      places[i] = candidatesOf(sign, room.rowGap).find(({ box }) => isFree(box, i)) ?? (places[i] as LabelPlace);
+    for (const [i, sign] of inTurn) {
+      const all = candidatesOf(sign, room.rowGap);
+      const whole = all.filter(({ form }) => form !== null && sign.forms[form]?.isWhole);
+      // Rather on a leader than on another label, and rather than that a danger's is cut.
+      const found = (sign.isDanger ? [whole, all] : [all]).flatMap((candidates) => {
+        const free = candidates.find(({ box }) => isFree(box, i)) ?? candidates.find(({ box }) => isFree(box, i, []));
+        return free ?? [];
+      });
+      places[i] = found[0] ?? (unplaced[i] as LabelPlace);
     }
   }
   return places;
+}
+
+function movedInto(area: Box, { left, top, right, bottom }: Box): Box {
+  const x = Math.max(area.left - left, Math.min(0, area.right - right));
+  const y = Math.max(area.top - top, Math.min(0, area.bottom - bottom));
+  return { left: left + x, right: right + x, top: top + y, bottom: bottom + y };
 }
 
 /** The best first: whole texts in each place, then as much of a text as can be. */

@@ -51,7 +51,7 @@ function rowSlots(n: number, rows: number, { width, height }: Size): readonly Sc
   });
 }
 
-interface Size {
+export interface Size {
   readonly width: number;
   readonly height: number;
 }

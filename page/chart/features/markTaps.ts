@@ -39,6 +39,7 @@ export function markTaps(map: MapRenderer, meaning: TapMeaning, open: (at: LatLo
           lon,
           lat,
           icon,
+          isDanger: isHazard,
           isOfSpot: true,
           select: () => open({ lon, lat }),
         });

@@ -31,6 +31,8 @@ export interface TapHit extends LatLon {
   readonly label: string;
   /** How it is drawn, for things that the map has no feature of. */
   readonly icon?: readonly IconPart[];
+  /** Its whole label is to be read. */
+  readonly isDanger?: boolean;
   /** Alone under a tap, the card of the spot tells of it. */
   readonly isOfSpot?: true;
   select(): void;
