@@ -8,7 +8,7 @@ import { isWatching } from "../../core/coreHandle.ts";
 import { deviceTexts } from "../../platform/deviceTexts.ts";
 import { type PhoneSettings, phoneSettings } from "../../platform/phoneSettings.ts";
 import type { WakeLockStatus } from "../../platform/wakeLockKeeper.ts";
-import type { SetNoteName, SetNotes } from "../../screens/watchNotes/setNotes.ts";
+import type { SetNotes } from "../../screens/watchNotes/setNotes.ts";
 import type { PageParts } from "../pageParts.ts";
 
 /** The set time of the anchor whose watch was the first that this phone could not go on with after a restart. */
@@ -28,17 +28,15 @@ function needsLocationOffer({ drag, alarmSources }: Partial<WatchState>, phone: 
 
 const REFUSED: ReadonlySet<WakeLockStatus> = new Set(["denied", "unsupported"]);
 
-/** What the computer may do in spite of the watch, by the note that tells it; of each the gravest first. */
-const HINDRANCES = {
-  hearing: ["unheard", "muted", "quiet"],
-  sleep: ["sleeps", "lid"],
-  restart: ["restarts"],
-} as const satisfies Partial<Record<SetNoteName, readonly Hindrance[]>>;
+/** What the computer may do in spite of the watch. Of those that go together the first one found is told: the gravest. */
+const HINDRANCES = [["unheard", "muted", "quiet"], ["sleeps", "lid"], ["restarts"]] as const satisfies Hindrance[][];
 
 function tellHindrances(setNotes: SetNotes, found: readonly unknown[]): void {
-  for (const [name, hindrances] of Object.entries(HINDRANCES)) {
-    const one = hindrances.find((hindrance) => found.includes(hindrance));
-    setNotes.show(name as SetNoteName, one ? { words: () => t(`anchorConsole.hindrance.${one}`) } : null);
+  for (const together of HINDRANCES) {
+    const gravest = together.find((hindrance) => found.includes(hindrance));
+    // Each is a note of its own: who noted a low volume has not read that the loudspeaker is gone.
+    for (const one of together)
+      setNotes.show(one, one === gravest ? { words: () => t(`anchorConsole.hindrance.${one}`) } : null);
   }
 }
 

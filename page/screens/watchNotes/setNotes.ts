@@ -5,7 +5,20 @@ import { View } from "../../elements/view.ts";
 import "./watchNotes.css";
 
 /** The gravest first. */
-const SET_NOTES = ["tab", "screen", "hearing", "sleep", "restart", "location", "notify", "size", "sound"] as const;
+const SET_NOTES = [
+  "tab",
+  "screen",
+  "unheard",
+  "muted",
+  "quiet",
+  "sleeps",
+  "lid",
+  "restarts",
+  "location",
+  "notify",
+  "size",
+  "sound",
+] as const;
 export type SetNoteName = (typeof SET_NOTES)[number];
 
 export interface SetNote {
