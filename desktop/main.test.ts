@@ -270,6 +270,14 @@ test("closing asks while a watch is armed", async () => {
   expect([lastService().heard.at(-1), services.length]).toEqual([{ type: "quit" }, 1]);
 });
 
+test("a system that sleeps under a watch is known beforehand", async () => {
+  await started();
+  lastService().says(armed);
+  did();
+  shellEvents.emit("sleeps");
+  expect(did()).toContain("| the system sleeps: nobody watches until it wakes");
+});
+
 test("an interrupt without a window asks as one would", async () => {
   await started();
   const interrupted = async () => {

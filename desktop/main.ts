@@ -140,6 +140,7 @@ export async function start(
   shell.on("ended", () => {
     chimes ||= watch.ended();
   });
+  shell.on("sleeps", () => watch.sleeps());
   shell.on("before-quit", () => {
     service.ending();
     predecessor?.relieve();

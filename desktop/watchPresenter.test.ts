@@ -104,6 +104,19 @@ test("a watch that the system ends is heard, and without one nothing is", () => 
   expect([watch.ended(), did()]).toEqual([true, ["chime"]]);
 });
 
+test("a system that sleeps under a watch is heard, and a siren sounds on once it wakes", () => {
+  const heard = (act: () => void) => {
+    act();
+    did();
+    watch.sleeps();
+    return did();
+  };
+  expect(heard(() => {})).toEqual([]);
+  expect(heard(() => watch.setWatch(status(null)))).toEqual(["chime"]);
+  expect(heard(() => watch.setWatch(status("drag")))).toEqual([]);
+  expect(heard(() => watch.silenceAlarm())).toEqual(["chime"]);
+});
+
 const frame = (fields: Partial<GuardFrame>): GuardFrame => ({
   deadman: { ...DEADMAN, watching: true, armed: true },
   alarm: null,

@@ -120,8 +120,19 @@ export class WatchPresenter {
   ended(): boolean {
     if (!this.isArmed) return false;
     this.options.log("the system ends the watch");
-    this.options.player.present({ ...DEADMAN.sound, outM: this.options.now() });
+    this.chime();
     return true;
+  }
+
+  /** The system sleeps in spite of the watch. A siren goes on once it wakes: no chime takes its place. */
+  sleeps(): void {
+    if (!this.isArmed) return;
+    this.options.log("the system sleeps: nobody watches until it wakes");
+    if (!this.isSounding || this.cut !== undefined) this.chime();
+  }
+
+  private chime(): void {
+    this.options.player.present({ ...DEADMAN.sound, outM: this.options.now() });
   }
 
   private presentGuard(frame: GuardFrame | null): void {

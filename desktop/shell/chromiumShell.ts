@@ -18,8 +18,8 @@ import { lockInstance } from "./system/instanceLock.ts";
 import { SystemNotifications, showByCommand } from "./system/notifications.ts";
 import { launch, openExternal } from "./system/programs.ts";
 import { registerShortcut, releaseShortcuts } from "./system/shortcuts.ts";
-import { onShutdown } from "./system/shutdownSignal.ts";
 import { blockSleep } from "./system/sleepBlocker.ts";
+import { onSystemEnds } from "./system/systemEnds.ts";
 import { windowHints } from "./system/windowHints.ts";
 import { XDisplay } from "./system/xDisplay.ts";
 
@@ -66,7 +66,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     await window?.close();
     loopback.close();
     notifications?.close();
-    hearNoShutdown();
+    hearNoEnd();
     process.exit(code);
   }
   async function servicesEnd(): Promise<void> {
@@ -87,7 +87,10 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     events.emit("ended");
     quit();
   });
-  const hearNoShutdown = onShutdown(() => events.emit("ended"));
+  const hearNoEnd = onSystemEnds({
+    PrepareForShutdown: () => events.emit("ended"),
+    PrepareForSleep: () => events.emit("sleeps"),
+  });
   // Somebody at the terminal is asked like somebody at the window.
   const interrupted = () => {
     if (window) window.askToClose();

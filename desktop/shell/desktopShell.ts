@@ -124,9 +124,9 @@ export interface DesktopShell {
   exit(code: number): void;
   /**
    * "interrupted": somebody at the terminal wants it to end, and there is no window to ask in. "ended": the system ends
-   * it unasked, at once or within seconds.
+   * it unasked, at once or within seconds. "sleeps": the system does, within seconds.
    */
-  on(event: "before-quit" | "windows-closed" | "interrupted" | "ended", handler: () => void): void;
+  on(event: "before-quit" | "windows-closed" | "interrupted" | "ended" | "sleeps", handler: () => void): void;
 }
 
 export interface ShellWindow {

@@ -68,7 +68,7 @@ test("a system that shuts down is heard in the seconds that are left, and its ch
   // The one of the last test may still sound.
   await vi.waitFor(() => expect(application.soundsNow).toBe(false), { timeout: 30_000 });
   const before = sounded().length;
-  bus.say(true);
+  bus.say("PrepareForShutdown", true);
   await vi.waitFor(() => expect(sounded().slice(before)).toEqual([expect.stringMatching(/^chime/)]), { timeout: 5000 });
   const { main } = application;
   if (main === undefined) throw new Error("There is no main process");

@@ -1,4 +1,4 @@
-// A message bus as the system has one, on which it says that it shuts down.
+// A message bus as the system has one, on which it says that it shuts down or sleeps.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createClient } from "@homebridge/dbus-native";
@@ -8,7 +8,7 @@ const NAME = "org.freedesktop.login1";
 export interface MadeSystemBus {
   readonly busAddress: string;
   /** `by`: anybody may say so, and only the system is believed. */
-  say(isEnding: boolean, by?: "system" | "other"): void;
+  say(signal: "PrepareForShutdown" | "PrepareForSleep", isNext: boolean, by?: "system" | "other"): void;
   close(): Promise<void>;
 }
 
@@ -22,8 +22,8 @@ export async function madeSystemBus(folder: string): Promise<MadeSystemBus> {
   await new Promise<void>((resolve) => clients.system.requestName(NAME, 0, resolve));
   return {
     busAddress,
-    say: (isEnding, by = "system") =>
-      clients[by].sendSignal("/org/freedesktop/login1", `${NAME}.Manager`, "PrepareForShutdown", "b", [isEnding]),
+    say: (signal, isNext, by = "system") =>
+      clients[by].sendSignal("/org/freedesktop/login1", `${NAME}.Manager`, signal, "b", [isNext]),
     close: async () => {
       for (const bus of Object.values(clients)) bus.connection.stream.destroy();
       daemon.kill();

@@ -11,8 +11,8 @@ import { askUser } from "../../desktop/shell/system/dialogs.ts";
 import { lockInstance } from "../../desktop/shell/system/instanceLock.ts";
 import { SystemNotifications } from "../../desktop/shell/system/notifications.ts";
 import { registerShortcut, releaseShortcuts } from "../../desktop/shell/system/shortcuts.ts";
-import { onShutdown } from "../../desktop/shell/system/shutdownSignal.ts";
 import { blockSleep } from "../../desktop/shell/system/sleepBlocker.ts";
+import { onSystemEnds } from "../../desktop/shell/system/systemEnds.ts";
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { XDisplay } from "../../desktop/shell/system/xDisplay.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -134,16 +134,20 @@ test("a notification can be clicked, and is closed", async () => {
   await once(daemon, "exit");
 });
 
-test("the system says some seconds before that it shuts down, and nobody else can", async () => {
+test("the system says some seconds before that it shuts down or sleeps, and nobody else can", async () => {
   const bus = await madeSystemBus(dir);
   const heard = new Happened<string>();
-  const end = onShutdown(() => heard.tell("shutdown"), bus.busAddress);
+  const hear = { PrepareForShutdown: () => heard.tell("shutdown"), PrepareForSleep: () => heard.tell("sleep") };
+  const end = onSystemEnds(hear, bus.busAddress);
   await sleep(200);
-  bus.say(true, "other");
-  bus.say(false);
+  bus.say("PrepareForShutdown", true, "other");
+  // It woke.
+  bus.say("PrepareForSleep", false);
   await sleep(200);
   expect(heard.all).toEqual([]);
-  bus.say(true);
+  bus.say("PrepareForSleep", true);
+  expect(await heard.next()).toBe("sleep");
+  bus.say("PrepareForShutdown", true);
   expect(await heard.next()).toBe("shutdown");
   end();
   await bus.close();
@@ -273,11 +277,11 @@ test("what is refused is told, and at least the rest is held: a closed lid, a re
   const asked = (what: string, mode = "block") =>
     `--what=${what} --mode=${mode} --who=Quillomarn --why=An anchor watch is set cat`;
   const [shutdown, idle, lid] = [asked("shutdown"), asked("sleep:idle"), asked("sleep:idle:handle-lid-switch")];
-  await expect.poll(called).toEqual([shutdown, asked("shutdown", "delay"), idle, lid].sort());
+  await expect.poll(called).toEqual([shutdown, asked("shutdown:sleep", "delay"), idle, lid].sort());
   expect(found.at(-1)?.toSorted()).toEqual(["lid", "restarts"]);
   await sleep(2500);
   process.kill(Number(readFileSync(pid, "utf8")), "SIGKILL");
-  await expect.poll(called).toEqual([shutdown, asked("shutdown", "delay"), idle, idle, lid, lid].sort());
+  await expect.poll(called).toEqual([shutdown, asked("shutdown:sleep", "delay"), idle, idle, lid, lid].sort());
   allowSleep();
   await expect.poll(() => called().filter((line) => line === "over").length).toBe(2);
   expect(new Set(lines)).toEqual(

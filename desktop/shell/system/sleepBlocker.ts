@@ -50,8 +50,8 @@ function systemBlockers(): SleepBlockers {
           // A closed lid sleeps in spite of the others.
           [inhibitor("sleep:idle:handle-lid-switch", "lid"), inhibitor("sleep:idle", "sleeps")],
           [inhibitor("shutdown", "restarts")],
-          // The system's own updates pass over that one, and give others some seconds.
-          [inhibitor("shutdown", "restarts", "delay")],
+          // The system's own updates and an empty battery pass over those, and give others some seconds.
+          [inhibitor("shutdown:sleep", "restarts", "delay")],
         ],
         unpreventable: [],
       };
