@@ -59,6 +59,15 @@ it.each<[string, string, (made: Made) => Promise<unknown>]>([
   ["nobody knows yet where her next one ended", "ann", ({ ann, store }) => store(ann, LATER)],
   ["it is not believed where she tells to be", "ann", jump],
   [
+    "her crew is heard again, but no position since one on her way there",
+    "ann",
+    async ({ backend, clock }) => {
+      const [lon, lat] = AWAY;
+      const told = { lon, lat, fixed_at: T0 - 1000, seen_at: clock.now };
+      backend.db.run("UPDATE boat_live SET lon = :lon, lat = :lat, fixed_at = :fixed_at, seen_at = :seen_at", told);
+    },
+  ],
+  [
     "a voyage ends where it is not believed that she is",
     "ann",
     async (made) => {

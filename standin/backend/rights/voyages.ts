@@ -52,12 +52,12 @@ interface LastKnown {
 }
 
 /**
- * Where a boat was last; of voyages without one, whoever made them. Undefined: nobody can tell. A voyage that has only begun
- * takes her nowhere yet.
+ * Where a boat was last, and when; who only hears of her learns no place. Of voyages without a boat, whoever made them.
+ * Undefined: nobody can tell. A voyage that has only begun takes her nowhere yet.
  */
 function lastKnown({ db }: Asked<string | null>, user: string, vessel: string | null): LastKnown | undefined {
   const heard = db.get<Place & { at: number; isDoubted: number }>(
-    `SELECT lon, lat, max(fixed_at, coalesce(seen_at, 0)) AS at, believed_at > :clock AS isDoubted FROM boat_live
+    `SELECT lon, lat, fixed_at AS at, believed_at > :clock AS isDoubted FROM boat_live
     WHERE vessel = :vessel AND lat IS NOT NULL`,
     { vessel },
   );
