@@ -4,10 +4,9 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { DepthChartLayer } from "../../page/chart/depth/depthChartLayer.ts";
 import type { ChartMap } from "../../page/chart/map/chartMap.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
-import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { UNHURRIED } from "./servedApplication.ts";
+import { testedBrowser } from "./servedApplication.ts";
 
 const folder = madeFolder();
 let application: LocalApplication;
@@ -19,7 +18,7 @@ const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
-  browser = await readyBrowser([UNHURRIED]);
+  browser = await testedBrowser();
   const context = await browser.newContext({ permissions: ["geolocation"], geolocation: AT_THE_BOAT });
   context.setDefaultTimeout(2 * SLOW_MS);
   page = await context.newPage();

@@ -4,10 +4,9 @@ import { join } from "node:path";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
-import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { UNHURRIED } from "./servedApplication.ts";
+import { testedBrowser } from "./servedApplication.ts";
 
 const RATE = 48_000;
 const EVERY_S = 10;
@@ -52,7 +51,7 @@ beforeAll(async () => {
   writeFileSync(sound, beeps());
   application = await LocalApplication.start({ folder: madeFolder() });
   const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
-  browser = await readyBrowser([UNHURRIED, ...media, `--use-file-for-fake-audio-capture=${sound}`]);
+  browser = await testedBrowser([...media, `--use-file-for-fake-audio-capture=${sound}`]);
   const context = await browser.newContext({ permissions: ["microphone"] });
   context.setDefaultTimeout(2 * SLOW_MS);
   await context.addInitScript(() => {

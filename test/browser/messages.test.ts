@@ -3,12 +3,11 @@ import { randomUUID } from "node:crypto";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
-import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { bodyWithFiles } from "../../src/watch/chat/chatBody.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { command, crewOf, hearCore } from "./coreOfPage.ts";
-import { UNHURRIED } from "./servedApplication.ts";
+import { testedBrowser } from "./servedApplication.ts";
 
 const VESSEL = "0b0a0000-0000-7000-8000-000000000001";
 
@@ -42,7 +41,7 @@ const shows = (page: Page, text: string) => page.getByText(text, { exact: true }
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
   // Messages need no chart, and drawing two of them takes a machine without a graphics card minutes.
-  browser = await readyBrowser([UNHURRIED, "--disable-3d-apis"]);
+  browser = await testedBrowser(["--disable-3d-apis"]);
 }, 4 * SLOW_MS);
 
 afterAll(async () => {

@@ -2,10 +2,9 @@
 import type { Browser, BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
-import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { UNHURRIED } from "./servedApplication.ts";
+import { testedBrowser } from "./servedApplication.ts";
 
 let application: LocalApplication;
 let browser: Browser;
@@ -13,7 +12,7 @@ let context: BrowserContext;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await readyBrowser([UNHURRIED]);
+  browser = await testedBrowser();
   context = await browser.newContext({ viewport: { width: 844, height: 390 } });
   context.setDefaultTimeout(2 * SLOW_MS);
 }, 4 * SLOW_MS);

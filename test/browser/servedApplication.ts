@@ -20,6 +20,13 @@ export async function phonePage(browser: Browser): Promise<Page> {
 /** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
 export const UNHURRIED = "--js-flags=--no-turbofan";
 
+/** Without a graphics card each of a chart's pixels takes processor time, and no test looks at one alone. */
+const COARSE = { deviceScaleFactor: 0.25 };
+
+/** For tests of the whole application. `args`: more of the browser's. */
+export const testedBrowser = (args: readonly string[] = []): Promise<Browser> =>
+  readyBrowser([UNHURRIED, ...args], COARSE);
+
 /** For tests that look at no chart: without a graphics card drawing it takes most of the machine. */
 export const drawNoChart = (context: BrowserContext): Promise<unknown> =>
   context.addInitScript(() => {
@@ -40,7 +47,7 @@ export function servedApplication(args: readonly string[] = []): Served {
   let browser: Browser | undefined;
   beforeAll(async () => {
     const application = await LocalApplication.start({ folder: madeFolder() });
-    browser = await readyBrowser([UNHURRIED, ...args]);
+    browser = await testedBrowser(args);
     served = { application, browser };
   }, 4 * SLOW_MS);
   afterAll(async () => {

@@ -4,10 +4,9 @@ import { join } from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
-import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart, UNHURRIED } from "./servedApplication.ts";
+import { drawNoChart, testedBrowser } from "./servedApplication.ts";
 
 /** Beside the sample boat. */
 const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
@@ -19,7 +18,7 @@ let context: BrowserContext;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
-  browser = await readyBrowser([UNHURRIED]);
+  browser = await testedBrowser();
 }, 4 * SLOW_MS);
 
 afterAll(async () => {
