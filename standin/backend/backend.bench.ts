@@ -19,6 +19,7 @@ const SYNC_MAX_MS = 20;
 const folder = mkdtempSync(join(tmpdir(), "quillomarn-bench-"));
 const backend = await BackendServer.start({ folder });
 const me = await backend.accounts.ensure("ann@boats.example", "correct horse", "Ann");
+const other = await backend.accounts.ensure("ben@boats.example", "correct horse", "Ben");
 const { db } = backend;
 
 /** Over ten degrees each way. */
@@ -43,9 +44,9 @@ db.transact(() => {
   db.run("INSERT INTO crew_stays VALUES ('b5000', :me, 0, NULL, FALSE, NULL)", { me });
   db.run("INSERT INTO flotillas VALUES ('f', 'Summer', :me, '', 0)", { me });
   for (let i = 0; i < FLOTILLA; i += 1) {
-    db.run("INSERT INTO flotilla_boats SELECT 'f', vessel, owner, 0 FROM boats WHERE vessel = :vessel", {
-      vessel: `b${5000 + i}`,
-    });
+    const [vessel, captain] = [`b${5000 + i}`, i === 0 ? me : other];
+    if (i > 0) db.run("INSERT INTO crew_stays VALUES (:vessel, :captain, 0, NULL, FALSE, NULL)", { vessel, captain });
+    db.run("INSERT INTO flotilla_boats VALUES ('f', :vessel, :captain, 0)", { vessel, captain });
   }
   for (let i = 0; i < MESSAGES; i += 1) {
     db.run("INSERT INTO messages VALUES (:id, :thread, NULL, 'Hello', :i, :i)", {

@@ -480,7 +480,11 @@ class Life {
     world.links = world.links.filter(({ by }) => by !== who);
     world.facts = world.facts.filter(({ by, kind }) => by !== who || REMAIN.has(kind));
     for (const boat of world.boats.values()) {
-      if (boat.owner === who) boat.owner = null;
+      if (boat.owner === who) {
+        boat.owner = null;
+        // The owners brought her to it.
+        boat.flotillaAt = null;
+      }
       boat.crew.delete(who);
     }
     this.forgetBoats();

@@ -2,7 +2,7 @@
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
 import { hasCrewsPast, isAboard, isGone, looksAfter, wasOfCrew } from "./crews.ts";
-import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
+import { FLEETS, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
 
 /** Of a boat that nobody has claimed, whoever has written about her first. */
@@ -57,11 +57,11 @@ export const MY_FRIENDS = `(SELECT addressee_id FROM friendships WHERE requester
 /** All that may be shared with the caller, to look at no others; the conditions below decide. */
 export const BOATS_AROUND = `(SELECT * FROM ${MY_BOATS}
   UNION SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}
-  UNION SELECT vessel FROM flotilla_boats WHERE flotilla IN ${MY_FLOTILLAS})`;
+  UNION SELECT vessel FROM ${FLEETS} WHERE flotilla IN ${MY_FLOTILLAS})`;
 export const BOATS_CREWED = `boats.vessel IN ${MY_BOATS}`;
 export const BOATS_OF_FRIENDS = `(${SHOWN_TO("friends")}
   AND boats.vessel IN (SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}))`;
-export const BOATS_OF_FLOTILLAS = `(${SHOWN_TO("friends")} AND boats.vessel IN (SELECT vessel FROM flotilla_boats
+export const BOATS_OF_FLOTILLAS = `(${SHOWN_TO("friends")} AND boats.vessel IN (SELECT vessel FROM ${FLEETS}
   WHERE flotilla IN ${MY_FLOTILLAS}))`;
 /** Degrees, also across 180. */
 export const lonsApart = (a: string, b: string): string => `min(abs(${a} - ${b}), 360 - abs(${a} - ${b}))`;
@@ -135,7 +135,7 @@ export const SHARED_SINCE = `(CASE WHEN ${BOATS_CREWED} THEN max(sold_at, (SELEC
     ON requester_id = :me AND addressee_id = seats.account WHERE seats.vessel = boats.vessel AND status = 'accepted'
   UNION ALL SELECT max(friendships.since, seats.since) FROM seats JOIN friendships
     ON requester_id = seats.account AND addressee_id = :me WHERE seats.vessel = boats.vessel AND status = 'accepted'
-  UNION ALL SELECT max(hers.at, mine.at) FROM flotilla_boats AS hers JOIN flotilla_boats AS mine
+  UNION ALL SELECT max(hers.at, mine.at) FROM ${FLEETS} AS hers JOIN ${FLEETS} AS mine
     ON mine.flotilla = hers.flotilla WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS}))) END)`;
 
 export function sharedSince(vessel: string, { db, me }: Asked): number {

@@ -2,7 +2,7 @@
 import { POST_LIFE } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
 import { MY_FRIENDS } from "./boats.ts";
-import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
+import { FLEETS, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
 
 /** Rows of `map_posts`. */
@@ -20,7 +20,7 @@ export const seesPost = (id: string, { db, me }: Asked): boolean =>
 
 /** Friends, crew and flotillas. */
 const MATES = `(SELECT * FROM ${MY_FRIENDS} UNION SELECT account FROM seats WHERE vessel IN ${MY_BOATS}
-  UNION SELECT account FROM seats WHERE vessel IN (SELECT vessel FROM flotilla_boats WHERE flotilla IN ${MY_FLOTILLAS}))`;
+  UNION SELECT account FROM seats WHERE vessel IN (SELECT vessel FROM ${FLEETS} WHERE flotilla IN ${MY_FLOTILLAS}))`;
 
 /** What a person shows beside name, face and words: to all sailors or to mates alone, as they chose. */
 const pageSeen = (person: string): string => `(${person} = :me OR (${notBlocked(person)}

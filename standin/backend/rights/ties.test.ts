@@ -96,6 +96,36 @@ it("shows nobody by a captain's link where the boat was while they were taken of
   expect(await view()).toEqual(["valid", [HOME[0]]]);
 });
 
+it("shows a boat to the flotilla of a captain while they are of her crew, and where she was then", async () => {
+  const { ann, ben, cara, clock, claim, sail, told } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, true);
+  const p_code = randomUUID();
+  await ben.rpc("flotilla_create", { p_id: p_code, p_name: "Summer" });
+  for (const who of [ben, cara]) {
+    const own = { p_vessel: `of ${who.id}`, p_device: "0c0c0c0c0c0c", p_name: "Swan", p_proof: OLD, p_captain: true };
+    await who.rpc("claim_boat", own);
+    expect((await who.rpc("flotilla_join", { p_code })).status).toBe(200);
+  }
+  const steps = [
+    { proof: NEW, place: AWAY, hasBen: false, seen: { home: false, away: false } },
+    { proof: "3".repeat(64), place: HOME, hasBen: true, seen: { home: true, away: false } },
+    { proof: "4".repeat(64), place: AWAY, hasBen: false, seen: { home: false, away: false } },
+  ];
+  for (const { proof, place, hasBen, seen } of steps) {
+    clock.now += DAY_MS;
+    await claim(ann, proof, true);
+    if (hasBen) await claim(ben, proof, true);
+    await sail(ann, place, "Only for us");
+    expect(await told(cara)).toMatchObject(seen);
+    expect(await told(ben)).toMatchObject(seen);
+  }
+  // Her owner may bring her to it as well.
+  expect((await ann.rpc("flotilla_join", { p_code })).status).toBe(200);
+  clock.now += DAY_MS;
+  await sail(ann, AWAY, "For all of us");
+  expect(await told(ben)).toMatchObject({ home: false, away: true });
+});
+
 it("ends the seat of who was taken off a crew, whichever device of her owner says so first, and by whichever call", async () => {
   const { ann, ben, claim, seat } = await madeCrew();
   for (const who of [ann, ben]) await claim(who, OLD, who === ann);

@@ -1,7 +1,7 @@
 // The ties that rights come from: what ends each of them, and what hung on it and ends in the same transaction.
 import type { Asked } from "../asked.ts";
 import type { SqlValues } from "../store/database.ts";
-import { MY_FLOTILLAS } from "./flotillas.ts";
+import { FLEETS, MY_FLOTILLAS } from "./flotillas.ts";
 
 /** What happens between people and boats, with the values that its statements take beside `:me` and `:nowMs`. */
 export interface Endings {
@@ -72,8 +72,8 @@ const TIES: Readonly<Record<string, Tie>> = {
       "live links":
         "UPDATE live_links SET revoked_at = :nowMs, viewed_until = 0 WHERE vessel = :vessel AND revoked_at IS NULL",
       "her flotillas": "DELETE FROM flotilla_boats WHERE vessel = :vessel",
-      "leading flotillas": `UPDATE flotillas SET owner = coalesce((SELECT captain FROM flotilla_boats
-          WHERE flotilla = flotillas.id AND captain IS NOT NULL ORDER BY at LIMIT 1), owner)
+      "leading flotillas": `UPDATE flotillas SET owner = coalesce((SELECT captain FROM ${FLEETS}
+          WHERE flotilla = flotillas.id ORDER BY at LIMIT 1), owner)
         WHERE owner = :me AND id NOT IN ${MY_FLOTILLAS}`,
       "flotillas of her alone": "DELETE FROM flotillas WHERE id NOT IN (SELECT flotilla FROM flotilla_boats)",
       "her line on the chart": "DELETE FROM boat_tracks WHERE vessel_id = :vessel",

@@ -7,7 +7,7 @@ import { tellDelta } from "../../deltas.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { ABOARD_SEEN, isInFlotilla, MY_FLOTILLAS, mayEditBoat, notBlocked, signedIn } from "../../rights.ts";
+import { ABOARD_SEEN, FLEETS, isInFlotilla, MY_FLOTILLAS, mayEditBoat, notBlocked, signedIn } from "../../rights.ts";
 import { crewDevices } from "./live.ts";
 
 const BOATS_MAX = 50;
@@ -37,8 +37,14 @@ function flotillaOf({ db, me }: Asked, id: string): FlotillaRow {
   return found;
 }
 
+/** Also in the place of somebody who brought her, and is of her crew no more. */
 function addBoat({ db, me, nowMs }: Asked, flotilla: string, vessel: string): void {
-  db.run("INSERT INTO flotilla_boats VALUES (:flotilla, :vessel, :me, :nowMs)", { flotilla, vessel, me, nowMs });
+  db.run("INSERT OR REPLACE INTO flotilla_boats VALUES (:flotilla, :vessel, :me, :nowMs)", {
+    flotilla,
+    vessel,
+    me,
+    nowMs,
+  });
 }
 
 export const flotillasOf = ({ db }: Asked, vessel: string): readonly string[] =>
@@ -57,9 +63,9 @@ export function tellBoats(asked: Asked, id: string): void {
 function boatsOf({ db, me }: Asked, id: string): object[] {
   const boats = db.all<Record<"vessel_id" | "name" | "captain_id" | "captain_name" | "crew", string | null>>(
     `SELECT boats.vessel AS vessel_id, boats.name, profiles.id AS captain_id, display_name AS captain_name, crew
-    FROM flotilla_boats JOIN boats ON boats.vessel = flotilla_boats.vessel
+    FROM ${FLEETS} AS fleet JOIN boats ON boats.vessel = fleet.vessel
     LEFT JOIN profiles ON profiles.id = captain AND ${notBlocked("captain")} LEFT JOIN boat_live ON boat_live.vessel = boats.vessel
-    WHERE flotilla = :id ORDER BY flotilla_boats.at`,
+    WHERE flotilla = :id ORDER BY fleet.at`,
     { id, me },
   );
   return boats.map(({ crew, ...boat }) => {
@@ -125,12 +131,12 @@ export const flotillas: Feature = {
       countOne(asked, "flotilla", { perMinute: TRIES_PER_MINUTE });
       const { db } = asked;
       const found = db.get<{ id: string; n: number }>(
-        `SELECT id, (SELECT count(*) FROM flotilla_boats WHERE flotilla = id) AS n FROM flotillas
+        `SELECT id, (SELECT count(*) FROM ${FLEETS} WHERE flotilla = id) AS n FROM flotillas
         WHERE replace(id, '-', '') = :code`,
         { code },
       );
       if (!found) throw refused("no_such_code");
-      const isIn = db.get("SELECT 1 FROM flotilla_boats WHERE flotilla = :id AND vessel = :vessel", {
+      const isIn = db.get(`SELECT 1 FROM ${FLEETS} WHERE flotilla = :id AND vessel = :vessel`, {
         ...{ id: found.id, vessel },
       });
       if (isIn) throw refused("already_in");
@@ -143,7 +149,7 @@ export const flotillas: Feature = {
       const { db, me } = asked;
       if (flotillaOf(asked, p_id).owner_id === me) throw refused("owner_cannot_leave");
       const boats = db.all<{ vessel: string }>(
-        `SELECT vessel FROM flotilla_boats WHERE flotilla = :p_id
+        `SELECT vessel FROM ${FLEETS} WHERE flotilla = :p_id
         AND (captain = :me OR vessel IN (SELECT vessel FROM seats WHERE account = :me))`,
         { p_id, me },
       );
@@ -162,7 +168,7 @@ export const flotillas: Feature = {
     flotilla_transfer: call({ p_id: uuid, p_captain: uuid }, signedIn, ({ p_id, p_captain }, asked) => {
       if (flotillaOf(asked, p_id).owner_id !== asked.me) throw refused("only_owner_passes");
       if (p_captain === asked.me) throw refused("pick_other");
-      const captain = asked.db.get("SELECT 1 FROM flotilla_boats WHERE flotilla = :p_id AND captain = :p_captain", {
+      const captain = asked.db.get(`SELECT 1 FROM ${FLEETS} WHERE flotilla = :p_id AND captain = :p_captain`, {
         ...{ p_id, p_captain },
       });
       if (!captain || !isInFlotilla(p_id, { ...asked, me: p_captain })) throw refused("captain_not_in");

@@ -9,6 +9,7 @@ import {
   BOATS_PUBLIC,
   beginStay,
   endTies,
+  FLEETS,
   faceOf,
   isAboard,
   MY_FLOTILLAS,
@@ -70,8 +71,8 @@ function statusOf(asked: Asked, id: string): object | null {
     { id },
   );
   const flotillas = db.all(
-    `SELECT flotillas.id, name, (SELECT count(*) - 1 FROM flotilla_boats WHERE flotilla = flotillas.id) AS boats
-    FROM flotillas JOIN flotilla_boats ON flotilla = flotillas.id AND vessel = :id WHERE flotillas.id IN ${MY_FLOTILLAS}`,
+    `SELECT flotillas.id, name, (SELECT count(*) - 1 FROM ${FLEETS} WHERE flotilla = flotillas.id) AS boats
+    FROM flotillas JOIN ${FLEETS} ON flotilla = flotillas.id AND vessel = :id WHERE flotillas.id IN ${MY_FLOTILLAS}`,
     values,
   );
   const heardMs = Math.max(boat.fixed_at ?? 0, boat.seen_at ?? 0);

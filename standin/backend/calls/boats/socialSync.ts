@@ -10,6 +10,7 @@ import {
   BOATS_OF_FLOTILLAS,
   BOATS_OF_FRIENDS,
   BOATS_SEEN,
+  FLEETS,
   MY_FLOTILLAS,
   MY_FRIENDS,
   NO_BLOCK_ABOARD,
@@ -68,7 +69,7 @@ function shared(asked: Asked, places: readonly PublishedPlace[], own: string): r
     return (vessel: string): readonly string[] => lists.get(vessel) ?? [];
   };
   const flotillas = listed(
-    `SELECT vessel, flotilla AS item FROM flotilla_boats WHERE vessel ${these} AND flotilla IN ${MY_FLOTILLAS}`,
+    `SELECT vessel, flotilla AS item FROM ${FLEETS} WHERE vessel ${these} AND flotilla IN ${MY_FLOTILLAS}`,
   );
   const friends = listed(
     `SELECT DISTINCT vessel, account AS item FROM seats WHERE vessel ${these} AND account IN ${MY_FRIENDS}`,

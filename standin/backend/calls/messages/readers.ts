@@ -1,5 +1,6 @@
 // Whom a message concerns.
 import type { Asked } from "../../asked.ts";
+import { FLEETS } from "../../rights.ts";
 
 const READERS: ReadonlyMap<string, string> = new Map([
   [
@@ -8,9 +9,9 @@ const READERS: ReadonlyMap<string, string> = new Map([
   ],
   [
     "f:",
-    `SELECT account FROM seats WHERE vessel IN (SELECT vessel FROM flotilla_boats WHERE flotilla = :id)
+    `SELECT account FROM seats WHERE vessel IN (SELECT vessel FROM ${FLEETS} WHERE flotilla = :id)
     UNION SELECT owner FROM boats WHERE owner IS NOT NULL
-      AND vessel IN (SELECT vessel FROM flotilla_boats WHERE flotilla = :id)`,
+      AND vessel IN (SELECT vessel FROM ${FLEETS} WHERE flotilla = :id)`,
   ],
   [
     "p:",
