@@ -76,13 +76,10 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const isAnchored = () => core.watchState?.armed?.anchor === true;
   const wantsHeat = () => settings.prefs.layers.heat !== false && !isAnchored();
   const tideMs = tideTimeOf(core);
-  const viewTide = new ViewTide();
   const { lng, lat } = chart.map.getCenter().wrap();
+  const viewTide = new ViewTide({ lon: lng, lat });
   const keptTide = keptTideAt(lng, lat);
-  if (keptTide !== undefined) {
-    viewTide.place = { lon: lng, lat };
-    viewTide.applyModel(keptTide, tideMs(Date.now()));
-  }
+  if (keptTide !== undefined) viewTide.applyModel(keptTide, tideMs(Date.now()));
   const probes = new DepthProbes(worker, () => {
     const { model, state } = viewTide;
     return model ? tideStateOf({ state: "known", model }, tideMs(Date.now())) : state;

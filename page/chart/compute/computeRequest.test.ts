@@ -25,7 +25,7 @@ function scene(parts: object = {}, zoom = 14) {
     getCanvas: () => ({ clientWidth: 1200, clientHeight: 800 }),
   };
   const post = vi.fn<(asked: ComputeRequest) => void>();
-  const tide = new ViewTide();
+  const tide = new ViewTide({ lon: centre.lng, lat: centre.lat });
   const viewBbox = () => [centre.lng - 0.01, 46, centre.lng + 0.01, 46.01];
   const requests = new ComputeRequests({
     port: { post },

@@ -21,7 +21,7 @@ test.each<[string, (tide: ViewTide) => void, string | null]>([
   ["does not exist here", (tide) => tide.applyModel(null, NOW), null],
   ["came after a failure", (tide) => [tide.failed(), tide.applyModel(harmonic(3), NOW)], null],
 ])("over the chart stands what a tide that %s means for its depths", (_, happened, words) => {
-  const tide = new ViewTide();
+  const tide = new ViewTide({ lon: 0, lat: 0 });
   happened(tide);
   expect(tide.banner?.text ?? null).toBe(words);
 });

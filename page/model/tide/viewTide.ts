@@ -26,8 +26,8 @@ export class ViewTide {
   banner: TideBanner | null = null;
   /** In a row. */
   failures = 0;
-  /** Where it was looked up; null before. */
-  place: LatLon | null = null;
+  /** Where it is looked up. */
+  place: LatLon;
 
   /** Null: there is no tide. */
   applyModel(model: TideModel | null, ms: number): void {
@@ -43,9 +43,13 @@ export class ViewTide {
     this.banner = bannerOf(state, this.info);
   }
 
+  constructor(place: LatLon) {
+    this.place = place;
+  }
+
   /** Answers whether a view shows other waters than those it was looked up for: then theirs is awaited. */
   leftFor(view: Bbox, middle: LatLon): boolean {
-    if (!this.place || modelReachesView(this.place, view)) return false;
+    if (modelReachesView(this.place, view)) return false;
     this.place = middle;
     this.applyTideState(PENDING_TIDE);
     return true;
