@@ -41,16 +41,19 @@ it("lets her owner alone sell a boat, and whoever is aboard one that has none", 
   expect([await sell(cara), await sell(cara)]).toEqual(["sold", "not_owner"]);
 });
 
-it("lets who has a boat in the account sell her before anybody was aboard, and nobody one that is gone", async () => {
-  const { ann, ben, claim, sell, settle } = await madeCrew();
+it("lets who has a boat in the account sell her for good before anybody was aboard, and nobody one that is gone", async () => {
+  const { ann, ben, dan, claim, sell, settle } = await madeCrew();
   await settle(ben);
   expect([await sell(ann), await sell(ben)]).toEqual(["not_owner", "sold"]);
+  const sharing = await dan.rpc("boat_sharing", { p_vessel: "v1" });
+  expect(sharing.body).toMatchObject({ share: "crew", owner: { id: dan.id } });
+  expect([(await claim(ben, OLD, true)).body, (await claim(dan, NEW, true)).body]).toEqual([false, true]);
+  expect((await dan.rpc("my_boat_settings", { p_vessels: ["v1"] })).body).toMatchObject([{ settings: { draftM: 2 } }]);
   const other = await madeCrew();
   await other.settle(other.ben);
   await other.claim(other.ann, OLD, true);
   await other.ann.rpc("delete_my_account");
   expect(await other.sell(other.ben)).toBe("not_owner");
-  expect((await claim(ann, OLD)).body).toBe(true);
 });
 
 it.each(["seller", "buyer"])(

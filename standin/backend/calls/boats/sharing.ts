@@ -146,6 +146,14 @@ export const sharing: Feature = {
       // Nobody learns of a block, nor by it whose address that is.
       if (account === undefined || standingTo(asked, account) === "blocked") throw refused("no_account");
       if (account === me) throw refused("owns_already");
+      // Or whoever came aboard first would own her, and be the seller.
+      if (!db.get("SELECT 1 FROM boats WHERE vessel = :p_vessel", { p_vessel })) {
+        endTies(asked, "begunAnew", { vessel: p_vessel, proof: "" });
+        db.run(
+          "INSERT INTO boats (vessel, name, owner) SELECT vessel, name, account FROM boat_settings WHERE vessel = :p_vessel",
+          { p_vessel },
+        );
+      }
       for (const flotilla of flotillasOf(asked, p_vessel)) tellBoats(asked, flotilla);
       endTies(asked, "sold", { vessel: p_vessel, buyer: account });
       beginStay(p_vessel, account, asked);
