@@ -3,7 +3,7 @@ import { parseJson } from "../../../../src/json.ts";
 import { oneOf, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
-import { notBlocked, PLACES_SEEN, signedIn } from "../../rights.ts";
+import { notBlocked, PHOTOS_PUBLIC, PLACES_SEEN, signedIn } from "../../rights.ts";
 import { placeRecords } from "./publishedPlaces.ts";
 import { reviewRows } from "./reviews.ts";
 
@@ -35,8 +35,11 @@ const CONTRIBUTIONS: Readonly<Record<(typeof KINDS)[number], (asked: Asked) => o
       db,
       `author = :me ORDER BY at DESC LIMIT ${SHOWN_MAX}`,
       { me },
-      `, CASE WHEN status = 'live' AND ${HIDDEN} THEN 'hidden' ELSE status END AS status, why,
-      EXISTS (SELECT 1 FROM place_versions WHERE place = places.id AND place_versions.status = 'pending') AS pending`,
+      {
+        more: `, CASE WHEN status = 'live' AND ${HIDDEN} THEN 'hidden' ELSE status END AS status, why,
+          EXISTS (SELECT 1 FROM place_versions WHERE place = places.id AND place_versions.status = 'pending') AS pending`,
+        photosSeen: `${PHOTOS_PUBLIC} AND ${notBlocked("photos.author")}`,
+      },
     ).map((place) => {
       const { why, pending, ...row } = place as { why: string | null; pending: number };
       return { ...row, pending: pending === 1, declined: why === null ? null : { why } };

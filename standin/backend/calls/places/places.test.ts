@@ -215,6 +215,14 @@ it("shows a published place to whom its author blocked as to everybody, without 
   const his = await added(ben, { p_name: "Gull Rock", p_lat: 46.7 });
   backend.command("approve 3");
   expect((await ann.rpc("place_detail", { p_id: his })).body).toBeNull();
+  // Her photo of it names her to him no longer.
+  backend.db.run(
+    "INSERT INTO photos (id, kind, author, place, is_done, at) VALUES ('1', 'place', :ann, :his, TRUE, 0)",
+    {
+      ...{ ann: ann.id, his },
+    },
+  );
+  expect((await ben.rpc("my_contributions", { p_kind: "places" })).body).toMatchObject([{ id: his, photos: [] }]);
 });
 
 it("hides what three people reported until somebody decides", async () => {

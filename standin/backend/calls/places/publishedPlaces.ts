@@ -38,18 +38,18 @@ const byPlace = <Row extends OfPlace>(rows: readonly Row[]): ReadonlyMap<string,
   return all;
 };
 
-/** As the files and the own contributions hold them; `more` are further columns. `where` may end with an order. */
+/** As the files and the own contributions hold them, with further columns. `where` may end with an order. */
 export function placeRecords(
   db: Database,
   where: string,
   values: Readonly<Record<string, SqlValue>>,
-  more = "",
+  { more = "", photosSeen = PHOTOS_PUBLIC }: { readonly more?: string; readonly photosSeen?: string } = {},
 ): object[] {
   const photos = byPlace(
     db.all<OfPlace>(
       `SELECT place, photos.id, author AS author_id, display_name AS name FROM photos
       JOIN profiles ON profiles.id = author
-      WHERE place IN (SELECT id FROM places WHERE ${where}) AND review IS NULL AND ${PHOTOS_PUBLIC} ORDER BY position, at`,
+      WHERE place IN (SELECT id FROM places WHERE ${where}) AND review IS NULL AND ${photosSeen} ORDER BY position, at`,
       values,
     ),
   );
