@@ -1,7 +1,7 @@
 // Finds positions at which the boat cannot be: no boat drags for miles within a second.
 import { distanceM, type LatLon, parsePlace } from "../geo.ts";
 import { isRecord } from "../json.ts";
-import { isFiniteNumber, isPositiveNumber } from "../numbers.ts";
+import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 
 /** A receiver that errs among high shores leaps by less, and so does one that stood still while she dragged. */
 const LEAP_M = 1000;
@@ -19,6 +19,8 @@ interface Leap {
 /** Where she was last, since when that place was told, monotonic, and how far she can have come since. */
 interface LastPlace extends LatLon {
   readonly sinceM: number;
+  /** When another place was last told before it. */
+  readonly otherM: number;
   readonly reachM: number;
 }
 
@@ -30,9 +32,9 @@ export interface KnownPlaces extends LastPlace {
 export function parseKnownPlaces(value: unknown): KnownPlaces | null {
   const place = parsePlace(value);
   if (!place || !isRecord(value)) return null;
-  const { sinceM, reachM, leap } = value;
+  const { sinceM, reachM, otherM, leap } = value;
   if (!isFiniteNumber(sinceM) || !isPositiveNumber(reachM)) return null;
-  return { ...place, sinceM, reachM, leap: parseLeap(leap) };
+  return { ...place, sinceM, otherM: finiteOrNull(otherM) ?? sinceM, reachM, leap: parseLeap(leap) };
 }
 
 function parseLeap(value: unknown): Leap | null {
@@ -46,10 +48,12 @@ export class LeaptGps {
   /** It is no matter of a moment. */
   stays = false;
   private last: LastPlace | null = null;
+  /** When a place was last believed, monotonic. */
+  private heardM: number | null = null;
 
-  /** Since when, monotonic, it tells the last place that was believed; null for none. */
-  get toldSinceM(): number | null {
-    return this.last?.sinceM ?? null;
+  /** When, monotonic, it last told another place than now: one that stands still tells none. Null before the first. */
+  get otherM(): number | null {
+    return this.last?.otherM ?? null;
   }
 
   get known(): KnownPlaces | null {
@@ -62,6 +66,7 @@ export class LeaptGps {
     if (known === null) return;
     const { leap, ...last } = known;
     this.last = last;
+    this.heardM = last.sinceM;
     this.leap = leap;
   }
 
@@ -70,6 +75,7 @@ export class LeaptGps {
     this.leap = null;
     this.stays = false;
     this.last = null;
+    this.heardM = null;
   }
 
   /**
@@ -89,7 +95,8 @@ export class LeaptGps {
     this.leap = null;
     this.stays = false;
     // A receiver that stood still for long may well tell another place at last.
-    if (!last || farM > 0) this.last = { lat, lon, sinceM: m, reachM: LEAP_M };
+    if (!last || farM > 0) this.last = { lat, lon, sinceM: m, otherM: this.heardM ?? m, reachM: LEAP_M };
+    this.heardM = m;
     return true;
   }
 }

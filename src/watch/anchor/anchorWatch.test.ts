@@ -184,18 +184,20 @@ it("an alarm that follows one crew phone judges no other's positions", () => {
   expect(device.drag).toMatchObject({ judged: 15, dragging: true });
 });
 
-it.each([
-  ["sounds where that one left the crew", { isHeard: false, isAboard: true }, true],
-  ["is silent where this device is ashore", { isHeard: false, isAboard: false }, false],
-  ["is silent while that one is heard inside", { isHeard: true, isAboard: true }, false],
+it.each<[string, { readonly isAboard: boolean; readonly backS?: number; readonly isStill?: boolean }, boolean]>([
+  ["sounds where that one left the crew", { isAboard: true }, true],
+  ["is silent where this device is ashore", { isAboard: false }, false],
+  ["is silent while that one is heard inside", { isAboard: true, backS: 30 }, false],
+  ["falls silent once that one is back inside", { isAboard: true, backS: 110 }, false],
+  ["sounds on when that one is back and stands still", { isAboard: true, backS: 110, isStill: true }, true],
 ])(
   "an alarm that follows a crew phone, and this device's own GPS outside: it %s",
-  (_, { isHeard, isAboard }, sounds) => {
+  (_, { isAboard, backS = Number.POSITIVE_INFINITY, isStill = false }, sounds) => {
     device.command(0, "drop", { ...ANCHOR, radius: 30, source: { kind: "device", id: "ann" } });
-    for (let s = 1; s <= 120; s += 1) {
+    for (let s = 1; s <= 180; s += 1) {
       const errM = Math.sin(s);
-      if (isHeard || s < 30)
-        device.crew(s * 1000, "crew-fix", { source: "device", ...off(10 + errM), ageMs: 0, acc: 5 });
+      const at = off(isStill && s >= backS ? 10 : 10 + errM);
+      if (s < 30 || s >= backS) device.crew(s * 1000, "crew-fix", { source: "device", ...at, ageMs: 0, acc: 5 });
       device.watch.boatAt(device.c, null, isAboard);
       device.own(s * 1000, off((s < 30 ? 10 : 90) + errM));
     }

@@ -50,6 +50,7 @@ export function broughtTo({ t, m }: StepClock, memory: SourceMemory): SourceMemo
     known && {
       ...known,
       sinceM: known.sinceM + byMs - downMs,
+      otherM: known.otherM + byMs - downMs,
       leap: known.leap && { ...known.leap, sinceM: known.leap.sinceM + byMs },
     };
   return {

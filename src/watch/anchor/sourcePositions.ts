@@ -249,8 +249,10 @@ export class SourcePositions {
     this.devices.set(from, device);
     this.noteCrewHold(from, device, fix);
     if (!this.armed || this.source.kind !== "device" || this.source.id !== from) return;
-    if (device.held) this.takeHeld(c);
-    else this.judgeRemote(c, fix);
+    if (device.held) {
+      this.toldM = Math.min(this.toldM, this.leapt.otherM ?? this.toldM);
+      this.takeHeld(c);
+    } else this.judgeRemote(c, fix);
   }
 
   private takeHeld(c: StepClock): void {
@@ -311,7 +313,10 @@ export class SourcePositions {
     const { anchor } = this.state.drag.state;
     const isBelieved = !anchor || !validLatLon(fix.lat, fix.lon) || this.leapt.believes(fix, c.m, anchor);
     const isStill = this.sourceHold(c.t) !== null;
-    if (!isBelieved || (isStill && this.standsIn)) {
+    const otherM = this.leapt.otherM ?? c.m;
+    // One that is back while this device's own GPS sees her drag counts once it tells a second place: it may stand still.
+    const mayBeStill = isStill || c.m - otherM >= SOURCE_QUIET_MS;
+    if (!isBelieved || (mayBeStill && this.standsIn)) {
       this.takeHeld(c);
       return;
     }
@@ -322,7 +327,7 @@ export class SourcePositions {
     const { drag } = this.state;
     if (!drag.update(c, { lat, lon, ...within, fixTime, accuracy, source })) return;
     this.judgedFixAt = drag.judgedFixAt;
-    this.toldM = (isStill ? this.leapt.toldSinceM : null) ?? c.m;
+    this.toldM = isStill ? otherM : c.m;
     this.standsIn = false;
   }
 

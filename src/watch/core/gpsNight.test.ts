@@ -306,6 +306,7 @@ describe("while the boat's GPS tells no place that can be judged", () => {
     "is silent": () => null,
     "stands still": stuck,
     "has leapt": leapt,
+    "is silent, and back standing still": (night) => (night.clock.m < 510_000 ? null : stuck(night)),
   };
   interface OwnFix {
     readonly farM: number;
@@ -358,6 +359,7 @@ describe("while the boat's GPS tells no place that can be judged", () => {
     ["stands still", "has the siren on", 90, 10],
     ["has leapt", "is just outside her circle", 25, 1],
     ["has leapt", "has the siren on", 90, 10],
+    ["is silent, and back standing still", "has the siren on", 90, 10],
   ])("because it %s, the siren also sounds after a restart while she %s", (lost, _, draggedS, downS) => {
     const night = ownGps(lost, dragged, DRAGS_MS + draggedS * 1000);
     night.restart(downS * 1000);
