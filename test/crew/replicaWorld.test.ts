@@ -2,9 +2,9 @@ import { afterEach, describe, expect, test, vi } from "vitest";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { replicaWorld } from "./replicaWorld.ts";
 
-function firstFailure(run: typeof replicaWorld, from: number, count: number): string | null {
+function firstFailure(run: typeof replicaWorld, from: number, count: number, hasGuest = false): string | null {
   for (let seed = from; seed < from + count; seed += 1) {
-    const { failure, story } = run(seed);
+    const { failure, story } = run(seed, hasGuest);
     if (failure !== null) return [`seed ${seed}`, ...story, failure].join("\n");
   }
   return null;
@@ -12,6 +12,10 @@ function firstFailure(run: typeof replicaWorld, from: number, count: number): st
 
 test("whoever joins, leaves or is removed while others are away: one key, and nobody removed has it", () => {
   expect(firstFailure(replicaWorld, 1, 40)).toBeNull();
+}, 120_000);
+
+test("whoever was removed and speaks on under the earlier keys, in every member's name, writes nothing", () => {
+  expect(firstFailure(replicaWorld, 100, 15, true)).toBeNull();
 }, 120_000);
 
 test.each([2922, 5432, 20218])(
@@ -51,6 +55,13 @@ describe("a rule taken out is found out:", () => {
     },
     120_000,
   );
+
+  test("under an earlier key only a member leads to a later one", async () => {
+    vi.resetModules();
+    vi.doMock(provenDoc, async (original) => ({ ...(await original<object>()), isProven: () => true }));
+    const spoilt = await import("./replicaWorld.ts");
+    expect(firstFailure(spoilt.replicaWorld, 1, 40, true)).toMatch(/guest/);
+  }, 120_000);
 
   const { rekey, epochKeys } = Replica.prototype;
   test.each([

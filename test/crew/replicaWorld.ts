@@ -3,6 +3,7 @@ import { activeMembers, memberOf } from "../../src/watch/crew/document/crewRoles
 import { compareHlc, type Hlc } from "../../src/watch/crew/document/hlc.ts";
 import { MadeCrewDevice, type SentFrame } from "../made/madeCrewDevice.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
+import { RemovedGuest } from "./removedGuest.ts";
 
 export interface ReplicaRun {
   /** What broke; null when nothing did. */
@@ -45,9 +46,9 @@ class Device extends MadeCrewDevice {
   }
 }
 
-/** The same seed gives the same run. */
-export function replicaWorld(seed: number): ReplicaRun {
-  const world = new ReplicaWorld(seed);
+/** The same seed gives the same run. `hasGuest`: the first that is removed has a changed program, and speaks on. */
+export function replicaWorld(seed: number, hasGuest = false): ReplicaRun {
+  const world = new ReplicaWorld(seed, hasGuest);
   try {
     world.run();
     return { failure: null, story: world.story };
@@ -61,9 +62,13 @@ class ReplicaWorld {
   private readonly random: SeededRandom;
   private readonly devices: readonly Device[];
   private lost = LOST;
+  /** What the guest does changes nothing else of the run. */
+  private readonly guestRandom: SeededRandom | null;
+  private guest: RemovedGuest | null = null;
 
-  constructor(seed: number) {
+  constructor(seed: number, hasGuest: boolean) {
     this.random = new SeededRandom(seed);
+    this.guestRandom = hasGuest ? new SeededRandom(-seed) : null;
     this.devices = Array.from({ length: this.random.whole(3, 6) }, (_, i) => new Device(7 * i + (seed % 5)));
   }
 
@@ -94,6 +99,7 @@ class ReplicaWorld {
     } else if (chance < 0.5) {
       if (other === by || memberOf(by.crew.doc, other.id)?.status.v !== "active") return;
       this.tell(by, "removes", other);
+      if (this.guestRandom && other.isMember) this.guest ??= new RemovedGuest(other, this.guestRandom);
       by.link.removeMembers(by.c, [other.id]);
     } else if (chance < 0.65) {
       for (const device of devices) device.place = random.chance(0.5) ? random.whole(0, 2) : 0;
@@ -124,7 +130,9 @@ class ReplicaWorld {
         else device.pass(STEP_MS);
         if (!device.isMember) continue;
         device.keys.add(device.crew.key);
-        if (!device.isOff) device.link.send(device.c, "hb", null);
+        if (device.isOff) continue;
+        device.link.send(device.c, "hb", null);
+        this.guest?.speakTo(device);
       }
       this.carry();
     }
@@ -149,6 +157,7 @@ class ReplicaWorld {
 
   private check(): void {
     const members = this.devices.filter(({ isMember }) => isMember);
+    if (members.some(RemovedGuest.isIn)) this.fail("a member took what the removed guest wrote");
     for (const a of members) {
       if (memberOf(a.crew.doc, a.id)?.status.v !== "active") this.fail("a device stays in a crew that it is not of");
       for (const b of members) {
