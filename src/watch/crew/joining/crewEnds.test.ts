@@ -6,6 +6,7 @@ import { CrewEnds } from "./crewEnds.ts";
 
 const token = (n: number) => `${n}`.padStart(43, "t");
 const crew = { end: token(901), removed: token(902) };
+const MINUTE = 60_000;
 const HALF_HOUR = 1_800_000;
 const RETRY = 600_000;
 
@@ -76,7 +77,20 @@ it("asks whether the crew ended or this device was removed, also while signed ou
   expect(asked.map(({ call }) => call)).toEqual([`crew_ended ${crew.end}`, `crew_ended ${crew.removed}`]);
   expect([answer(asked[0]?.id, "false"), answer(asked[1]?.id, "false"), ends.due()]).toEqual([null, null, HALF_HOUR]);
   const [, removed] = calls(HALF_HOUR);
-  expect([answer(removed?.id, "true"), calls(0, null)]).toEqual(["removed", []]);
+  expect(answer(removed?.id, "true")).toBeNull();
+  answer(`crew-ended-3`, "false");
+  const [, again] = calls(MINUTE);
+  expect([answer(again?.id, "true"), calls(0, null)]).toEqual(["removed", []]);
+});
+
+it("believes no end that is told by a key from before, once the others have given it the next one", () => {
+  const [ended, removed] = calls(0);
+  expect([answer(ended?.id, "true"), answer(removed?.id, "true"), ends.due()]).toEqual([null, null, c.m + MINUTE]);
+  const next = { end: token(903), removed: token(904) };
+  const asked = calls(MINUTE - 1, next);
+  expect(asked.map(({ call }) => call)).toEqual([`crew_ended ${next.end}`, `crew_ended ${next.removed}`]);
+  expect(asked.map(({ id }) => answer(id, "false", true, next))).toEqual([null, null]);
+  expect([calls(HALF_HOUR - 1, next), calls(1, next).length]).toEqual([[], 2]);
 });
 
 it("asks sooner after a failure, which it logs once, and at once when the internet is back", () => {

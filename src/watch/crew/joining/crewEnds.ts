@@ -18,6 +18,11 @@ export interface CrewEndTokens {
 export type CrewEnd = "ended" | "removed";
 
 const CHECK_EVERY_MS = 1_800_000;
+/**
+ * Whoever was removed knows the key from before, and may say anything by it. A device that missed the next key is given it
+ * by the others meanwhile, and then asks by that one.
+ */
+const BELIEVED_MS = 60_000;
 const PENDING_MAX = 32;
 const TOKEN = /^[\w-]{43}$/;
 const NEVER = Number.NEGATIVE_INFINITY;
@@ -45,6 +50,8 @@ export class CrewEnds {
   private scope = "";
   private questions: Questions | null = null;
   private nextAskM = NEVER;
+  /** From when on an end of this crew is believed; null while the backend knows of none. */
+  private believedM: number | null = null;
   private online: boolean | null = null;
   /** A failure is logged once, until some answer comes. */
   private isFailing = false;
@@ -72,6 +79,7 @@ export class CrewEnds {
       this.scope = scope;
       this.questions = null;
       this.nextAskM = NEVER;
+      this.believedM = null;
     }
     if (online === true && this.online === false) {
       this.nextAskM = NEVER;
@@ -153,8 +161,13 @@ export class CrewEnds {
       questions.isFailed = true;
       this.failed(c, "crew-ended-failed", fetched);
     }
-    if (questions.open.size === 0) this.asked(c.m + (questions.isFailed ? RPC_RETRY_MS : CHECK_EVERY_MS));
-    return answer === true ? kind : null;
+    if (answer === true) this.believedM ??= c.m + BELIEVED_MS;
+    const isBelieved = this.believedM !== null && c.m >= this.believedM;
+    if (questions.open.size === 0) {
+      const nextM = c.m + (questions.isFailed ? RPC_RETRY_MS : CHECK_EVERY_MS);
+      this.asked(this.believedM === null || isBelieved ? nextM : this.believedM);
+    }
+    return answer === true && isBelieved ? kind : null;
   }
 
   private asked(nextM: number): void {

@@ -98,5 +98,8 @@ it("understands the watch core's own questions", async () => {
   ends.step(c, null, null);
   for (const answer of await answers()) ends.step(c, null, answer);
   ends.step(c, tokens, null);
+  for (const answer of await answers()) ends.step(c, tokens, answer);
+  // The others could have given it a newer key.
+  ends.step(c.pass(60_000), tokens, null);
   expect((await answers()).map((answer) => ends.step(c, tokens, answer))).toEqual(["ended", null]);
 });
