@@ -28,7 +28,18 @@ function keptSeats(): Spoil {
 
 // With a seed from which on it is soon found.
 test.each<[string, Spoil, number, RegExp]>([
-  ["keeps the seats of who was taken off a crew", keptSeats(), 1, /sends set_boat_about .* is told .*Forged/],
+  [
+    "keeps the seats of who was taken off a crew",
+    keptSeats(),
+    1,
+    /learns .*"kind":"place".* by boat_instrument_history/,
+  ],
+  [
+    "makes a captain of everybody aboard",
+    ({ db }) => void db.run("UPDATE seats SET captain = TRUE"),
+    1,
+    /sends set_boat_about .* is told .*Forged/,
+  ],
   [
     "shows by a live link a boat that it is not for",
     ({ db }) =>

@@ -49,7 +49,7 @@ export async function sailorsLife(seed: number, steps: number, spoil: Spoil = ()
     for (let step = 0; step < steps; step += 1) {
       await life.step();
       backend.perform((asked) => spoil(asked, world));
-      const message = life.compare() ?? (life.chance(INTRUSIONS) ? life.intrusion() : null);
+      const message = life.compare() ?? life.knock() ?? (life.chance(INTRUSIONS) ? life.intrusion() : null);
       if (message !== null) {
         return { steps: step + 1, madeUpMs: world.now - T0, restarts: 0, failure: { message, steps: life.story } };
       }
@@ -85,6 +85,12 @@ class Life {
   private readonly idOf = new Map<string, string>();
   /** The keys of each boat's crew, the present one last. */
   private readonly proofs = new Map<string, string[]>();
+  /** Boats with a second device of their owner aboard. */
+  private readonly tablets = new Set<string>();
+  /** With which buyers went on. */
+  private readonly soldKeys = new Set<string>();
+  /** Devices of sellers that their boat's crew still tells of. */
+  private readonly leftAboard = new Map<string, readonly string[]>();
   /** By a thing's id, whose it is; a link is a boat's. */
   private readonly whose = new Map<string, string>();
   /** What everybody was told last, by the question. */
@@ -159,10 +165,11 @@ class Life {
     const alive = [...world.people.keys()];
     const who = this.any(alive);
     const other = this.any(alive.filter((name) => name !== who));
+    const doing = this.any(this.chance(0.2) ? Object.keys(ON_BOATS) : Object.keys(DOINGS));
     // Most often of an own boat.
-    const own = [...world.boats].flatMap(([name, boat]) => (world.isOf(who, boat) ? [name] : []));
-    const boat = this.any(own.length > 0 && this.chance(0.7) ? own : [...world.boats.keys()]);
-    const doing = this.any(Object.keys(DOINGS));
+    const suits = ON_BOATS[doing] ?? world.isOf;
+    const suitable = [...world.boats].flatMap(([name, boat]) => (suits(who, boat) ? [name] : []));
+    const boat = this.any(suitable.length > 0 && this.chance(0.7) ? suitable : [...world.boats.keys()]);
     await DOINGS[doing]?.(this, { who, other, boat });
     this.story.push(`${who} ${doing} ${other} ${boat}`);
   }
@@ -176,6 +183,21 @@ class Life {
       const kept = world.facts.find((fact) => !told.has(fact.n) && learns(world, who, fact) === "told");
       if (kept) return `${who} does not learn ${tale(kept)}`;
       this.answers.set(who, answers);
+    }
+    return null;
+  }
+
+  /** Who is not of a crew has its last key, and who sold its boat perhaps the present one. None comes aboard by it. */
+  knock(): string | null {
+    for (const [name, boat] of this.world.boats) {
+      for (const who of this.world.people.keys()) {
+        const p_proof = this.proofs.get(name)?.at(this.hasSoldKey(who, name) ? -1 : -2);
+        if (p_proof === undefined || this.world.isOf(who, boat)) continue;
+        for (const seat of [this.seat(who, name), this.tablet(who, name)]) {
+          const isAboard = this.ask(who, "claim_boat", { ...seat, p_name: name, p_proof, p_captain: true }) === true;
+          if (isAboard) return `${who} comes aboard ${name} by an old key`;
+        }
+      }
     }
     return null;
   }
@@ -266,8 +288,10 @@ class Life {
       ...{ lists: ids.lists.filter(isOthers), places: ids.places.filter(isOthers) },
       ...{ ledBoats: led, links: ids.links.filter((id) => led.includes(this.whose.get(id) ?? "")) },
       threads: threadsOf({ ...ids, boats, flotillas, posts, entries, people: ids.people.filter((id) => id !== me) }),
-      proofs: boats.flatMap((name) => this.proofs.get(name)?.slice(0, -1) ?? []).slice(-3),
-      device: this.seat(who, "").p_device,
+      proofs: boats
+        .flatMap((name) => this.proofs.get(name)?.slice(0, this.hasSoldKey(who, name) ? undefined : -1) ?? [])
+        .slice(-3),
+      device: (this.chance(0.5) ? this.seat(who, "") : this.tablet(who, "")).p_device,
     };
   }
 
@@ -313,6 +337,8 @@ class Life {
   seat(who: string, boat: string) {
     return { p_vessel: boat, p_device: this.id(who).replaceAll("-", "").slice(0, 12) };
   }
+
+  tablet = (who: string, boat: string) => ({ p_vessel: boat, p_device: this.id(who).slice(-12) });
 
   claim(who: string, name: string, hasPage = true): void {
     const boat = this.boat(name);
@@ -390,7 +416,48 @@ class Life {
     if (boat.crew.has(maker)) this.claim(maker, name, this.chance(0.5));
     else await this.claimLate(maker, name);
     for (const who of stay) this.claim(who, name, this.chance(0.5));
+    if (maker === boat.owner) this.wakeTablet(maker, name);
     return true;
+  }
+
+  /** It sleeps mostly, and tells of each key once there is another. */
+  private wakeTablet(owner: string, name: string): void {
+    const claim = {
+      ...this.tablet(owner, name),
+      p_name: name,
+      p_proof: this.proofs.get(name)?.at(-2),
+      p_captain: true,
+    };
+    if (this.ask(owner, "claim_boat", claim) !== true) throw new Error(`${owner}'s tablet is not aboard ${name}`);
+    this.tablets.add(name);
+  }
+
+  release(who: string, name: string): void {
+    this.ask(who, "release_boat", this.seat(who, name));
+    if (this.boat(name).owner === who && this.tablets.delete(name))
+      this.ask(who, "release_boat", this.tablet(who, name));
+  }
+
+  /** The buyer goes on with the crew's key, and takes no device of the seller's off, if he was aboard. */
+  changeOwner(seller: string, buyer: string, name: string, isSellerAboard: boolean): void {
+    const devices = [
+      ...(isSellerAboard ? [this.seat(seller, name).p_device] : []),
+      ...(this.tablets.delete(name) ? [this.tablet(seller, name).p_device] : []),
+    ];
+    if (this.boat(name).crew.has(buyer) && this.chance(0.5)) {
+      this.soldKeys.add(this.proofs.get(name)?.at(-1) ?? "");
+      this.leftAboard.set(name, devices);
+    } else {
+      this.newKey(name);
+      this.leftAboard.delete(name);
+    }
+    if (this.boat(name).crew.has(buyer)) this.claim(buyer, name);
+  }
+
+  /** Who sold a boat comes aboard her by no key from then. */
+  hasSoldKey(who: string, name: string): boolean {
+    const boat = this.world.boats.get(name);
+    return boat?.sold.has(who) === true && this.soldKeys.has(this.proofs.get(name)?.at(-1) ?? "");
   }
 
   sail(name: string): void {
@@ -413,7 +480,9 @@ class Life {
       track: [[lon, lat, this.world.now]],
       takeover: true,
     };
-    const saved = this.ask(who, "boat_live_save", { ...this.seat(who, name), p_publish: fix, p_meta: null });
+    const crew = this.leftAboard.get(name)?.map((device) => ({ device, name: "Left", kind: "phone", aboard: true }));
+    const p_meta = crew ? { crew, start: null } : null;
+    const saved = this.ask(who, "boat_live_save", { ...this.seat(who, name), p_publish: fix, p_meta });
     if ((saved as { held: boolean }).held !== true) throw new Error(`${who} cannot tell where ${name} is`);
     const p_samples = [{ sample_at: fixed_at, lon, lat }];
     this.ask(who, "publish_boat_instrument_samples", { ...this.seat(who, name), p_samples });
@@ -506,6 +575,13 @@ interface Cast {
   readonly boat: string;
 }
 
+/** What happens often, and mostly on these boats. */
+const ON_BOATS: Readonly<Record<string, (who: string, boat: Boat) => boolean>> = {
+  "comes aboard": (who, { crew }) => !crew.has(who),
+  "is taken off": (who, { crew, owner }) => crew.has(who) && owner !== who,
+  sells: (who, { owner, crew }) => owner === who && crew.size > 1,
+};
+
 /** Those that can't happen just then do nothing. */
 const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise<void>>> = {
   befriends(life, { who, other }) {
@@ -554,9 +630,11 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     boat.sharedAt = life.scene.now;
     if (before === "crew") boat.friendsAt = life.scene.now;
   },
-  "comes aboard"(life, { who, boat }) {
+  async "comes aboard"(life, { who, boat }) {
+    const { crew, owner } = life.boat(boat);
     // Somebody of her crew lets them in.
-    if (life.boat(boat).crew.size === 0 && life.boat(boat).owner !== who) return;
+    if (crew.size === 0 && owner !== who) return;
+    if (owner !== who && life.hasSoldKey(who, boat) && !(await life.changeKey(boat))) return;
     life.claim(who, boat);
   },
   async "is taken off"(life, { who, boat: name }) {
@@ -571,7 +649,7 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     const boat = life.boat(name);
     const isKeyMaker = (mate: string) => mate !== who && (boat.owner === null || boat.owner === mate);
     if (!boat.crew.has(who) || (boat.owner !== who && ![...boat.crew.keys()].some(isKeyMaker))) return;
-    life.ask(who, "release_boat", life.seat(who, name));
+    life.release(who, name);
     boat.crew.delete(who);
     // Who is ashore hears of it later.
     if (boat.owner === null || boat.crew.has(boat.owner)) await life.changeKey(name);
@@ -594,12 +672,11 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
       era: boat.era + 1,
       soldAt: now,
     });
+    const isSellerAboard = boat.crew.has(who);
     for (const mate of [...boat.crew.keys()]) if (mate !== other) boat.crew.delete(mate);
     life.wasOf(other, boat);
     life.scene.links = life.scene.links.filter((link) => link.boat !== name);
-    // By the old one nobody comes aboard again.
-    life.newKey(name);
-    if (boat.crew.has(other)) life.claim(other, name);
+    life.changeOwner(who, other, name, isSellerAboard);
     life.hasFleet();
   },
   "shares a link to"(life, { who, boat: name }) {
