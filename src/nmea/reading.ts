@@ -193,8 +193,13 @@ export interface Receivers {
   readonly followed: string;
   /** The one that the boat's position stays with: another only stands in for it. */
   readonly home: string;
-  /** While an anchor is set: the addresses of the network that were heard beside the boat's own. They are other boats'. */
+  /**
+   * The addresses of the network that were heard beside the boat's own at this anchor, or told another place before it was
+   * set. They are other boats'.
+   */
   readonly beside: readonly string[];
+  /** Those that told another place when the boat's own last spoke. */
+  readonly elsewhere: readonly string[];
 }
 
 /** The latest readings of one input link. Never changed in place: a new record is a change. */

@@ -25,14 +25,22 @@ interface Talk {
   readonly to?: number;
 }
 
-/** Who gives the boat's position in each second. */
-function followed(seconds: number, talks: readonly Talk[], anchored = false, start: InstrumentSnapshot = {}): string[] {
+const NEVER = Number.POSITIVE_INFINITY;
+
+/** Who gives the boat's position in each second. An anchor is set from the second `anchoredS` on. */
+function followed(
+  seconds: number,
+  talks: readonly Talk[],
+  anchoredS = NEVER,
+  start: InstrumentSnapshot = {},
+): string[] {
   let snapshot = start;
   return Array.from({ length: seconds }, (_, s) => {
     for (const [i, { by, sender, says = "rmc", from = 0, to = seconds }] of talks.entries()) {
       if (s < from || s >= to) continue;
       const result = parseNmeaSentence(`$${by}${SENTENCES[says]}`, T + s * 1000 + i * 400);
-      if (result.ok) snapshot = applyNmeaReading(snapshot, saidBy(result.reading, sender), anchored ? SPOT : null);
+      if (result.ok)
+        snapshot = applyNmeaReading(snapshot, saidBy(result.reading, sender), s >= anchoredS ? SPOT : null);
     }
     const { position, motion } = snapshot;
     if (position && motion) expect(motion.talker).toBe(position.talker);
@@ -107,7 +115,7 @@ test.each<[string, readonly Talk[], string]>([
     "GP 14, nobody 40, GN 16",
   ],
 ])("at anchor one aboard that tells another place stands in only after 45 seconds: %s", (_, talks, expected) => {
-  expect(runs(followed(70, talks, true))).toBe(expected);
+  expect(runs(followed(70, talks, 0))).toBe(expected);
 });
 
 test("how far another receiver errs says nothing of the position that counts", () => {
@@ -128,7 +136,7 @@ test("how far another receiver errs says nothing of the position that counts", (
 
 test("after a restart the position stays with the receiver that gave it", () => {
   const talks = [{ by: "GN" }, { by: "GP", from: 2 }];
-  expect(runs(followed(20, talks, true, { _receivers: expectedReceiver("GP", T) }))).toBe("nobody 2, GP 18");
+  expect(runs(followed(20, talks, 0, { _receivers: expectedReceiver("GP", T) }))).toBe("nobody 2, GP 18");
 });
 
 test("a link that stalls for three seconds changes nothing", () => {
@@ -144,34 +152,41 @@ test("a link that stalls for three seconds changes nothing", () => {
         ]
       : [];
   });
-  expect(runs(followed(40, talks, false, { _receivers: expectedReceiver("GP", T) }))).toBe("GP 40");
+  expect(runs(followed(40, talks, NEVER, { _receivers: expectedReceiver("GP", T) }))).toBe("GP 40");
 });
 
 describe("another address of the network may be another boat", () => {
   const own: Talk = { by: "GP", sender: OWN, to: 10 };
   const later = { by: "GN", sender: OTHER, from: 12 };
   const third = { by: "GL", sender: "nmea-udp://10.0.0.7", from: 15 };
-  test.each<[string, boolean, readonly Talk[], string]>([
-    ["while no anchor is set it stands in at once", false, [own, { ...later, from: 0 }], "GP 12, GN 238"],
-    ["at anchor it may be the own gateway's new one after 45 seconds", true, [own, later], "GP 14, nobody 40, GN 196"],
-    ["never one that was heard beside it", true, [own, { ...later, from: 0 }], "GP 14, nobody 236"],
+  test.each<[string, number, readonly Talk[], string]>([
+    ["while no anchor is set it stands in at once", NEVER, [own, { ...later, from: 0 }], "GP 12, GN 238"],
+    ["at anchor it may be the own gateway's new one after 45 seconds", 0, [own, later], "GP 14, nobody 40, GN 196"],
+    ["never one that was heard beside it", 0, [own, { ...later, from: 0 }], "GP 14, nobody 236"],
+    [
+      "nor one that was heard beside it before the anchor was set",
+      30,
+      [own, { ...later, says: "far", from: 0 }],
+      "GP 12, GN 18, nobody 220",
+    ],
+    ["but one that told the same place then", 30, [own, { ...later, from: 0 }], "GP 12, GN 238"],
     [
       "also when that one is heard beside the new one",
-      true,
+      0,
       [own, later, { ...third, from: 0 }],
       "GP 14, nobody 40, GN 196",
     ],
-    ["and none of two", true, [own, later, third], "GP 14, nobody 236"],
-    ["from beyond the circle after three minutes", true, [own, { ...later, says: "far" }], "GP 14, nobody 175, GN 61"],
-  ])("%s", (_, anchored, talks, expected) => {
-    expect(runs(followed(250, talks, anchored))).toBe(expected);
+    ["and none of two", 0, [own, later, third], "GP 14, nobody 236"],
+    ["from beyond the circle after three minutes", 0, [own, { ...later, says: "far" }], "GP 14, nobody 175, GN 61"],
+  ])("%s", (_, anchoredS, talks, expected) => {
+    expect(runs(followed(250, talks, anchoredS))).toBe(expected);
   });
 
   test.each([
     ["far", "nobody 180, GN 20"],
     ["rmc", "GN 200"],
   ] as const)("also where the own one never spoke: %s", (says, expected) => {
-    expect(runs(followed(200, [{ by: "GN", sender: OTHER, says }], true))).toBe(expected);
+    expect(runs(followed(200, [{ by: "GN", sender: OTHER, says }], 0))).toBe(expected);
   });
 
   test("after a restart, too", () => {
@@ -179,8 +194,8 @@ describe("another address of the network may be another boat", () => {
       { by: "GN", sender: OTHER },
       { by: "GP", sender: OWN, from: 5 },
     ];
-    expect(runs(followed(20, talks, true, { _receivers: expectedReceiver(`${OWN} GP`, T) }))).toBe("nobody 5, GP 15");
+    expect(runs(followed(20, talks, 0, { _receivers: expectedReceiver(`${OWN} GP`, T) }))).toBe("nobody 5, GP 15");
     const silent = { _receivers: expectedReceiver(`${OWN} GP`, T, [OTHER]) };
-    expect(runs(followed(60, talks.slice(0, 1), true, silent))).toBe("nobody 60");
+    expect(runs(followed(60, talks.slice(0, 1), 0, silent))).toBe("nobody 60");
   });
 });

@@ -17,13 +17,15 @@ const SPEEDLESS_MS = 60_000;
 const DOUBTED_MS = 45_000;
 /** And another address of the network that speaks from beyond the circle only after this long. */
 const FAR_MS = 180_000;
+/** Two receivers of one boat tell places that lie no further apart. */
+const ABOARD_M = 30;
 /** No boat has as many. Noise on a line without checksums must not grow the table. */
 export const RECEIVERS_MAX = 64;
 
 type Chosen = Pick<Receivers, "followed" | "home">;
 type Beside = Receivers["beside"];
 
-const NOBODY: Receivers = { known: new Map(), followed: "", home: "", beside: [] };
+const NOBODY: Receivers = { known: new Map(), followed: "", home: "", beside: [], elsewhere: [] };
 
 /** While an anchor is set: where the boat was last judged, and the radius of her circle. */
 export interface AnchoredSpot extends LatLon {
@@ -53,11 +55,14 @@ export function hearReceiver(
     motion: motion ?? before?.motion,
     motionMs: motion ? time : (before?.motionMs ?? Number.NEGATIVE_INFINITY),
   };
-  const { followed, home, beside } = held ?? NOBODY;
+  const { followed, home, beside, elsewhere } = held ?? NOBODY;
   const known = new Map(held?.known).set(key, heard);
   if (known.size > RECEIVERS_MAX) forgetOne(known, { followed, home });
-  const now = { known, followed, home, beside: spot ? beside : NOBODY.beside };
-  if (spot && before && known.size > 1) now.beside = heardBeside(now, heard, before);
+  const now = { known, followed, home, beside: spot ? beside : elsewhere, elsewhere };
+  if (before && known.size > 1) {
+    now.elsewhere = heardElsewhere(now, heard, before);
+    now.beside = spot ? heardBeside(now, heard, before) : now.elsewhere;
+  }
   return { ...now, ...choose(now, key, heard, spot) };
 }
 
@@ -74,9 +79,26 @@ function heardBeside({ known, beside, followed, home }: Receivers, heard: Receiv
   const homeAddress = known.get(home)?.address;
   const isOwn = heard.address === homeAddress || heard.address === known.get(followed)?.address;
   if (!isOwn || heard.heardMs - before.heardMs > STEADY_MS || beside.length >= RECEIVERS_MAX) return beside;
-  const told = ["", heard.address, homeAddress, ...beside];
+  const told = ["", homeAddress, known.get(followed)?.address, ...beside];
   const news = [...known.values()].find((one) => one.heardMs >= before.heardMs && !told.includes(one.address));
   return news ? [...beside, news.address] : beside;
+}
+
+/**
+ * Whoever speaks beside the boat's first receiver now, and tells another place: a second gateway of her own tells the
+ * same. While that one is silent they are remembered, for the anchor may be dropped then.
+ */
+function heardElsewhere({ known, elsewhere, home }: Receivers, heard: Receiver, before: Receiver): Beside {
+  if (heard !== known.get(home)) return elsewhere;
+  const found = new Set<string>();
+  for (const { address, place, heardMs } of known.values()) {
+    if (address === "" || address === heard.address || heard.heardMs - heardMs >= STEADY_MS) continue;
+    // Under way she was somewhere between her last two places.
+    const isAboard = [before.place, heard.place].some((at) => !place || !at || distanceM(place, at) <= ABOARD_M);
+    if (!isAboard) found.add(address);
+  }
+  const isSame = found.size === elsewhere.length && elsewhere.every((address) => found.has(address));
+  return isSame ? elsewhere : [...found];
 }
 
 function choose(held: Receivers, key: string, heard: Receiver, spot: AnchoredSpot | null): Chosen {
@@ -84,6 +106,10 @@ function choose(held: Receivers, key: string, heard: Receiver, spot: AnchoredSpo
   const standsIn = { ...stays, followed: key };
   const [followed, home] = [held.known.get(held.followed), held.known.get(held.home)];
   if (!followed || !home) return isFirst(held, heard, spot) ? { followed: key, home: key } : stays;
+  // It stood in before the anchor was set.
+  if (spot && followed.address !== home.address && held.beside.includes(followed.address)) {
+    return { ...stays, followed: held.home };
+  }
   if (key === held.followed) return stays;
   if (key === held.home) {
     const isBack = heard.heardMs - heard.steadySinceMs >= STEADY_MS && !isBetter(followed, heard);
@@ -146,7 +172,7 @@ const tellsSpeed = ({ motionMs, heardMs }: Receiver): boolean => heardMs - motio
 export function expectedReceiver(home: string, nowMs: number, beside = NOBODY.beside, followed = home): Receivers {
   // Neither was heard after the other: that would make them two boats'.
   const known = new Map([[followed, expected(followed, nowMs - 1)]]).set(home, expected(home, nowMs));
-  return { known, followed, home, beside };
+  return { known, followed, home, beside, elsewhere: NOBODY.elsewhere };
 }
 
 const expected = (key: string, nowMs: number): Receiver => ({

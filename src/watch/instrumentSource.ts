@@ -115,7 +115,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   private gps: string;
   /** The one that stands in for it, or itself. */
   private followed: string;
-  /** The other addresses of the network that were heard beside it at this anchor. */
+  /** The other addresses of the network that are other boats'. */
   private beside: readonly string[];
   /** The receivers found this device's clock some hours wrong. */
   private isHourOff: boolean;

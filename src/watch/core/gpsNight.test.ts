@@ -278,6 +278,24 @@ describe("the own gateway falls silent", () => {
     expect(night.device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
   });
 
+  it.each(["dropped", "dropped anew"])("nor where the anchor is %s after that", (how) => {
+    const night = new Night();
+    const own = { ...night.boat(), ...localDestination(night.anchor.lat, night.anchor.lon, 90, 90) };
+    night.everySecond(() => {
+      if (night.clock.m < 65_000) night.hear(gpsSentences.rmc(own, night.gpsTime), "nmea-udp://10.0.0.5:4000");
+      night.hear(gpsSentences.rmc(stuck(night), night.gpsTime), "nmea-udp://10.0.0.9:4000");
+    });
+    const { lat, lon } = own;
+    if (how === "dropped anew")
+      night.device.command("anchor.drop", { lat, lon, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.runTo(80_000);
+    night.device.command("anchor.raise");
+    night.clock.pass(5000);
+    night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.pass(250_000);
+    expect(night.device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+  });
+
   it("it comes back with another address after she has dragged out of her circle: the siren sounds", () => {
     const far = (night: Night) => ({
       ...night.boat(),
