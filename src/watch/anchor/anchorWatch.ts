@@ -306,7 +306,7 @@ export class AnchorWatch {
       ownHold: this.positions.keptOwnHold(),
       ...(name !== null && { sharedName: name }),
       ...(crewHolds.length > 0 && { crewHolds }),
-      ...(drag.armed && { sources: this.positions.memory }),
+      ...(drag.armed && this.positions.memory && { sources: this.positions.memory }),
       ...(spans.length > 0 && { watch: spans }),
       ...(raises.length > 0 && { raises }),
       ...(leftOut && { leftOut }),
