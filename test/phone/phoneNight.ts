@@ -48,6 +48,8 @@ const STILL_TOLD_MS = 90_000;
 const STILL_LINE = /is stuck|has not moved|No GPS position|No position|stopped checking/;
 /** A Silence lasts until she has been inside for a minute, which some positions may have missed. */
 const RETURNED_MS = 40_000;
+/** By then every hold of a boat that lies well inside has ended. */
+const FORGOTTEN_MS = 90_000;
 
 /** How an engine can end, in the order of the step in which it does. */
 const SICKNESSES = ["hang", "throw", "kill", "slow", "kill after", "kill in release"] as const;
@@ -91,8 +93,10 @@ class Night {
   private readonly named = new Set<number>();
   /** Since when she has lain outside. */
   private outsideSinceM: number | null = null;
-  /** Since when the siren has been heard for it. */
+  /** Since when the siren has been heard for it, and where she was when the alarm last stood. */
   private sirenSinceM: number | null = null;
+  private sirenAtM = 0;
+  private wellInsideSinceM: number | null = null;
   /** Where she was silenced, until she has been back or has gone on. */
   private silencedAt: { readonly distance: number } | null = null;
   private lastAtEdgeM = 0;
@@ -227,8 +231,7 @@ class Night {
     }
     const distance = distanceM(anchor, boat.at(clock.m));
     this.lookAtGps(distance);
-    if (distance < RADIUS_M) this.sirenSinceM = null;
-    else if (phone.sounds === "siren") this.sirenSinceM ??= clock.m;
+    this.lookAtSiren(distance);
     if (this.isStill) return;
     if (distance < RADIUS_M - CLEAR_M && phone.sounds === "siren")
       throw new Error("the siren sounds for a boat in her circle");
@@ -238,6 +241,21 @@ class Night {
     if (wellMs > TOLD_MS && clock.m - (this.sirenSinceM ?? clock.m) < SIREN_MS && phone.sounds !== "siren") {
       throw new Error(`she lies ${distance.toFixed(0)} m off, and the phone sounds "${phone.sounds}"`);
     }
+  }
+
+  /** One that stood down or was silenced is held there, until she has long been well inside or goes on. */
+  private lookAtSiren(distance: number): void {
+    const { phone, clock } = this;
+    this.wellInsideSinceM = distance < RADIUS_M - CLEAR_M ? (this.wellInsideSinceM ?? clock.m) : null;
+    const isHeld = this.sirenSinceM !== null && clock.m - this.sirenSinceM >= SIREN_MS;
+    const isBack = clock.m - (this.wellInsideSinceM ?? clock.m) >= FORGOTTEN_MS;
+    const goesOn = distance > this.sirenAtM + RADIUS_M / 2 + CLEAR_M;
+    if (isHeld ? isBack || goesOn : distance < RADIUS_M) {
+      this.sirenSinceM = null;
+      this.outsideSinceM = null;
+    }
+    if (distance >= RADIUS_M && phone.sounds === "siren") this.sirenSinceM ??= clock.m;
+    if (recordOf(phone.state.drag).dragging === true) this.sirenAtM = distance;
   }
 
   private hear(words: string): void {
