@@ -473,6 +473,8 @@ class CrewWorld {
         if (!device.isRunning || device.troubleM > clock.m - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
         // Nobody else hears the Silence of who was removed, but it is quiet itself.
         if ((this.silencedM.get(device.id)?.at(-1) ?? 0) >= beganM) continue;
+        // At the edge the siren may have begun a minute before she drags, and stands down two minutes after that.
+        if (this.isAtEdge && drag.silenced?.stoodDown) continue;
         // Where the circle has just moved, the siren begins anew with the next position.
         if (!wasQuiet.includes(device)) continue;
         this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
