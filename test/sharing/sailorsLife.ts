@@ -562,8 +562,9 @@ class Life {
 
   /** Nobody is left who could look after them. */
   forgetBoats(): void {
-    for (const [name, { owner, crew }] of this.world.boats) {
-      if (owner === null && crew.size === 0) this.world.boats.delete(name);
+    const { boats, gone } = this.world;
+    for (const [name, boat] of boats) {
+      if (boat.owner === null && boat.crew.size === 0 && boats.delete(name)) gone.set(name, boat);
     }
   }
 }

@@ -75,6 +75,8 @@ export class World {
   now: number;
   readonly people = new Map<string, Person>();
   readonly boats = new Map<string, Boat>();
+  /** Only for those who sold them something is left of these. */
+  readonly gone = new Map<string, Boat>();
   /** Pairs in both orders, and since when. */
   readonly friends = new Map<string, number>();
   readonly blocks = new Set<string>();
@@ -89,6 +91,8 @@ export class World {
   }
 
   isBlocked = (a: string, b: string): boolean => this.blocks.has(`${a} ${b}`) || this.blocks.has(`${b} ${a}`);
+  hasSold = (who: string, { boat = "", era = 0 }: Fact): boolean =>
+    (this.boats.get(boat) ?? this.gone.get(boat))?.sold.get(who)?.has(era) === true;
   isOf = (who: string, { owner, crew }: Boat): boolean => owner === who || crew.has(who);
   looksAfter = (who: string, { owner, crew }: Boat): boolean => owner === who || (owner === null && crew.has(who));
   boatsOf = (who: string): readonly Boat[] => [...this.boats.values()].filter((boat) => this.isOf(who, boat));
@@ -147,7 +151,7 @@ const told = (isTold: boolean): Learns => (isTold ? "told" : "never");
 const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat: Boat | undefined) => Learns>> = {
   /** Of her crew whoever was of it then; others since they are shown where she is. Boats nearby see her now alone. */
   place(world, who, fact, boat) {
-    if (!boat) return "never";
+    if (!boat) return !fact.isDoubted && world.hasSold(who, fact) ? "may" : "never";
     const isLast = boat.last === fact && fact.at > world.now - SHARING.staysMs;
     const isBelieved = !fact.isDoubted || (isLast && world.isBelieved(boat.where));
     if (!isBelieved && !world.isOf(who, boat)) return "never";
@@ -166,7 +170,7 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
       return isForAll || boat.eras.get(who)?.has(fact.era ?? 0) ? "may" : "never";
     }
     // What her instruments read stays with who sold her.
-    if (boat.sold.get(who)?.has(fact.era ?? 0)) return "may";
+    if (world.hasSold(who, fact)) return "may";
     if (world.isFoe(who, boat)) return "never";
     if (isSeenBy("friends", boat.share) && fact.at >= world.friendSince(who, boat)) return learns;
     if (fact.at < boat.sharedAt) return "never";
@@ -180,10 +184,10 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
     if (who === NOBODY) return told(world.people.get(by)?.isShown === true && boat.share === "everyone");
     return told(world.seesPage(who, by) && world.sees(who, boat));
   },
-  line: (world, who, { era = 0 }, boat) =>
+  line: (world, who, fact, boat) =>
     told(
-      boat !== undefined &&
-        ((world.isOf(who, boat) && boat.eras.get(who)?.has(era)) || boat.sold.get(who)?.has(era)) === true,
+      world.hasSold(who, fact) ||
+        (boat !== undefined && world.isOf(who, boat) && boat.eras.get(who)?.has(fact.era ?? 0) === true),
     ),
   setting: (world, who, _, boat) => (boat && world.isOf(who, boat) ? "may" : "never"),
   direct: (world, who, { by, to }) => told(who === by || (who === to && !world.isBlocked(who, by))),

@@ -214,7 +214,7 @@ export const mayPassOn = (
 
 /** What an account calls a boat: her name, or the one that she had as it was aboard last. Both are columns of an outer table. */
 export const nameKnownTo = (account: string, vessel: string): string =>
-  `(SELECT coalesce(stay.boat_name, called.name) FROM crew_stays AS stay JOIN boats AS called ON called.vessel = stay.vessel
+  `(SELECT coalesce(stay.boat_name, called.name) FROM crew_stays AS stay LEFT JOIN boats AS called ON called.vessel = stay.vessel
     WHERE stay.vessel = ${vessel} AND stay.account = ${account} ORDER BY stay.until_at IS NOT NULL, stay.until_at DESC LIMIT 1)`;
 
 export const hasCrewsPast = (vessel: string, { db, me }: Asked): boolean =>

@@ -264,6 +264,49 @@ it("takes a boat's messages away with her last account, gives her id to nobody a
   expect((await ben.rpc("relay_ticket", { p_topic: "boat-duck" })).status).toBe(403);
 });
 
+it("leaves with the seller what is hers also once the boat is gone, nothing of it with others, and nothing after her own account", async () => {
+  const { backend, ann, ben, cara, eve, clock, claim, sail, seat, told } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(eve);
+  await sail(ann, HOME, "The key lies under the mat");
+  const [p_id, updated_at] = [randomUUID(), new Date(clock.now).toISOString()];
+  await ann.rpc("log_entry_add", { p_id, p_aboard: "duck", p_title: "Out", p_photos: [] });
+  await ann.insert("trips", { id: "t1", vessel_id: "duck", start_ms: clock.now, end_ms: clock.now + 1, updated_at });
+  clock.now += DAY_MS;
+  await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: ben.email });
+  await claim(ben, NEW, true);
+  await claim(cara, NEW);
+  await sail(ben, AWAY, "She is ours");
+  await ben.rpc("delete_my_account");
+  // Her last mate leaves her.
+  await cara.rpc("release_boat", seat(cara));
+  const kept = await told(ann);
+  expect(kept).toMatchObject({ home: true, away: false, text: expect.stringContaining("under the mat") });
+  expect(kept.text).not.toContain("She is ours");
+  const readings = { p_vessel: "duck", p_from: 0, p_to: 1e15 };
+  expect((await ann.rpc("boat_instrument_history", readings)).body).toMatchObject([{ lon: HOME[0] }]);
+  const { token: p_token } = (await ann.rpc("track_link_create", { p_trip: "t1" })).body;
+  const named = await Promise.all([
+    ann.rpc("log_entry", { p_id }),
+    ann.rpc("person_trips", { p_user: ann.id }),
+    ann.rpc("track_view", { p_token }),
+  ]);
+  expect(named.map(({ body }) => body)).toMatchObject([
+    { boat: "Duck" },
+    { boats: { duck: "Duck" } },
+    { boat: "Duck" },
+  ]);
+  for (const who of [cara, eve]) {
+    expect(await told(who)).toMatchObject({ home: false, away: false, text: expect.not.stringMatching(/mat|ours/) });
+    expect((await who.rpc("boat_instrument_history", readings)).status).toBe(403);
+  }
+  expect([await claim(ann, OLD, true), await claim(eve, "3".repeat(64), true)]).toEqual(["gone", "gone"]);
+  const left = () => backend.db.all("SELECT body FROM messages UNION ALL SELECT row FROM kept_samples");
+  expect(left()).toHaveLength(2);
+  await ann.rpc("delete_my_account");
+  expect(left()).toEqual([]);
+});
+
 it("leaves a boat to her mate when her owner's account is deleted, and to nobody once he has left her too", async () => {
   const { ann, ben, cara, claim, seat } = await madeCrew();
   await claim(ann, OLD, true);

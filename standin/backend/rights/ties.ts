@@ -32,6 +32,11 @@ const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is
 const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
 const OF_NO_BOAT = "thread GLOB 'c:*' AND substr(thread, 3) NOT IN (SELECT vessel FROM boats)";
+const IS_EMPTY = "thread NOT IN (SELECT thread FROM messages)";
+/** Those in which somebody who sold her was aboard stay theirs, for as long as they have an account. */
+const READINGS_KEPT = `INSERT OR IGNORE INTO kept_samples SELECT account, vessel, at, row
+  FROM boats JOIN crew_stays USING (vessel) JOIN boat_samples USING (vessel)
+  WHERE is_kept AND at >= from_at AND at < until_at`;
 
 /**
  * In this order. Friends share nothing that outlives them but lists, which stay shared until somebody ends it; what else
@@ -121,20 +126,26 @@ const TIES: Readonly<Record<string, Tie>> = {
         AND until_at IS NULL AND account IS NOT ${OWNER} AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,
     },
   },
-  /** Between a boat and whoever could say that she shall not be shown. */
+  /** Between a boat and whoever could say that she shall not be shown. Who sold her keeps what is theirs. */
   care: {
     ends: {
-      left: [`DELETE FROM boats WHERE vessel = :vessel AND ${OF_NOBODY}`],
+      left: [
+        `${READINGS_KEPT} AND vessel = :vessel AND ${OF_NOBODY}`,
+        `DELETE FROM boats WHERE vessel = :vessel AND ${OF_NOBODY}`,
+      ],
       accountDeleted: [
+        `${READINGS_KEPT} AND ${OF_NOBODY}`,
         `INSERT OR IGNORE INTO gone_boats SELECT vessel FROM boats WHERE ${OF_NOBODY}`,
         `DELETE FROM boats WHERE ${OF_NOBODY}`,
       ],
     },
     hangs: {
       "where she was": "DELETE FROM sent_places WHERE kind = 'boat' AND id NOT IN (SELECT vessel FROM boats)",
-      "the crew's messages": `DELETE FROM messages WHERE ${OF_NO_BOAT}`,
-      "their files": `DELETE FROM message_files WHERE ${OF_NO_BOAT}`,
-      "what of them was read": `DELETE FROM read_marks WHERE ${OF_NO_BOAT}`,
+      "who was aboard": "DELETE FROM crew_stays WHERE NOT is_kept AND vessel NOT IN (SELECT vessel FROM boats)",
+      "the crew's messages": `DELETE FROM messages WHERE ${OF_NO_BOAT} AND NOT EXISTS (SELECT 1 FROM crew_stays
+        WHERE vessel = substr(thread, 3) AND created_us / 1000 >= from_at AND created_us / 1000 < until_at)`,
+      "their files": `DELETE FROM message_files WHERE ${OF_NO_BOAT} AND ${IS_EMPTY}`,
+      "what of them was read": `DELETE FROM read_marks WHERE ${OF_NO_BOAT} AND ${IS_EMPTY}`,
     },
   },
   /** Between two people of whom neither blocked the other. */

@@ -4,6 +4,7 @@ import { listOf, parseJson } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { Asked } from "../asked.ts";
 import { BOATS_SEEN } from "./boats.ts";
+import { nameKnownTo } from "./crews.ts";
 
 /** Nearer than this to an end of the line she lies where it ends. */
 const BERTH_M = 500;
@@ -16,6 +17,8 @@ export const keptOff = (what: "trip" | "boat", id: string): string =>
 export const SAILED_HER = `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = trips.vessel_id
   AND crew_stays.account = trips.user_id AND trips.start_ms >= from_at
   AND (until_at IS NULL OR trips.end_ms <= until_at))`;
+/** Her name on them, also once she is gone. */
+export const SAILED_NAME = `iif(${SAILED_HER}, ${nameKnownTo("trips.user_id", "trips.vessel_id")}, NULL)`;
 
 /**
  * Rows of `trips`. The choice who sees the boat holds for her voyages too, whoever was aboard; but it is her owner's, and

@@ -29,6 +29,9 @@ export const samples: Feature = {
   schema: [
     `CREATE TABLE boat_samples (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, at INTEGER NOT NULL,
       row TEXT NOT NULL, PRIMARY KEY (vessel, at)) STRICT`,
+    // Of boats that are gone, for those who sold them.
+    `CREATE TABLE kept_samples (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, vessel TEXT NOT NULL,
+      at INTEGER NOT NULL, row TEXT NOT NULL, PRIMARY KEY (account, vessel, at)) STRICT`,
   ],
   calls: {
     /** Answers how many of them it has now, so that a batch whose answer was lost is done, too. */
@@ -54,8 +57,10 @@ export const samples: Feature = {
       ({ p_vessel, p_from, p_to }, asked) =>
         asked.db
           .all<{ row: string }>(
-            `SELECT row FROM boat_samples WHERE vessel = :p_vessel AND at BETWEEN :p_from AND :p_to
+            `SELECT at, row FROM boat_samples WHERE vessel = :p_vessel AND at BETWEEN :p_from AND :p_to
               AND (at >= :since OR ${wasAboard("boat_samples.vessel", "boat_samples.at")})
+            UNION ALL SELECT at, row FROM kept_samples
+              WHERE account = :me AND vessel = :p_vessel AND at BETWEEN :p_from AND :p_to
             ORDER BY at LIMIT ${SHOWN_MAX}`,
             { p_vessel, p_from, p_to, me: asked.me, since: samplesSince(p_vessel, asked) },
           )

@@ -85,6 +85,19 @@ export const seats: Feature = {
     `ALTER TABLE crew_proofs DROP COLUMN account;
     ALTER TABLE crew_proofs ADD COLUMN crew TEXT NOT NULL DEFAULT '';
     ALTER TABLE crew_proofs ADD COLUMN is_beside INTEGER NOT NULL DEFAULT FALSE`,
+    // Those of who sold a boat outlive her. Whoever owned her since and has no account any more leaves her to no stranger.
+    `CREATE TABLE stays (vessel TEXT NOT NULL, account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      from_at INTEGER NOT NULL, until_at INTEGER, is_kept INTEGER NOT NULL, boat_name TEXT,
+      PRIMARY KEY (vessel, account, from_at)) STRICT;
+    INSERT INTO stays SELECT vessel, account, from_at, until_at, is_kept, boat_name FROM crew_stays;
+    DROP TABLE crew_stays;
+    ALTER TABLE stays RENAME TO crew_stays;
+    CREATE INDEX crew_stays_by_account ON crew_stays (account);
+    CREATE TRIGGER names_of_stays AFTER UPDATE OF until_at ON crew_stays BEGIN
+      UPDATE crew_stays SET boat_name = iif(new.until_at IS NULL, NULL, (SELECT name FROM boats WHERE vessel = new.vessel))
+      WHERE rowid = new.rowid;
+    END;
+    INSERT OR IGNORE INTO gone_boats SELECT vessel FROM crew_stays JOIN boats USING (vessel) WHERE is_kept AND owner IS NULL`,
   ],
   calls: {
     /**

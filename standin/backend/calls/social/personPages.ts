@@ -8,11 +8,11 @@ import {
   anybody,
   faceOf,
   keptOff,
-  nameKnownTo,
   notBlocked,
   notHidden,
   PHOTOS_PUBLIC,
   SAILED_HER,
+  SAILED_NAME,
   seesPersonPage,
   signedIn,
   voyagesSeen,
@@ -42,7 +42,7 @@ const THESE = "trips.user_id = :user AND trips.id IN (SELECT value FROM json_eac
 const TRIPS_WITH_BOATS = `trips LEFT JOIN boats ON boats.vessel = vessel_id AND ${SAILED_HER}
   LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
     AND (boat_settings.vessel = boats.vessel OR boat_settings.account = trips.user_id)`;
-const NAME = `iif(boats.vessel IS NULL, boat_settings.name, ${nameKnownTo("trips.user_id", "boats.vessel")})`;
+const NAME = `coalesce(${SAILED_NAME}, iif(boats.vessel IS NULL, boat_settings.name, NULL))`;
 const seenOf = (asked: Asked<string | null>, user: string) => ({
   ...{ user, me: asked.me, seen: JSON.stringify(voyagesSeen(user, asked)) },
 });

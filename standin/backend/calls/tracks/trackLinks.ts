@@ -7,7 +7,7 @@ import { text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { anybody, nameKnownTo, SAILED_HER, signedIn } from "../../rights.ts";
+import { anybody, SAILED_NAME, signedIn } from "../../rights.ts";
 
 const CHUNK_MS = 600_000;
 /** A line ends where nothing was recorded for so long. */
@@ -83,10 +83,9 @@ export const trackLinks: Feature = {
     track_view: openCall({ p_token: text(100) }, anybody, ({ p_token }, asked) => {
       const { db, nowMs } = asked;
       const trip = db.get<Trip & { at: number; boat: string | null }>(
-        `SELECT trips.*, track_links.at, ${nameKnownTo("trips.user_id", "boats.vessel")} AS boat FROM track_links
+        `SELECT trips.*, track_links.at, ${SAILED_NAME} AS boat FROM track_links
         JOIN trips ON trips.user_id = track_links.account AND trips.id = trip AND NOT trips.deleted
           AND trips.hidden_at IS NULL
-        LEFT JOIN boats ON boats.vessel = vessel_id AND ${SAILED_HER}
         WHERE token = :p_token`,
         { p_token },
       );
