@@ -2,6 +2,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { ObservationClock } from "../../src/time/observationClock.ts";
 import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
+import { NearerSpan } from "../../src/watch/anchor/nearerSpan.ts";
 import { BoatBeats } from "../../src/watch/crew/boatLive/boatBeats.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
@@ -51,6 +52,12 @@ describe("a rule taken out is found out:", () => {
       "a Silence is long on its way, and she drags again",
       () => vi.spyOn(FrameLateness.prototype, "take").mockReturnValue(0),
       /C is quiet while the boat drags/,
+    ],
+    [
+      "and ends once she has come back",
+      "a Silence is long on its way, and she drags again",
+      () => vi.spyOn(NearerSpan.prototype, "take").mockReturnValue(null),
+      /A is quiet while the boat drags/,
     ],
     [
       "a crew whose record was lost ends no watch",

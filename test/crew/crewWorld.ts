@@ -1,6 +1,6 @@
 // Whole devices as one crew afloat: they are killed, sleep, lose each other and their clocks, and still watch one anchor.
 import { stableStringify } from "../../src/canonicalText.ts";
-import { type LatLon, localDestination } from "../../src/geo.ts";
+import { distanceM, type LatLon, localDestination } from "../../src/geo.ts";
 import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
@@ -41,6 +41,8 @@ const STEPS_AT_ONCE_MAX = 1000;
 const SETTLING = 12;
 const INSIDE_M = 10;
 const OUTSIDE_M = 150;
+/** So many positions in a row bring her back: one may be a jump. */
+const SEEN_BACK = 3;
 /** At the edge of her circle: the GPS alone takes her in and out. */
 const EDGE = { distanceM: 30, swingM: 3, perMs: 20_000 } as const;
 /** By then a drag is heard on every device, and a press has reached all that it can. */
@@ -162,6 +164,8 @@ class CrewWorld {
   private isAtEdge = false;
   /** The GPS that stands still, and what it tells. */
   private still: { readonly device: WorldDevice; readonly place: LatLon } | null = null;
+  /** How many positions in a row have told each device that she lies at her anchor. */
+  private readonly seenBack = new Map<WorldDevice, number>();
 
   constructor(seed: number, plan?: CrewPlan) {
     this.random = new SeededRandom(seed);
@@ -282,7 +286,12 @@ class CrewWorld {
     if (this.broken) throw this.broken;
     this.stepsAtOnce = 0;
     const { place, still } = this;
-    for (const device of devices) device.locate(still?.device === device ? still.place : place);
+    for (const device of devices) {
+      const told = still?.device === device ? still.place : place;
+      const isBack = distanceM(ANCHOR, told) < OUTSIDE_M / 2;
+      if (device.isRunning) this.seenBack.set(device, isBack ? (this.seenBack.get(device) ?? 0) + 1 : 0);
+      device.locate(told);
+    }
     // It sees no drag, and no end of one.
     still?.device.trouble();
     this.duties.check();
@@ -322,7 +331,10 @@ class CrewWorld {
     switch (happening.does) {
       case "drop":
         this.anchor(device);
-        device.command("anchor.drop", { ...ANCHOR, radius: happening.radiusM });
+        device.command("anchor.drop", {
+          ...{ ...ANCHOR, radius: happening.radiusM },
+          ...(device.isComputer && { source: { kind: "boat" } }),
+        });
         break;
       case "raise":
         this.anchor(device);
@@ -463,6 +475,7 @@ class CrewWorld {
     const { clock } = this;
     const beganM = clock.m;
     this.dragM = beganM;
+    const unaware = this.devices.filter((device) => (this.seenBack.get(device) ?? 0) < SEEN_BACK);
     let quiet: readonly WorldDevice[] = [];
     const listen = () => {
       if (this.touchedM >= beganM - TOLD_MS || this.dragM !== beganM) return;
@@ -473,6 +486,8 @@ class CrewWorld {
         if (!device.isRunning || device.troubleM > clock.m - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
         // Nobody else hears the Silence of who was removed, but it is quiet itself.
         if ((this.silencedM.get(device.id)?.at(-1) ?? 0) >= beganM) continue;
+        // Its GPS stood still, or it slept, while she was back: for it the drag that was silenced goes on.
+        if (drag.silenced && unaware.includes(device)) continue;
         // At the edge the siren may have begun a minute before she drags, and stands down two minutes after that.
         if (this.isAtEdge && drag.silenced?.stoodDown) continue;
         // Where the circle has just moved, the siren begins anew with the next position.
