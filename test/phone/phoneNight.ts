@@ -43,7 +43,7 @@ const STORY_LINES = 40;
 /** How far from the circle's edge she may lie on average, and how far from it she surely is on one side. */
 const EDGE_M = 3;
 const CLEAR_M = 10;
-/** A receiver that stands still is told by then, and one that works again is believed. */
+/** A receiver that stands still for an engine is told by then, and one that works again is believed. */
 const STILL_TOLD_MS = 90_000;
 const STILL_LINE = /is stuck|has not moved|No GPS position|No position|stopped checking/;
 /** A Silence lasts until she has been inside for a minute, which some positions may have missed. */
@@ -87,6 +87,7 @@ class Night {
   /** Of a step: the chance that its engine does not outlive it. */
   private sickness = 0;
   private sickAtM = 0;
+  private engineAtM = 0;
   /** The inputs of a kind of their own that were handed over, by what became of them. */
   private readonly handed = new Set<number>();
   private readonly stepped = new Set<number>();
@@ -96,6 +97,8 @@ class Night {
   /** Since when the siren has been heard for it, and where she was when the alarm last stood. */
   private sirenSinceM: number | null = null;
   private sirenAtM = 0;
+  /** The drag alarm that stands was silenced on the phone, which is quiet at once. */
+  private isSilenced = false;
   private wellInsideSinceM: number | null = null;
   /** Where she was silenced, until she has been back or has gone on. */
   private silencedAt: { readonly distance: number } | null = null;
@@ -213,6 +216,7 @@ class Night {
         if (phone.sounds === "siren" && random.chance(0.3)) {
           phone.command("silence");
           this.sirenSinceM = 0;
+          this.isSilenced = true;
           this.silencedAt = { distance: distanceM(this.anchor, this.boat.at(this.clock.m)) };
         }
       },
@@ -228,6 +232,11 @@ class Night {
     const seen = recordOf(recordOf(drag).anchor);
     if (isRecord(drag) && (distanceM(anchor, seen as unknown as LatLon) > 1 || drag.radius !== RADIUS_M)) {
       throw new Error(`the watch is another: ${JSON.stringify({ anchor: drag.anchor, radius: drag.radius })}`);
+    }
+    const isDragging = recordOf(drag).dragging === true;
+    this.isSilenced &&= isDragging;
+    if (isDragging && !this.isSilenced && clock.m - this.sickAtM > TOLD_MS && phone.sounds !== "siren") {
+      throw new Error(`the core's drag alarm stands, and the phone sounds "${phone.sounds}"`);
     }
     const distance = distanceM(anchor, boat.at(clock.m));
     this.lookAtGps(distance);
@@ -273,7 +282,7 @@ class Night {
   private lookAtGps(distance: number): void {
     const { phone, clock, reception } = this;
     if (this.isStill) this.outsideSinceM = null;
-    const stillMs = clock.m - Math.max(reception.sinceM, this.sickAtM);
+    const stillMs = clock.m - Math.max(reception.sinceM, this.sickAtM, this.engineAtM);
     const line = phone.lastOutput?.watchLine ?? "";
     if (reception.kind === "stuck" && stillMs > STILL_TOLD_MS && !STILL_LINE.test(line)) {
       throw new Error(`its GPS has stood still for ${stillMs} ms, and the line is "${line}"`);
@@ -296,6 +305,7 @@ class Night {
   private engine(io: NativeLoopIo, carry: string | null, death: string | null): ReturnType<PhonePrograms["loop"]> {
     const { clock, random } = this;
     this.engines += 1;
+    this.engineAtM = clock.m;
     let isGone = false;
     let timerM = Number.POSITIVE_INFINITY;
     let wakeM: number | null = null;

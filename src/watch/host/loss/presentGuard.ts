@@ -4,7 +4,7 @@ import { isFiniteNumber } from "../../../numbers.ts";
 import type { LossSummary } from "../../power/powerHolds.ts";
 import type { AlarmKind } from "../../present/alarmKinds.ts";
 import { DeadChime } from "../guards.ts";
-import { GUARDS } from "../guardTimings.ts";
+import { GUARDS, SLEPT_MS } from "../guardTimings.ts";
 
 export interface PresentedNow {
   /** Null: nothing. */
@@ -26,13 +26,21 @@ export interface OutputJudged {
   readonly end: "core-raised" | "core-lost" | null;
 }
 
+/**
+ * A core that was silent for longer may sound its siren anew, for its whole time: one that restarts goes by a record
+ * that is some seconds old.
+ */
+const ANEW_MS = SLEPT_MS / 2;
+
 const STOPPED: ReadonlySet<string> = new Set<AlarmKind>(["anchor-stall", "grounding-stall"]);
 
 const numberOf = (value: unknown): number => (isFiniteNumber(value) ? value : 0);
 
 export class PresentGuard {
   private sirenSince: number | null = null;
-  private sirenCut = false;
+  private sirenCut: "pressed" | "backstop" | null = null;
+  /** The core's last word. */
+  private heardM = Number.POSITIVE_INFINITY;
   /** An alarm that was cut here, until the core presents another one. */
   private cutKind: string | null = null;
   /** The core watches an anchor, held by the phone or not. */
@@ -49,7 +57,7 @@ export class PresentGuard {
         return this.cut(asText(request.kind));
       case "forget":
         this.sirenSince = null;
-        this.sirenCut = false;
+        this.sirenCut = null;
         this.cutKind = null;
         this.hasAnchor = false;
         return null;
@@ -66,12 +74,13 @@ export class PresentGuard {
 
   private output({ m, dragging, kind, anchorActive, anchor, raised }: JsonRecord): OutputJudged {
     this.hasAnchor = Boolean(anchor);
+    const nowM = numberOf(m);
+    const isAnew = nowM - this.heardM > ANEW_MS;
+    this.heardM = nowM;
     const isDragging = dragging === true;
     const edge = isDragging !== (this.sirenSince !== null);
-    if (edge) {
-      this.sirenCut = false;
-      this.sirenSince = isDragging ? numberOf(m) : null;
-    }
+    if (edge || isAnew) this.sirenSince = isDragging ? nowM : null;
+    if (edge || (isAnew && this.sirenCut === "backstop")) this.sirenCut = null;
     if (this.cutKind !== null && this.cutKind !== kind) this.cutKind = null;
     const hasEnded = anchorActive === true && !anchor;
     return { edge, end: hasEnded ? (raised === true ? "core-raised" : "core-lost") : null };
@@ -84,8 +93,8 @@ export class PresentGuard {
       this.cutKind = kind;
       return true;
     }
-    const isFirst = !this.sirenCut;
-    this.sirenCut = true;
+    const isFirst = this.sirenCut === null;
+    this.sirenCut = "pressed";
     return isFirst;
   }
 
@@ -97,9 +106,10 @@ export class PresentGuard {
     // Nobody hears the siren of a silent core: it has its whole time again when the core speaks.
     if (stale && this.sirenSince !== null) this.sirenSince = m;
     const soundedMs = this.sirenSince === null ? 0 : m - this.sirenSince;
-    const backstop = !this.sirenCut && soundedMs >= GUARDS.sirenBackstopMs;
-    if (backstop) this.sirenCut = true;
-    const maySiren = request.test === true || ((request.anchorActive === true || this.hasAnchor) && !this.sirenCut);
+    const backstop = this.sirenCut === null && soundedMs >= GUARDS.sirenBackstopMs;
+    if (backstop) this.sirenCut = "backstop";
+    const isCut = this.sirenCut !== null;
+    const maySiren = request.test === true || ((request.anchorActive === true || this.hasAnchor) && !isCut);
     // The phone itself has rung for the watches that stopped with its restart.
     const isTold = request.toldStopped === true && !watching && kind !== null && STOPPED.has(kind);
     const isHeard = kind !== this.cutKind && !isTold;

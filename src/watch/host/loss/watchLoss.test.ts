@@ -63,6 +63,24 @@ it("gives a siren its whole time again once a silent core speaks", () => {
   expect(render(270_000)).toMatchObject({ play: null, backstop: true });
 });
 
+it.each([
+  ["before it was cut", 124_000, null, "presented"],
+  ["while it was cut", 140_000, null, "presented"],
+  ["after somebody silenced it", 124_000, "drag", null],
+])("a core that was silent for seconds may sound its siren anew: %s", (_, againM, pressed, play) => {
+  const speak = (fromM: number, untilM: number) => {
+    for (let m = fromM; m <= untilM; m += 1000) {
+      guard({ present: { op: "output", m, dragging: true, kind: "drag", anchorActive: true, anchor: {} } });
+    }
+  };
+  speak(0, 112_000);
+  if (pressed) guard({ present: { op: "cut", kind: pressed } });
+  render(againM - 1000, { silentMs: againM - 113_000 });
+  speak(againM, againM + 134_000);
+  expect(render(againM + 134_000)).toMatchObject({ play });
+  expect(render(againM + 135_000)).toMatchObject({ play: null, backstop: play !== null });
+});
+
 it("presents no word of a silent core, and rings when it is dead", () => {
   const silent = (silentMs: number) => render(silentMs, { silentMs });
   expect(silent(30_000)).toMatchObject({ play: "presented", stale: false });
