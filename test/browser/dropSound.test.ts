@@ -52,7 +52,7 @@ beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
   const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
   browser = await testedBrowser([...media, `--use-file-for-fake-audio-capture=${sound}`]);
-  const context = await browser.newContext({ permissions: ["microphone"] });
+  const context = await browser.newContext({ permissions: ["microphone"], deviceScaleFactor: 1 });
   context.setDefaultTimeout(2 * SLOW_MS);
   await context.addInitScript(() => {
     localStorage.setItem("quillomarn:record-sound", JSON.stringify({ mode: "anchoring", offered: true }));

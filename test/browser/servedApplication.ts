@@ -20,7 +20,7 @@ export async function phonePage(browser: Browser): Promise<Page> {
 /** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
 export const UNHURRIED = "--js-flags=--no-turbofan";
 
-/** Without a graphics card each of a chart's pixels takes processor time, and no test looks at one alone. */
+/** Without a graphics card each of a chart's pixels takes processor time. Who looks at single ones asks for them all. */
 const COARSE = { deviceScaleFactor: 0.25 };
 
 /** For tests of the whole application. `args`: more of the browser's. */

@@ -77,8 +77,9 @@ describe("a faulty core is found out", () => {
     expect(simulate(2, { ...PLAN, makeCore: spoilt(spoil) }).failure?.message).toMatch(message);
   });
 
-  // Not in every run does the boat drag, or a vessel come too close, while nothing else is wrong.
-  test.each<[string, readonly Scenario[], MakeCore, RegExp]>([
+  // Not in every run does the boat drag, or a vessel come too close, while nothing else is wrong. The last: from which seed
+  // on such a run is near.
+  test.each<[string, readonly Scenario[], MakeCore, RegExp, number?]>([
     [
       "shows a drag and makes no sound",
       [anchorWatch],
@@ -116,12 +117,14 @@ describe("a faulty core is found out", () => {
       [anchorWatch, ownGps],
       deaf,
       /this device's own GPS alone sees is told: she is/,
+      50,
     ],
     [
       "forgets at a restart what the GPS sources told",
       [anchorWatch, ownGps],
       spoiltRecord(({ sources: _, ...anchor }) => anchor),
       /this device's own GPS alone sees is told: she is/,
+      8,
     ],
     [
       "marks no vessel",
@@ -132,9 +135,9 @@ describe("a faulty core is found out", () => {
       })),
       /was not red/,
     ],
-  ])("one that %s", { timeout: 120_000 }, (_, scenarios, makeCore, message) => {
+  ])("one that %s", { timeout: 120_000 }, (_, scenarios, makeCore, message, from = 0) => {
     const plan = { makeCore, scenarios: [gpsAboard, ...scenarios], invariants: [] };
-    const seeds = Array.from({ length: 100 }, (_, seed) => seed);
+    const seeds = Array.from({ length: 100 }, (_, i) => from + i);
     expect(seeds.some((seed) => message.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);
   });
 });
