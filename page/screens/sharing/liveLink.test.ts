@@ -29,7 +29,7 @@ await ann.rpc("claim_boat", { ...seat("a"), p_captain: true });
 await ben.rpc("claim_boat", { ...seat("b"), p_captain: false });
 const fix = { tier: 2, lon: -30, lat: 46.8, heading: 90, speed: 2, fixed_at: new Date(NOON).toISOString() };
 const track = [
-  [-30.1, 46.8, NOON - 60_000],
+  [-30.001, 46.8, NOON - 60_000],
   [-30, 46.8, NOON],
 ];
 await ann.rpc("boat_live_save", { ...seat("a"), p_publish: { ...fix, track }, p_meta: null });
