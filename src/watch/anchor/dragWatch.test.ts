@@ -305,6 +305,33 @@ describe("Silence", () => {
     expect(next.judge.state.dragging).toBe(false);
   });
 
+  const crew = { distance: 31, hull: 12, at: T0 + 4000 };
+  it.each<[string, number, number, HeardSilence | undefined, boolean]>([
+    ["of the crew, a second later", 6000, 29, crew, true],
+    ["of the crew, when she is outside again", 6000, 31, crew, true],
+    ["of the crew, over a minute later", 65_000, 29, crew, false],
+    ["of the crew, pressed before it", 6000, 29, { ...crew, at: T0 - 1000 }, false],
+    ["pressed here in the same moment", 7000, 29, undefined, true],
+    ["pressed here later, for another alarm", 8000, 29, undefined, false],
+  ])("counts for a siren that a position inside ended: %s", (_, m, distance, heard, isHeld) => {
+    boat.drag(1000, 31);
+    boat.fix(5000, 29);
+    boat.fix(m - 200, distance);
+    boat.silence(m, heard);
+    expect(boat.judge.insideRing).toBe(distance < 30);
+    boat.fix(m + 1000, 32);
+    boat.judge.wake(boat.at(m + 3501));
+    expect(boat.judge.state.dragging).toBe(!isHeld);
+  });
+
+  it("of the crew for a siren that has ended does not end the next one", () => {
+    boat.drag(1000, 31);
+    boat.fix(5000, 29);
+    boat.drag(6000, 40);
+    expect(boat.silence(9000, crew)).toBeNull();
+    expect(boat.judge.state.dragging).toBe(true);
+  });
+
   it("of the crew holds a drag that is not yet confirmed here, unless it comes late", () => {
     boat.fix(1000, 40);
     const crew = { distance: 45, hull: 12, at: T0 + 2500 };

@@ -109,6 +109,8 @@ export class DragWatch {
   /** As the alarm judges it: also while it is held or switched off. Only a position inside ends it. */
   private leftRing = false;
   private alarmStart: AlarmStart | null = null;
+  /** The siren that a position inside ended last, and when. */
+  private ended: { readonly run: OutsideRun; readonly atM: number } | null = null;
 
   /** Null until a side was logged. */
   private side: "inside" | "outside" | null = null;
@@ -316,6 +318,7 @@ export class DragWatch {
     this.stopSiren();
     this.set({ silenced: null });
     this.alarmStart = null;
+    this.ended = null;
     this.endRun();
     this.side = null;
     this.recent = [];
@@ -438,6 +441,7 @@ export class DragWatch {
 
   private judgeInside(c: StepClock): void {
     this.endAlarmStart(c);
+    if (this.now.dragging && this.run) this.ended = { run: this.run, atM: c.m };
     this.endRun();
     this.leftRing = false;
     if (this.now.dragging) {
@@ -542,8 +546,10 @@ export class DragWatch {
     const { silenced, dragging, alarmOn, distance } = this.now;
     if (silenced && !silenced.stoodDown) return null;
     const crewDistance = isDistance(crew?.distance) ? crew.distance : null;
+    const isCrew = crewDistance !== null;
+    const isMeant = dragging || this.endedWithin(c, isCrew ? HOLD_INSIDE_MS : DRAG_CONFIRM_MS) !== null;
     const isOutsideHere = this.leftRing || this.run !== null;
-    if (this.armed && alarmOn && !silenced && (dragging || (crewDistance !== null && isOutsideHere))) {
+    if (this.armed && alarmOn && !silenced && (isMeant || (isCrew && isOutsideHere))) {
       const hullM = isDistance(crew?.hull) ? crew.hull : 0;
       this.holdEpisode(c, crewDistance === null ? 0 : Math.min(crewDistance, distance + hullM), false);
     }
@@ -557,14 +563,21 @@ export class DragWatch {
 
   private isForAnotherEpisode(c: StepClock, { at, late }: HeardSilence): boolean {
     const isTimed = isFiniteNumber(at);
-    if (isTimed && this.run && c.t - at > sinceMs(this.run, c) - SILENCE_EPISODE_MARGIN_MS) return true;
-    return late === true && !(this.now.dragging && this.run && isTimed);
+    const { dragging } = this.now;
+    const run = (dragging ? null : this.endedWithin(c, HOLD_INSIDE_MS)) ?? this.run;
+    if (isTimed && run && c.t - at > sinceMs(run, c) - SILENCE_EPISODE_MARGIN_MS) return true;
+    return late === true && !(dragging && this.run && isTimed);
+  }
+
+  /** At the circle's edge a siren ends and begins by turns: a Silence that comes a little later is meant for it. */
+  private endedWithin({ m }: StepClock, ms: number): OutsideRun | null {
+    return this.ended && m - this.ended.atM < ms ? this.ended.run : null;
   }
 
   /** Answers the distance at which the drag is held. */
   private holdEpisode(c: StepClock, crew: number, stoodDown: boolean): number {
     this.stopSiren();
-    this.leftRing = true;
+    this.leftRing = this.now.distance > this.now.radius;
     this.endRun();
     const recent = this.recent.filter(({ m }) => Math.abs(c.m - m) <= DRAG_CONFIRM_MS);
     const own = Math.min(this.now.distance, ...recent.map((judged) => judged.distance));
