@@ -15,7 +15,7 @@ let application: LocalApplication;
 let browser: Browser;
 
 async function open({ email }: { readonly email: string }): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, deviceScaleFactor: 1 });
   context.setDefaultTimeout(3 * SLOW_MS);
   await hearCore(context);
   const page = await context.newPage();
