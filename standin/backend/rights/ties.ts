@@ -103,7 +103,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       ],
       sold: [
         "INSERT OR IGNORE INTO sold_proofs SELECT vessel, proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over",
-        "DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id",
+        "DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id AND NOT is_over",
       ],
     },
     hangs: {

@@ -132,6 +132,20 @@ it("lets who sold a boat aboard again once her new crew tells of it, though all 
   ]);
 });
 
+it("lets nobody aboard by a key that had ended before a sale, though a device of the buyer still has it", async () => {
+  const { ann, ben, dan, claim, sell } = await madeCrew();
+  const asleep = "0d0d0d0d0d0d";
+  const came = async (who: MadePerson, proof: string, device?: string) => (await claim(who, proof, false, device)).body;
+  await claim(ann, OLD, true);
+  expect([await came(ben, OLD), await came(dan, OLD, asleep), await came(dan, OLD)]).toEqual([true, true, true]);
+  await claim(ann, NEW, true);
+  expect([await came(ben, OLD), await came(dan, NEW)]).toEqual([false, true]);
+  await sell(ann);
+  expect(await came(dan, NEW)).toBe(true);
+  await came(dan, OLD, asleep);
+  expect([await came(ben, OLD), await came(ann, OLD)]).toEqual([false, false]);
+});
+
 it("leaves photos of a boat theirs who added them, and lets who looks after her take them away", async () => {
   const { ann, ben, cara, dan, claim, sell } = await madeCrew();
   await claim(ann, OLD, true);
