@@ -117,6 +117,14 @@ const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
     { way: OUT_AND_HOME, sailed: [BERTH, ...lying([-7600, 0]), [-7000, 0], [-8400, 0]] },
     [1],
   ],
+  [
+    "at rest in a cove before a cape, and on to the cape",
+    {
+      way: route([0, 0], [-9000, 0], [-9000, 9000]),
+      sailed: [BERTH, [-6600, 0], [-6600, -1000], ...lying([-7500, -1000]), [-6600, -1000], [-6600, 0], [-8000, 0]],
+    },
+    [1],
+  ],
   ["at rest half way, then back", { way: OUT_AND_HOME, sailed: [BERTH, ...lying(HALF_WAY), [-100, 0]] }, [1]],
   [
     "back for 600 m, then on",

@@ -181,15 +181,19 @@ function leftM(on: LegProjection | undefined): number {
   return on ? lengthOf([on.projection, ...on.path.slice(on.vertex)]) : 0;
 }
 
-/** She is there, has just come past it, or was near it and turned back. Sent back to a waypoint, she is not past it yet. */
-function isReached({ active, position, cameFrom }: Way, end: number, nearM: number): boolean {
+/**
+ * She is there, has just come past it, or was near it and turned back. Sent back to a waypoint, she is not past it yet.
+ * After a rest in a bay around it she has been there once she sails on by the next leg: other coves lie near waypoints, too.
+ */
+function isReached(way: Way, end: number, nearM: number): boolean {
+  const { active, position, cameFrom } = way;
   const stop = active.points[end];
   if (!stop) return false;
   const stopM = distanceM(position, stop);
   if (stopM <= ARRIVAL_RADIUS_M) return true;
   const on = projectOnLeg(active, end, position);
   if (stopM <= NEAR_M) return isPast(on) && (nearM <= NEAR_M || !isPast(projectOnLeg(active, end, cameFrom)));
-  return leftM(on) > nearM;
+  return leftM(on) > nearM && (nearM <= NEAR_M || isAlong(way, end + 1));
 }
 
 /** With how much way to the leg's end left she will have turned back; infinite while she is not near it. */

@@ -114,7 +114,7 @@ export class OwnFixBackfill {
     const { to: first, since } =
       last && Math.abs(now - last.since) < BACKFILL_IDLE_MS
         ? last
-        : { to: Math.min(newestOf(chunks), to) - LOOK_BACK_MS, since: now };
+        : { to: newestOf(chunks) - LOOK_BACK_MS, since: now };
     for (let from = Math.max(start, first); from <= to; from += DAY_MS) {
       const counts = await host.counts(from, Math.min(to, from + DAY_MS - 1));
       const news = [...counts].filter(([at, count]) => chunks[at] !== count).slice(0, CHUNKS_MAX);

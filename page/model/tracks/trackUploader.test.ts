@@ -324,3 +324,17 @@ test("of a long track that is still open each chunk is counted twice, later only
   facts.now += HOUR;
   expect(await backfill.step()).toBe(BACKFILL_SOON_MS);
 });
+
+test("a long track whose end is told late is found whole, too", async () => {
+  const { store, facts, open } = madeDevice();
+  const days = 10;
+  await store.putFixes(minutes(0, days * 24 * 6 - 1).map((slot) => fix(slot * 10)));
+  facts.now = START + days * 24 * HOUR;
+  facts.rows = [track("a", 0, null)];
+  const first = open().backfill;
+  while ((await first.step()) === BACKFILL_SOON_MS);
+  facts.rows = [track("a", 0, days * 24 * 60 - 35)];
+  const { backfill } = open();
+  const due = [await backfill.step(), await backfill.step(), await backfill.step()];
+  expect(due.at(-1)).toBeGreaterThan(BACKFILL_SOON_MS);
+});
