@@ -8,6 +8,7 @@ import { type AlarmState, readWeatherAlarm, type SoundedWeather } from "./alarmS
 import { type ArmedWatch, readArmedWatch } from "./armedWatch.ts";
 import { feedsSnapshot, readFeeds } from "./crewFeeds.ts";
 import type { LivenessSnapshot, SilenceSnapshot, StallSnapshot } from "./liveness.ts";
+import type { StandingWarning } from "./standingWarnings.ts";
 import type { VoiceSnapshot } from "./voiceLockout.ts";
 
 /** Beside what the depth judges keep. */
@@ -20,6 +21,7 @@ export interface AlarmsSnapshot {
   readonly stall: StallSnapshot;
   readonly source: SilenceSnapshot;
   readonly doubtsHeard?: AlarmState["doubtsHeard"];
+  readonly standing?: readonly StandingWarning[];
   readonly weather: SoundedWeather;
   readonly stallSinceWall: number;
   readonly spoken: VoiceSnapshot;
@@ -39,6 +41,7 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
   stall: state.stall.snapshot(),
   source: state.source.snapshot(),
   ...(state.doubtsHeard.length > 0 && { doubtsHeard: state.doubtsHeard }),
+  ...(state.standing.isAny && { standing: state.standing.snapshot() }),
   weather: state.weather,
   stallSinceWall: state.stallSinceWall,
   spoken: state.voice.snapshot(),
@@ -72,6 +75,7 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
   sounderSilence.restore(stored.sounderSilence, m, savedM);
   state.doubtsHeard = DOUBT_KINDS.filter((kind) => listOf(stored.doubtsHeard).includes(kind));
   state.weather = readWeatherAlarm(stored.weather);
+  state.standing.restore(stored.standing);
   state.stallSinceWall = isFiniteNumber(stallSinceWall) ? stallSinceWall : 0;
   state.voice.restore(stored.spoken);
   if (state.watch.grounding) {

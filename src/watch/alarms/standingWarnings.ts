@@ -1,14 +1,27 @@
 // Warnings that chimed once and still hold: they stay on the screen, without a sound, until somebody answers them.
-import type { PresentedAlarm } from "../present/alarmKinds.ts";
-import type { HeardWarning } from "../present/arbitrate.ts";
+import { asText, recordsOf } from "../../json.ts";
+import { type AlarmKind, isAlarmKind, made, type PresentedAlarm } from "../present/alarmKinds.ts";
+
+const CAUSES = ["stall", "watchEnd", "dataLoss", "coreLag", "position", "sounder"] as const;
 
 /** What a warning is about. A silent source is the boat's position or her sounder. */
-export type WarningCause = Exclude<HeardWarning, "source"> | "position" | "sounder";
+export type WarningCause = (typeof CAUSES)[number];
+
+export interface StandingWarning {
+  readonly cause: WarningCause;
+  readonly kind: AlarmKind;
+  readonly title: string;
+  readonly body: string;
+}
 
 export class StandingWarnings {
   /** The newest comes last. */
   private readonly warnings = new Map<WarningCause, PresentedAlarm>();
   private shown: WarningCause | null = null;
+
+  get isAny(): boolean {
+    return this.warnings.size > 0;
+  }
 
   /** The warning has just chimed. */
   heard(cause: WarningCause, alarm: PresentedAlarm): void {
@@ -43,5 +56,17 @@ export class StandingWarnings {
   /** `but`: it goes with its cause alone. */
   clear(but: WarningCause): void {
     for (const cause of this.warnings.keys()) if (cause !== but) this.warnings.delete(cause);
+  }
+
+  snapshot(): StandingWarning[] {
+    return [...this.warnings].map(([cause, { kind, title, body }]) => ({ cause, kind, title, body }));
+  }
+
+  /** After a restart at once nothing chimes again that was heard: it must still be there to read. */
+  restore(stored: unknown): void {
+    for (const { cause, kind, title, body } of recordsOf(stored)) {
+      const known = CAUSES.find((one) => one === cause);
+      if (known && isAlarmKind(kind)) this.warnings.set(known, made(kind, asText(title) ?? "", asText(body) ?? ""));
+    }
   }
 }

@@ -141,3 +141,20 @@ it("a stop that was silenced is told again when the alarm is switched on, and af
     expect(told().slice(0, 1)).toEqual(isStarted ? stopped : []);
   }
 });
+
+it.each([
+  ["self", "anchor-stall: ANCHOR WATCH STOPPED"],
+  ["boat", "anchor-stall: ANCHOR WATCH: NO POSITION"],
+])("who wakes by a chime about the %s GPS reads why, also when the core has come back meanwhile", (source, told) => {
+  drop(35, source);
+  while (device.alarms.length === 0) clock.pass(1000);
+  expect(device.alarms).toEqual([told]);
+  device = device.restart();
+  clock.pass(MINUTE);
+  expect(device.alarms).toEqual([]);
+  expect(`${device.out.alarm?.kind}: ${device.out.alarm?.title}`).toBe(told);
+  device.command("anchor.silence");
+  device = device.restart();
+  clock.pass(MINUTE);
+  expect(device.out.alarm).toBeNull();
+});

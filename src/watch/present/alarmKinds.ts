@@ -18,6 +18,9 @@ const KINDS = {
 
 export type AlarmKind = keyof typeof KINDS;
 
+export const isAlarmKind = (value: unknown): value is AlarmKind =>
+  typeof value === "string" && Object.hasOwn(KINDS, value);
+
 export const toneOf = (kind: AlarmKind): AlarmTone => KINDS[kind].tone;
 
 /** Loudness from 0 to 1. */

@@ -35,6 +35,9 @@ const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: 
 /** By then one warning has sounded. */
 const WARNED_MS = { boat: 190_000, self: 125_000 };
 
+/** A core that was gone for longer tells again what lasts. */
+const AT_ONCE_MS = 15_000;
+
 const CHANGES_A_WATCH = new Set(["anchor.drop", "anchor.raise", "anchor.alarm"]);
 
 const dragOf = ({ state }: SimulatedStep) => state.drag;
@@ -294,10 +297,17 @@ class WatchedBoat {
     let isSetBlind = false;
     /** Each reason is one of its own: its words, whatever the figures in them. */
     let warnings: string[] = [];
+    /** A Silence answered one that was shown. A core that is back at once tells it no second time. */
+    let isAnswered = false;
+    let shown: string | undefined;
+    let steppedM = 0;
     return {
       name: "a watch without positions says so, and warns once",
       afterStep: ({ input, state, out }) => {
         const drag = state.drag;
+        isAnswered ||= input.cmd?.type === "anchor.silence" && shown === "anchor-stall";
+        shown = out.alarm?.kind;
+        steppedM = clock.m;
         if (input.cmd?.type === "anchor.drop") isSetBlind = reception.kind === "none";
         const isWatching = drag?.anchor && !drag.alarmOff;
         const received = drag?.source.kind === "self" ? reception.ownKind : reception.kind;
@@ -306,11 +316,13 @@ class WatchedBoat {
           watched = watch;
           sinceM = clock.m;
           warnings = [];
+          isAnswered = false;
         }
         // A stop of the watches is told anew when another of them is armed.
         if (JSON.stringify(state.armed) !== armed) {
           armed = JSON.stringify(state.armed);
           warnings = [];
+          isAnswered = false;
         }
         if (!isWatching || received === "good") return;
         // Another boat's on the network was the one that its user saw then.
@@ -328,10 +340,12 @@ class WatchedBoat {
         }
         const warnedMs = kind === "device" ? null : WARNED_MS[kind];
         const isOwed = received === "none" && warnedMs !== null && blindMs > warnedMs;
-        if (isOwed && warnings.length === 0 && out.alarm === null) throw new Error(`no warning after ${blindMs} ms`);
+        if (isOwed && warnings.length === 0 && !isAnswered && out.alarm === null)
+          throw new Error(`no warning after ${blindMs} ms`);
       },
       // What lasts is told again after a new start.
       restarted: () => {
+        if (clock.m - steppedM > AT_ONCE_MS) isAnswered = false;
         sinceM = clock.m;
         warnings = [];
       },
