@@ -35,6 +35,12 @@ test.each<[string, Spoil, number, RegExp]>([
     /learns .*"kind":"place".* by boat_instrument_history/,
   ],
   [
+    "lets who was taken off one crew of a boat come back by the key of another",
+    ({ db }) => void db.run("UPDATE known_proofs SET is_lost = FALSE"),
+    4,
+    /comes aboard .* by an old key/,
+  ],
+  [
     "makes a captain of everybody aboard",
     ({ db }) => void db.run("UPDATE seats SET captain = TRUE"),
     1,

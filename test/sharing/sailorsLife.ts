@@ -85,6 +85,10 @@ class Life {
   private readonly idOf = new Map<string, string>();
   /** The keys of each boat's crew, the present one last. */
   private readonly proofs = new Map<string, string[]>();
+  /** Of boats whose owner went aboard alone with a new phone: the key of the crew there, and who was invited. */
+  private readonly secondCrews = new Map<string, { key: string; readonly mates: Set<string> }>();
+  /** By who was taken off a boat, and which: the keys that they had and the crews have still. */
+  private readonly lostKeys = new Map<string, readonly string[]>();
   /** Boats with a second device of their owner aboard. */
   private readonly tablets = new Set<string>();
   /** With which buyers went on. */
@@ -187,15 +191,16 @@ class Life {
     return null;
   }
 
-  /** Who is not of a crew has its last key, and who sold its boat perhaps the present one. None comes aboard by it. */
+  /** Who is not of a crew has keys of it, and who sold its boat perhaps the present one. None comes aboard by them. */
   knock(): string | null {
     for (const [name, boat] of this.world.boats) {
       for (const who of this.world.people.keys()) {
-        const p_proof = this.proofs.get(name)?.at(this.hasSoldKey(who, name) ? -1 : -2);
-        if (p_proof === undefined || this.world.isOf(who, boat)) continue;
-        for (const seat of [this.seat(who, name), this.tablet(who, name)]) {
-          const isAboard = this.ask(who, "claim_boat", { ...seat, p_name: name, p_proof, p_captain: true }) === true;
-          if (isAboard) return `${who} comes aboard ${name} by an old key`;
+        if (this.world.isOf(who, boat)) continue;
+        for (const p_proof of this.oldKeys(who, name).slice(-2)) {
+          for (const seat of this.devices(who, name)) {
+            const isAboard = this.ask(who, "claim_boat", { ...seat, p_name: name, p_proof, p_captain: true }) === true;
+            if (isAboard) return `${who} comes aboard ${name} by an old key`;
+          }
         }
       }
     }
@@ -288,10 +293,8 @@ class Life {
       ...{ lists: ids.lists.filter(isOthers), places: ids.places.filter(isOthers) },
       ...{ ledBoats: led, links: ids.links.filter((id) => led.includes(this.whose.get(id) ?? "")) },
       threads: threadsOf({ ...ids, boats, flotillas, posts, entries, people: ids.people.filter((id) => id !== me) }),
-      proofs: boats
-        .flatMap((name) => this.proofs.get(name)?.slice(0, this.hasSoldKey(who, name) ? undefined : -1) ?? [])
-        .slice(-3),
-      device: (this.chance(0.5) ? this.seat(who, "") : this.tablet(who, "")).p_device,
+      proofs: boats.flatMap((name) => this.oldKeys(who, name)).slice(-3),
+      device: this.any(this.devices(who, "")).p_device,
     };
   }
 
@@ -334,11 +337,13 @@ class Life {
     this.run("UPDATE profiles SET display_name = :name WHERE id = :id", { id: this.id(who), name: words(fact) });
   }
 
-  seat(who: string, boat: string) {
-    return { p_vessel: boat, p_device: this.id(who).replaceAll("-", "").slice(0, 12) };
-  }
-
+  seat = (who: string, boat: string) => ({ p_vessel: boat, p_device: this.id(who).replaceAll("-", "").slice(0, 12) });
   tablet = (who: string, boat: string) => ({ p_vessel: boat, p_device: this.id(who).slice(-12) });
+  newPhone = (who: string, boat: string) => ({
+    p_vessel: boat,
+    p_device: this.id(who).replaceAll("-", "").slice(8, 20),
+  });
+  devices = (who: string, boat: string) => [this.seat, this.tablet, this.newPhone].map((device) => device(who, boat));
 
   claim(who: string, name: string, hasPage = true): void {
     const boat = this.boat(name);
@@ -346,7 +351,7 @@ class Life {
     const claim = { ...this.seat(who, name), p_name: name, p_proof, p_captain: boat.owner === who };
     const answer = this.ask(who, hasPage ? "claim_boat" : "crew_device_seat", claim);
     if (answer !== (hasPage ? true : "mine")) throw new Error(`${who} cannot go aboard ${name}`);
-    this.isAboard(who, boat);
+    this.isAboard(who, name);
   }
 
   /** On a device that saw the crew's key change while nobody was signed in there. */
@@ -364,19 +369,63 @@ class Life {
     claim.start();
     await claim.sync();
     if (claim.vessel !== name) throw new Error(`${who} cannot go aboard ${name} later`);
-    this.isAboard(who, this.boat(name));
+    this.isAboard(who, name);
   }
 
-  private isAboard(who: string, boat: Boat): void {
+  private isAboard(who: string, name: string): void {
+    const boat = this.boat(name);
     if (!boat.crew.has(who)) boat.crew.set(who, this.world.now);
+    this.lostKeys.delete(`${who} ${name}`);
     this.wasOf(who, boat);
   }
 
-  newKey(name: string): string {
+  private madeKey(): string {
     this.keys += 1;
-    const key = String(this.keys).padStart(64, "0");
+    return String(this.keys).padStart(64, "0");
+  }
+
+  newKey(name: string): string {
+    const key = this.madeKey();
     this.proofs.set(name, [...(this.proofs.get(name) ?? []), key]);
     return key;
+  }
+
+  /** Of the second crew. */
+  private claimSecond(who: string, name: string): void {
+    const p_proof = this.secondCrews.get(name)?.key;
+    const claim = { ...this.newPhone(who, name), p_name: name, p_proof, p_captain: this.boat(name).owner === who };
+    if (this.ask(who, "claim_boat", claim) !== true) throw new Error(`${who}'s new phone cannot go aboard ${name}`);
+    this.isAboard(who, name);
+  }
+
+  /** Who is aboard comes with another device. */
+  inviteToSecond(who: string, name: string): void {
+    const { owner } = this.boat(name);
+    if (owner === null) return;
+    const second = this.secondCrews.get(name) ?? { key: this.madeKey(), mates: new Set() };
+    this.secondCrews.set(name, second);
+    second.mates.add(who);
+    for (const person of [owner, who]) this.claimSecond(person, name);
+  }
+
+  /** The second crew goes on without somebody. Whoever is of the first alone hears nothing of it. */
+  takeOffSecond(who: string, name: string): void {
+    const [boat, second] = [this.boat(name), this.secondCrews.get(name)];
+    if (!second?.mates.has(who) || boat.owner === null) return;
+    this.takeOff(who, name);
+    second.key = this.madeKey();
+    boat.era += 1;
+    for (const mate of second.mates) boat.crew.delete(mate);
+    for (const mate of [boat.owner, ...second.mates]) this.claimSecond(mate, name);
+    for (const mate of second.mates) this.claim(mate, name, this.chance(0.5));
+    for (const mate of boat.crew.keys()) this.wasOf(mate, boat);
+  }
+
+  takeOff(who: string, name: string): void {
+    const second = this.secondCrews.get(name);
+    if (second?.mates.delete(who))
+      this.lostKeys.set(`${who} ${name}`, [second.key, this.proofs.get(name)?.at(-1) ?? ""]);
+    this.boat(name).crew.delete(who);
   }
 
   wasOf(who: string, boat: Boat): void {
@@ -416,6 +465,7 @@ class Life {
     if (boat.crew.has(maker)) this.claim(maker, name, this.chance(0.5));
     else await this.claimLate(maker, name);
     for (const who of stay) this.claim(who, name, this.chance(0.5));
+    for (const who of this.secondCrews.get(name)?.mates ?? []) this.claimSecond(who, name);
     if (maker === boat.owner) this.wakeTablet(maker, name);
     return true;
   }
@@ -433,9 +483,15 @@ class Life {
   }
 
   release(who: string, name: string): void {
-    this.ask(who, "release_boat", this.seat(who, name));
-    if (this.boat(name).owner === who && this.tablets.delete(name))
-      this.ask(who, "release_boat", this.tablet(who, name));
+    const isOwner = this.boat(name).owner === who;
+    const second = this.secondCrews.get(name);
+    for (const device of this.devices(who, name)) this.ask(who, "release_boat", device);
+    second?.mates.delete(who);
+    if (!isOwner) return;
+    this.tablets.delete(name);
+    // Nobody else makes keys for the second crew.
+    for (const mate of second?.mates ?? []) this.ask(mate, "release_boat", this.newPhone(mate, name));
+    this.secondCrews.delete(name);
   }
 
   /** The buyer goes on with the crew's key, and takes no device of the seller's off, if he was aboard. */
@@ -443,6 +499,7 @@ class Life {
     const devices = [
       ...(isSellerAboard ? [this.seat(seller, name).p_device] : []),
       ...(this.tablets.delete(name) ? [this.tablet(seller, name).p_device] : []),
+      ...(this.secondCrews.delete(name) ? [this.newPhone(seller, name).p_device] : []),
     ];
     if (this.boat(name).crew.has(buyer) && this.chance(0.5)) {
       this.soldKeys.add(this.proofs.get(name)?.at(-1) ?? "");
@@ -454,11 +511,16 @@ class Life {
     if (this.boat(name).crew.has(buyer)) this.claim(buyer, name);
   }
 
-  /** Who sold a boat comes aboard her by no key from then. */
-  hasSoldKey(who: string, name: string): boolean {
-    const boat = this.world.boats.get(name);
-    return boat?.sold.has(who) === true && this.soldKeys.has(this.proofs.get(name)?.at(-1) ?? "");
+  /** Who sold a boat, or was taken off her, comes aboard her by no key from then. The last ones are the newest. */
+  oldKeys(who: string, name: string): readonly string[] {
+    const keys = this.proofs.get(name) ?? [];
+    const isSold = this.world.boats.get(name)?.sold.has(who) === true && this.soldKeys.has(keys.at(-1) ?? "");
+    return [...keys.slice(0, isSold ? undefined : -1), ...(this.lostKeys.get(`${who} ${name}`) ?? [])];
   }
+
+  /** The one that the crew has. */
+  hasOldKey = (who: string, name: string): boolean =>
+    this.oldKeys(who, name).includes(this.proofs.get(name)?.at(-1) ?? "");
 
   sail(name: string): void {
     const boat = this.boat(name);
@@ -556,6 +618,7 @@ class Life {
       }
       boat.crew.delete(who);
     }
+    for (const { mates } of this.secondCrews.values()) mates.delete(who);
     this.forgetBoats();
     this.hasFleet();
   }
@@ -580,6 +643,8 @@ interface Cast {
 const ON_BOATS: Readonly<Record<string, (who: string, boat: Boat) => boolean>> = {
   "comes aboard": (who, { crew }) => !crew.has(who),
   "is taken off": (who, { crew, owner }) => crew.has(who) && owner !== who,
+  "is invited to a second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
+  "is taken off the second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
   sells: (who, { owner, crew }) => owner === who && crew.size > 1,
 };
 
@@ -635,17 +700,22 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     const { crew, owner } = life.boat(boat);
     // Somebody of her crew lets them in.
     if (crew.size === 0 && owner !== who) return;
-    if (owner !== who && life.hasSoldKey(who, boat) && !(await life.changeKey(boat))) return;
+    if (owner !== who && life.hasOldKey(who, boat) && !(await life.changeKey(boat))) return;
     life.claim(who, boat);
   },
   async "is taken off"(life, { who, boat: name }) {
     const boat = life.boat(name);
     const since = boat.crew.get(who);
     if (since === undefined || boat.owner === who) return;
-    boat.crew.delete(who);
+    life.takeOff(who, name);
     if (await life.changeKey(name)) return;
     boat.crew.set(who, since);
   },
+  "is invited to a second crew of"(life, { who, boat: name }) {
+    const { owner, crew } = life.boat(name);
+    if (owner !== null && owner !== who && crew.has(owner) && crew.has(who)) life.inviteToSecond(who, name);
+  },
+  "is taken off the second crew of": (life, { who, boat }) => life.takeOffSecond(who, boat),
   async leaves(life, { who, boat: name }) {
     const boat = life.boat(name);
     const isKeyMaker = (mate: string) => mate !== who && (boat.owner === null || boat.owner === mate);

@@ -39,7 +39,12 @@ const isCrewsProof = ({ p_vessel, p_device, p_proof }: Claim, asked: Asked): boo
   const { db, me } = asked;
   const values = { p_vessel, p_proof };
   const isThis = "vessel = :p_vessel AND proof = :p_proof";
-  if (!db.get(`SELECT 1 FROM crew_proofs WHERE ${isThis} AND NOT is_over`, values)) return false;
+  const isOne = db.get(
+    `SELECT 1 FROM crew_proofs WHERE ${isThis} AND NOT is_over
+      AND NOT EXISTS (SELECT 1 FROM known_proofs WHERE ${isThis} AND account = :me AND is_lost)`,
+    { ...values, me },
+  );
+  if (!isOne) return false;
   if (!db.get(`SELECT 1 FROM sold_proofs WHERE ${isThis}`, values) || !hasCrewsPast(p_vessel, asked)) return true;
   const told = db.get(
     `SELECT 1 FROM boat_live, json_tree(crew) AS told WHERE vessel = :p_vessel AND told.key = 'device' AND atom = :p_device
@@ -143,6 +148,8 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
   db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain, :since, :p_proof)", {
     ...{ ...values, p_captain, since: since ?? nowMs },
   });
+  db.run("UPDATE known_proofs SET is_lost = FALSE WHERE vessel = :p_vessel AND account = :me", values);
+  db.run("INSERT OR IGNORE INTO known_proofs VALUES (:p_vessel, :p_proof, :me, FALSE)", values);
   beginStay(p_vessel, me, asked);
   asked.readmit();
 }

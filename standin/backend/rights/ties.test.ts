@@ -198,6 +198,54 @@ it("keeps neither a seat for who brought a key of their own beside the crew's, w
   ]);
 });
 
+/** All are aboard, and Ann's new phone went there alone. */
+async function twoCrews(isCaptain = false) {
+  const made = await madeCrew();
+  const { ann, ben, cara, claim } = made;
+  const [newPhone, second, next] = ["0c0c0c0c0c0c", "5".repeat(64), "6".repeat(64)];
+  for (const who of [ann, ben, cara]) expect(await claim(who, OLD, isCaptain || who === ann)).toBe(true);
+  expect(await claim(ann, second, true, newPhone)).toBe(true);
+  const changeKey = { first: () => claim(ann, NEW, true), second: () => claim(ann, next, true, newPhone) };
+  const isAboard = async (who: MadePerson) => (await who.rpc("relay_ticket", { p_topic: "boat-duck" })).status === 200;
+  return { ...made, keys: { first: [OLD, NEW], second: [second, next] } as const, changeKey, isAboard };
+}
+const TABLET = "0d0d0d0d0d0d";
+
+it.each([
+  ["first", "with another device", TABLET],
+  ["second", "with another device", TABLET],
+  ["second", "with the phone that was in the first", undefined],
+] as const)(
+  "ends all seats of who is taken off the %s of a boat's two crews, and is in the second %s",
+  async (crew, _, his) => {
+    const { ann, ben, cara, claim, seat, sail, told, keys, changeKey, isAboard } = await twoCrews();
+    expect(await claim(ben, keys.second[0], false, his)).toBe(true);
+    expect([await changeKey[crew](), await claim(cara, crew === "first" ? NEW : OLD)]).toEqual([true, true]);
+    await sail(ann, AWAY, "Only for us");
+    expect(await told(ben)).toMatchObject({ away: false, text: expect.not.stringContaining("Only for us") });
+    const [known, other] = [[keys.first[0], keys.second[0]], crew === "first" ? keys.second[0] : keys.first[0]];
+    for (const proof of known) {
+      expect([await claim(ben, proof), await claim(ben, proof, false, TABLET)]).toEqual([false, false]);
+      expect((await ben.rpc("crew_device_seat", { ...seat(ben), p_proof: proof })).body).toBe("none");
+    }
+    expect(await isAboard(ben)).toBe(false);
+    // Who was only late, or is invited again, is of both once more.
+    expect([await claim(ben, keys[crew][1]), await claim(ben, other, false, TABLET)]).toEqual([true, true]);
+  },
+);
+
+it("keeps the seats of who left one of a boat's two crews by himself, and of whose second device is late", async () => {
+  const left = await twoCrews();
+  expect(await left.claim(left.ben, left.keys.second[0], false, TABLET)).toBe(true);
+  await left.ben.rpc("release_boat", left.seat(left.ben));
+  expect([await left.changeKey.first(), await left.isAboard(left.ben)]).toEqual([true, true]);
+
+  const { ben, claim, changeKey, isAboard } = await twoCrews(true);
+  await changeKey.first();
+  expect([await claim(ben, NEW, true), await claim(ben, OLD, true, TABLET)]).toEqual([true, true]);
+  expect([await changeKey.second(), await isAboard(ben)]).toEqual([true, true]);
+});
+
 it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {
   const { ann, ben, cara, eve, nobody, clock, claim, sail, seat, told } = await madeCrew();
   const { token: invite_token } = (await ann.rpc("create_friend_invite")).body;

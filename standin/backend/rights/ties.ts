@@ -29,6 +29,9 @@ interface Tie {
 
 const OWNER = "(SELECT owner FROM boats WHERE vessel = :vessel)";
 const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over)";
+/** Rows of `crew_proofs`: the keys that end with a new one. */
+const ENDING =
+  "vessel = :vessel AND proof <> :proof AND NOT is_over AND (proof = :before OR (:isCrews AND crew = :crew))";
 const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
 const OF_NO_BOAT = "thread GLOB 'c:*' AND substr(thread, 3) NOT IN (SELECT vessel FROM boats)";
@@ -94,8 +97,14 @@ const TIES: Readonly<Record<string, Tie>> = {
       // Where nobody owns her, who was taken off may have been quicker.
       newKey: [
         "INSERT OR IGNORE INTO crew_proofs VALUES (:vessel, :before, FALSE, FALSE, :crew, FALSE)",
-        `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL WHERE vessel = :vessel
-          AND proof <> :proof AND NOT is_over AND (proof = :before OR (:isCrews AND crew = :crew))`,
+        // She may have two crews. Whoever is taken off one loses the keys of both, until a key that they had not lets them in.
+        `UPDATE known_proofs SET is_lost = TRUE WHERE vessel = :vessel AND proof <> :proof
+          AND account <> :me AND account IS NOT ${OWNER} AND account IN (SELECT account FROM seats
+            WHERE vessel = :vessel AND proof IN (SELECT proof FROM crew_proofs WHERE ${ENDING}))
+          AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel AND proof = :proof)`,
+        `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL WHERE ${ENDING}`,
+        `DELETE FROM known_proofs WHERE vessel = :vessel
+          AND proof IN (SELECT proof FROM crew_proofs WHERE vessel = :vessel AND is_over)`,
       ],
       begunAnew: [
         "DELETE FROM crew_proofs WHERE vessel = :vessel AND proof = :proof",
@@ -115,7 +124,10 @@ const TIES: Readonly<Record<string, Tie>> = {
   seat: {
     ends: {
       left: ["DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me"],
-      newKey: [`DELETE FROM seats WHERE vessel = :vessel AND proof NOT IN ${PROOFS} AND account IS NOT ${OWNER}`],
+      newKey: [
+        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND (proof NOT IN ${PROOFS}
+          OR account IN (SELECT account FROM known_proofs WHERE vessel = :vessel AND is_lost))`,
+      ],
       sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
     },
     hangs: {

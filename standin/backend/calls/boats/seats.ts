@@ -98,6 +98,11 @@ export const seats: Feature = {
       WHERE rowid = new.rowid;
     END;
     INSERT OR IGNORE INTO gone_boats SELECT vessel FROM crew_stays JOIN boats USING (vessel) WHERE is_kept AND owner IS NULL`,
+    // By which keys accounts had seats. A lost one lets its account in no more.
+    `CREATE TABLE known_proofs (vessel TEXT NOT NULL, proof TEXT NOT NULL,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, is_lost INTEGER NOT NULL,
+      PRIMARY KEY (vessel, proof, account)) STRICT;
+    INSERT INTO known_proofs SELECT DISTINCT vessel, proof, account, FALSE FROM seats`,
   ],
   calls: {
     /**
