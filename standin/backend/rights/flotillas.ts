@@ -13,6 +13,10 @@ export const FLEETS = `(SELECT flotilla, flotilla_boats.vessel AS vessel, captai
   FROM flotilla_boats JOIN crew_stays AS stay
     ON stay.vessel = flotilla_boats.vessel AND stay.account = captain AND stay.until_at IS NULL)`;
 
+/** Of a row of `flotillas`: who leads it. While its owner has brought no boat that is in it, whoever is in it longest. */
+export const LEADER = `coalesce((SELECT captain FROM ${FLEETS} WHERE flotilla = flotillas.id
+  ORDER BY captain IS NOT owner, at LIMIT 1), owner)`;
+
 export const isInFlotilla = (flotilla: string, { db, me }: Asked): boolean =>
   db.get(`SELECT 1 FROM ${FLEETS} WHERE flotilla = :flotilla AND vessel IN ${MY_BOATS}`, { flotilla, me }) !==
   undefined;

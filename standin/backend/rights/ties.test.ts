@@ -9,6 +9,7 @@ const [HOME, AWAY] = [
   [-28.5, 47.5],
 ] as const;
 const [OLD, NEW] = ["1".repeat(64), "2".repeat(64)];
+const TABLET = "0d0d0d0d0d0d";
 
 async function madeCrew() {
   const clock = { now: T0 };
@@ -198,6 +199,23 @@ it("keeps neither a seat for who brought a key of their own beside the crew's, w
   ]);
 });
 
+it("leaves a flotilla to who is in it longest while who led it is of no boat there", async () => {
+  const { ann, ben, cara, claim } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, true);
+  const p_id = randomUUID();
+  await ben.rpc("flotilla_create", { p_id, p_name: "Summer" });
+  const own = { p_vessel: "swan", p_device: TABLET, p_name: "Swan", p_proof: OLD, p_captain: true };
+  await cara.rpc("claim_boat", own);
+  await cara.rpc("flotilla_join", { p_code: p_id });
+  const leader = async () => (await cara.rpc("my_flotillas")).body[0]?.owner_id;
+  expect([await leader(), await claim(ann, NEW, true), await leader()]).toEqual([ben.id, true, cara.id]);
+  expect([await claim(ben, NEW, true), await leader()]).toEqual([true, ben.id]);
+  await claim(ann, "3".repeat(64), true);
+  await ben.rpc("delete_my_account");
+  expect(await leader()).toBe(cara.id);
+  expect((await cara.rpc("flotilla_disband", { p_id })).status).toBe(200);
+});
+
 /** All are aboard, and Ann's new phone went there alone. */
 async function twoCrews(isCaptain = false) {
   const made = await madeCrew();
@@ -209,7 +227,6 @@ async function twoCrews(isCaptain = false) {
   const isAboard = async (who: MadePerson) => (await who.rpc("relay_ticket", { p_topic: "boat-duck" })).status === 200;
   return { ...made, keys: { first: [OLD, NEW], second: [second, next] } as const, changeKey, isAboard };
 }
-const TABLET = "0d0d0d0d0d0d";
 
 it.each([
   ["first", "with another device", TABLET],

@@ -1,7 +1,7 @@
 // The ties that rights come from: what ends each of them, and what hung on it and ends in the same transaction.
 import type { Asked } from "../asked.ts";
 import type { SqlValues } from "../store/database.ts";
-import { FLEETS, MY_FLOTILLAS } from "./flotillas.ts";
+import { LEADER } from "./flotillas.ts";
 
 /** What happens between people and boats, with the values that its statements take beside `:me` and `:nowMs`. */
 export interface Endings {
@@ -32,6 +32,7 @@ const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is
 /** Rows of `crew_proofs`: the keys that end with a new one. */
 const ENDING =
   "vessel = :vessel AND proof <> :proof AND NOT is_over AND (proof = :before OR (:isCrews AND crew = :crew))";
+const LED_BY_OTHERS = `UPDATE flotillas SET owner = ${LEADER} WHERE owner = :me`;
 const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
 const OF_NO_BOAT = "thread GLOB 'c:*' AND substr(thread, 3) NOT IN (SELECT vessel FROM boats)";
@@ -51,6 +52,7 @@ const TIES: Readonly<Record<string, Tie>> = {
     ends: {
       accountDeleted: [
         "DELETE FROM sent_places WHERE kind = 'account' AND id = :me",
+        LED_BY_OTHERS,
         // Whoever stays aboard and leaves her later leaves her to no stranger either.
         "INSERT OR IGNORE INTO gone_boats SELECT vessel FROM boats WHERE owner = :me",
         "DELETE FROM accounts WHERE id = :me",
@@ -80,9 +82,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       "live links":
         "UPDATE live_links SET revoked_at = :nowMs, viewed_until = 0 WHERE vessel = :vessel AND revoked_at IS NULL",
       "her flotillas": "DELETE FROM flotilla_boats WHERE vessel = :vessel",
-      "leading flotillas": `UPDATE flotillas SET owner = coalesce((SELECT captain FROM ${FLEETS}
-          WHERE flotilla = flotillas.id ORDER BY at LIMIT 1), owner)
-        WHERE owner = :me AND id NOT IN ${MY_FLOTILLAS}`,
+      "leading flotillas": LED_BY_OTHERS,
       "flotillas of her alone": "DELETE FROM flotillas WHERE id NOT IN (SELECT flotilla FROM flotilla_boats)",
       "her line on the chart": "DELETE FROM boat_tracks WHERE vessel_id = :vessel",
       "when her trip began": "DELETE FROM boat_starts WHERE vessel = :vessel",

@@ -7,7 +7,16 @@ import { tellDelta } from "../../deltas.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { ABOARD_SEEN, FLEETS, isInFlotilla, MY_FLOTILLAS, mayEditBoat, notBlocked, signedIn } from "../../rights.ts";
+import {
+  ABOARD_SEEN,
+  FLEETS,
+  isInFlotilla,
+  LEADER,
+  MY_FLOTILLAS,
+  mayEditBoat,
+  notBlocked,
+  signedIn,
+} from "../../rights.ts";
 import { crewDevices } from "./live.ts";
 
 const BOATS_MAX = 50;
@@ -30,7 +39,7 @@ interface FlotillaRow {
 
 function flotillaOf({ db, me }: Asked, id: string): FlotillaRow {
   const found = db.get<FlotillaRow>(
-    `SELECT id, owner AS owner_id FROM flotillas WHERE id = :id AND id IN ${MY_FLOTILLAS}`,
+    `SELECT id, ${LEADER} AS owner_id FROM flotillas WHERE id = :id AND id IN ${MY_FLOTILLAS}`,
     { id, me },
   );
   if (!found) throw refused("not_found");
@@ -105,7 +114,7 @@ export const flotillas: Feature = {
     my_flotillas: call({}, signedIn, (_, asked) =>
       asked.db
         .all<FlotillaRow>(
-          `SELECT id, name, owner AS owner_id, key FROM flotillas WHERE id IN ${MY_FLOTILLAS} ORDER BY at`,
+          `SELECT id, name, ${LEADER} AS owner_id, key FROM flotillas WHERE id IN ${MY_FLOTILLAS} ORDER BY at`,
           { me: asked.me },
         )
         .map((flotilla) => ({ ...flotilla, boats: boatsOf(asked, flotilla.id) })),
