@@ -99,6 +99,10 @@ const keyOf = (vessel: string, proof: string, { db }: Asked): Key | undefined =>
     ...{ vessel, proof },
   });
 
+/** No crew of hers has it now, as far as was told. */
+export const isNewKey = ({ p_vessel, p_proof }: Claim, asked: Asked): boolean =>
+  keyOf(p_vessel, p_proof, asked)?.is_over !== 0;
+
 /** Of which crew the account is with another device. Her owner alone begins a new one on a boat that has one. */
 const crewBeside = (vessel: string, { db, me }: Asked): string | undefined =>
   db.get<{ crew: string }>(

@@ -163,8 +163,8 @@ it("keeps the crew's seats while their owner is aboard alone with another device
 });
 
 it("brings nobody back by what a late device of the owner tells, and lets honest ones return in any order", async () => {
-  const { ann, ben, cara, claim } = await madeCrew();
-  const [tablet, third, fourth] = ["0d0d0d0d0d0d", "3".repeat(64), "4".repeat(64)];
+  const { ann, ben, cara, claim, seat } = await madeCrew();
+  const [tablet, laptop, third, fourth] = ["0d0d0d0d0d0d", "0c0c0c0c0c0c", "3".repeat(64), "4".repeat(64)];
   for (const [who, device] of [[ann], [ann, tablet], [ben], [cara]] as const)
     await claim(who, OLD, who === ann, device);
   // The third takes Ben off.
@@ -173,6 +173,11 @@ it("brings nobody back by what a late device of the owner tells, and lets honest
   expect([await claim(ann, NEW, true, tablet), await claim(ben, NEW), await claim(cara, third)]).toEqual([
     ...[true, false, true],
   ]);
+  // Her laptop signs in: its core tells of the last key while its page still tells of those before that.
+  await claim(ann, OLD, true, laptop);
+  const last = await ann.rpc("crew_device_seat", { ...seat(ann), p_device: laptop, p_proof: third });
+  expect([last.body, await claim(ann, NEW, true, laptop)]).toEqual(["mine", true]);
+  expect([await claim(ben, NEW), await claim(cara, third)]).toEqual([false, true]);
   // Her phone is overboard: what the tablet tells next is the crew's.
   expect([await claim(ann, fourth, true, tablet), await claim(cara, third), await claim(cara, fourth)]).toEqual([
     ...[true, false, true],

@@ -10,6 +10,7 @@ import {
   endTies,
   hasSeat,
   hasSeatStill,
+  isNewKey,
   mayClaim,
   outlivesBoat,
   signedIn,
@@ -141,8 +142,9 @@ export const seats: Feature = {
       );
       if (seat) {
         if (seat.account !== asked.me) return "other";
-        // Where no page is open a device brings the crew's new proof this way.
-        const isNew = seat.proof !== args.p_proof && mayClaim(args, asked) === true;
+        // Where no page is open a device brings the crew's new proof this way. An open one may still be telling of earlier ones,
+        // which would follow one that is known already.
+        const isNew = seat.proof !== args.p_proof && isNewKey(args, asked) && mayClaim(args, asked) === true;
         if (isNew) takeSeat({ ...args, p_captain: seat.captain === 1 }, asked);
         return "mine";
       }
