@@ -74,6 +74,16 @@ it("leaves a crew without its seat its half hour from when the anchor was raised
   expect([asks(1), answered(0, '"none"'), reader.unclaimed(c.m)]).toEqual([1, "none", true]);
 });
 
+it("leaves a crew whose key changed while it was offline time to hear the new one", () => {
+  asks(0);
+  answered(0, '"mine"');
+  transport.server.online = false;
+  expect(asks(4 * HALF_HOUR)).toBe(0);
+  transport.server.online = true;
+  expect([asks(0), answered(100, '"none"'), reader.unclaimed(c.m)]).toEqual([1, "none", false]);
+  expect([asks(HALF_HOUR), answered(0, '"none"'), reader.unclaimed(c.m)]).toEqual([1, "none", true]);
+});
+
 it("takes a crew without a vessel for unclaimed after half an hour, unasked", () => {
   const afloat = { ...crew, vesselId: null };
   expect([asks(0, afloat), reader.due()]).toEqual([0, HALF_HOUR]);

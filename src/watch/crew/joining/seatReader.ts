@@ -17,7 +17,7 @@ export interface SeatFacts {
 }
 
 const CHECK_EVERY_MS = 1_800_000;
-/** How long a crew may be without its seat, from when it could first be asked for, or the anchor was raised. */
+/** How long a crew may be without its seat, from when it could first be asked for or had one last, or the anchor was raised. */
 const CLAIM_GRACE_MS = 1_800_000;
 const SEATS: readonly unknown[] = ["mine", "other", "none"] satisfies readonly Seat[];
 
@@ -36,7 +36,7 @@ export class CrewSeatReader {
   private call: Call | null = null;
   private nextM = Number.NEGATIVE_INFINITY;
   private askedProof = "";
-  /** Since when the seat could be asked for with no anchor down. */
+  /** Since when the seat could be asked for, and was not known to be there, with no anchor down. */
   private sinceM: number | null = null;
   private last: { readonly seat: Seat; readonly askedM: number } | null = null;
   private isUsable = false;
@@ -57,8 +57,8 @@ export class CrewSeatReader {
     const seat = this.hear(c, fetched);
     this.isUsable = isWhole && session !== null && session.expiresAt > c.t && online === true;
     if (!this.isUsable || !isWhole || !session) return seat;
-    // Nobody falls out of the crew in the moment of a Raise, when all hands are busy.
-    if (crew.isAnchored) this.sinceM = c.m;
+    // Nobody falls out of the crew in the moment of a Raise, when all hands are busy, nor because its key changed unheard.
+    if (crew.isAnchored || this.last?.seat === "mine") this.sinceM = c.m;
     this.sinceM ??= c.m;
     // The backend hears at once that the crew goes on under another key, without who was taken off it.
     const isDue = c.m >= this.nextM || crew.boatProof !== this.askedProof;
