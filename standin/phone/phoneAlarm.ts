@@ -26,6 +26,8 @@ export class PhoneAlarm {
   toldStopped = false;
   private readonly options: PhoneAlarmOptions;
   private last: Pick<CoreOutput, "alarm" | "sound" | "watchLine"> | undefined;
+  /** What the guard was told of it. */
+  private told: JsonRecord = { op: "output" };
   /** The core's last word, and the last one that counts. */
   private heardM: number;
   private answeredM: number;
@@ -71,7 +73,9 @@ export class PhoneAlarm {
     const kind = output.alarm?.kind ?? null;
     const { anchorActive } = this;
     const watch = { anchorActive, anchor: drag?.anchor ?? null, raised: drag?.raised === true };
-    const { end } = guard({ present: { op: "output", m, dragging: kind === "drag", kind, ...watch } });
+    const siren = { dragging: kind === "drag", soundingSinceM: drag?.soundingSinceM };
+    this.told = { op: "output", ...siren, kind, ...watch };
+    const { end } = guard({ present: { ...this.told, m } });
     if (end === "core-lost") {
       this.isAnchorLost = true;
       this.lost();
@@ -105,7 +109,7 @@ export class PhoneAlarm {
     if (m - this.lookedM > 2 * GUARDS.pollMs) {
       this.heardM = m;
       this.answeredM = m;
-      guard({ present: { op: "forget" } });
+      guard({ present: { ...this.told, m, soundingSinceM: m } });
     }
     this.lookedM = m;
     return m;

@@ -58,6 +58,8 @@ export class PhoneHost {
   private stepped: string[] = [];
   /** An engine died of one of these without a word: they are handed over one by one. */
   private doubted: RawEntry[] = [];
+  /** What was handed over once more, though an engine had ended with it. */
+  private triedAgain = "";
   private isTurning = false;
   private deaths = 0;
   private isClosed = false;
@@ -196,7 +198,10 @@ export class PhoneHost {
     try {
       if (loop === undefined || isGone) throw new Error("the engine is gone");
       carry = loop.carry();
-      told = { ...death, failed: loop.failed() };
+      const failed = loop.failed();
+      told = { ...death, failed };
+      const entry = entryOf(failed);
+      if (this.mayTryAgain(entry)) this.doubted = [entry, ...this.doubted];
     } catch (error) {
       carry = null;
       told = { ...death, shellLost: errorMessage(error) };
@@ -226,13 +231,23 @@ export class PhoneHost {
       return step < 0;
     });
     const [guilty] = left;
-    if (left.length === 1 && guilty !== undefined) {
+    if (left.length === 1 && guilty !== undefined && !this.mayTryAgain(guilty)) {
       this.options.row({ kind: "phone-input-lost", input: guilty[0] });
     } else {
       this.doubted = [...left, ...this.doubted];
     }
     this.handed = [];
     this.stepped = [];
+  }
+
+  /** A word about the anchor is lost only when a second engine ends with it: the first may have ended of anything. */
+  private mayTryAgain([raw, , receivedM]: RawEntry): boolean {
+    const { kind, input, cmd } = recordOf(raw);
+    const { type } = recordOf(kind === "page" ? recordOf(input).cmd : cmd);
+    const word = `${type} ${receivedM}`;
+    if (!word.startsWith("anchor.") || word === this.triedAgain) return false;
+    this.triedAgain = word;
+    return true;
   }
 
   private io(): NativeLoopIo {
@@ -274,6 +289,12 @@ export class PhoneHost {
       Math.min(delayMs, 2 ** 31 - 1),
     );
   }
+}
+
+/** As the program handed it over; `failed`: as `NativeLoop` has it. */
+function entryOf(failed: string): RawEntry {
+  const { t, m, kind, cmd } = recordOf(parseJson(failed));
+  return [{ kind, cmd }, Number(t), Number(m), Buffer.byteLength(failed)];
 }
 
 /** A step has its input's kind and the time of its receipt. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { nativeLoop } from "../../src/phone/nativeLoop.ts";
 import { create } from "../../src/watch/core/idleWatchCore.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
 import { Phone } from "../../standin/phone/phone.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -28,10 +29,13 @@ test("a seed gives the same night each time", { timeout: 120_000 }, () => {
   expect(told()).toEqual(told());
 });
 
-test("a phone whose core dies of every position tells that nobody watches", { timeout: 120_000 }, () => {
+const ANCHOR = { lat: 10, lon: 20 };
+
+/** One that watches an anchor, and whose core fails at each input that is poison. */
+function watchingPhone(isPoison: (input: CoreInput) => boolean) {
   const clock = new MadeClock(5000);
   const said: string[] = [];
-  let dies = false;
+  const place = { ...ANCHOR };
   const phone = new Phone({
     programs: {
       ...POLICIES,
@@ -39,25 +43,49 @@ test("a phone whose core dies of every position tells that nobody watches", { ti
         nativeLoop(io, carry, death, (...made) => {
           const core = create(...made);
           const step: typeof core.step = (input) => {
-            if (dies && input.kind === "fix") throw new Error("poison");
+            if (isPoison(input)) throw new Error("poison");
             return core.step(input);
           };
           return { step, snapshot: () => core.snapshot() };
         }),
     },
-    ...{ folder: madeFolder(), clock, timers: clock, place: () => ({ lat: 10, lon: 20 }) },
+    ...{ folder: madeFolder(), clock, timers: clock, place: () => place },
     say: (words) => said.push(words),
   });
   phone.front(true);
   clock.pass(3000);
-  phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", lat: 10, lon: 20, radius: 30 } });
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
   clock.pass(3000);
   const watch = { title: "", body: "", anchor: true, grounding: false, sounder: false, source: null, sourceKey: null };
   expect(phone.arm(watch)).toBeNull();
   phone.command("lock");
   clock.pass(60_000);
+  return { phone, clock, said, place };
+}
+
+test("a phone whose core dies of every position tells that nobody watches", { timeout: 120_000 }, () => {
+  let dies = false;
+  const { phone, clock, said } = watchingPhone((input) => dies && input.kind === "fix");
   dies = true;
   clock.pass(200_000);
   expect(said).toContain("♪ chime");
+  phone.close();
+});
+
+test.each([
+  ["whose first engine ended with it", 0],
+  ["before which the phone slept", 60_000],
+])("a Silence %s reaches the core, and the phone stays quiet", (_, sleptMs) => {
+  let failures = 1;
+  const { phone, clock, said, place } = watchingPhone(({ cmd }) => cmd?.type === "anchor.silence" && failures-- > 0);
+  place.lat += 0.001;
+  clock.pass(10_000);
+  expect(phone.sounds).toBe("siren");
+  said.length = 0;
+  phone.command("silence");
+  clock.m += sleptMs;
+  clock.pass(20_000);
+  expect(said.filter((line) => line.startsWith("♪"))).toEqual(["♪ quiet"]);
+  expect(phone.state.drag).toMatchObject({ dragging: false, silenced: { distance: expect.closeTo(111, 0) } });
   phone.close();
 });

@@ -33,6 +33,8 @@ export interface DragView {
   readonly judgedFixHeld?: true;
   readonly maxDistance: number;
   readonly dragging: boolean;
+  /** Since when the siren counts as sounding, monotonic: anew after a time in which nobody could hear it. */
+  readonly soundingSinceM?: number;
   readonly silenced: DragHold | null;
   readonly source: AnchorSource;
   readonly chain: AnchorChain | null;
@@ -111,6 +113,7 @@ export function dragView(
     view.judgedFixQuiet = true;
     if (positions.sourceHold(t)?.live === true) view.judgedFixHeld = true;
   }
+  if (dragging) view.soundingSinceM = drag.soundingSinceM;
   if (track.track) view.track = track.track;
   if (track.trackTail) view.trackTail = track.trackTail;
   if (!alarmOn) view.alarmOff = true;

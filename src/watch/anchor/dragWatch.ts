@@ -94,6 +94,8 @@ export class DragWatch {
   trackPushes = 0;
   judged = 0;
   judgedFixAt = 0;
+  /** Since when the siren counts as sounding, monotonic. */
+  soundingSinceM = 0;
 
   private now: DragState = UNWATCHED;
   private readonly events = new DragEvents();
@@ -103,7 +105,6 @@ export class DragWatch {
   /** The two deadlines, monotonic. */
   private confirmAtM: number | null = null;
   private standDownAtM: number | null = null;
-  private soundingSinceM = 0;
   /** The host told nothing else. */
   private isAudible = true;
   /** As the alarm judges it: also while it is held or switched off. Only a position inside ends it. */

@@ -4,7 +4,7 @@ import { isFiniteNumber } from "../../../numbers.ts";
 import type { LossSummary } from "../../power/powerHolds.ts";
 import type { AlarmKind } from "../../present/alarmKinds.ts";
 import { DeadChime } from "../guards.ts";
-import { GUARDS, SLEPT_MS } from "../guardTimings.ts";
+import { GUARDS } from "../guardTimings.ts";
 
 export interface PresentedNow {
   /** Null: nothing. */
@@ -26,12 +26,6 @@ export interface OutputJudged {
   readonly end: "core-raised" | "core-lost" | null;
 }
 
-/**
- * A core that was silent for longer may sound its siren anew, for its whole time: one that restarts goes by a record
- * that is some seconds old.
- */
-const ANEW_MS = SLEPT_MS / 2;
-
 const STOPPED: ReadonlySet<string> = new Set<AlarmKind>(["anchor-stall", "grounding-stall"]);
 
 const numberOf = (value: unknown): number => (isFiniteNumber(value) ? value : 0);
@@ -39,8 +33,8 @@ const numberOf = (value: unknown): number => (isFiniteNumber(value) ? value : 0)
 export class PresentGuard {
   private sirenSince: number | null = null;
   private sirenCut: "pressed" | "backstop" | null = null;
-  /** The core's last word. */
-  private heardM = Number.POSITIVE_INFINITY;
+  /** Since when the core counts it. */
+  private countedSince: unknown;
   /** An alarm that was cut here, until the core presents another one. */
   private cutKind: string | null = null;
   /** The core watches an anchor, held by the phone or not. */
@@ -72,14 +66,15 @@ export class PresentGuard {
     }
   }
 
-  private output({ m, dragging, kind, anchorActive, anchor, raised }: JsonRecord): OutputJudged {
+  private output(output: JsonRecord): OutputJudged {
+    const { m, dragging, soundingSinceM, kind, anchorActive, anchor, raised } = output;
     this.hasAnchor = Boolean(anchor);
-    const nowM = numberOf(m);
-    const isAnew = nowM - this.heardM > ANEW_MS;
-    this.heardM = nowM;
     const isDragging = dragging === true;
+    // A siren that nobody heard for a while has its whole time again, here as in the core.
+    const isAnew = isDragging && soundingSinceM !== this.countedSince;
+    this.countedSince = soundingSinceM;
     const edge = isDragging !== (this.sirenSince !== null);
-    if (edge || isAnew) this.sirenSince = isDragging ? nowM : null;
+    if (edge || isAnew) this.sirenSince = isDragging ? numberOf(m) : null;
     if (edge || (isAnew && this.sirenCut === "backstop")) this.sirenCut = null;
     if (this.cutKind !== null && this.cutKind !== kind) this.cutKind = null;
     const hasEnded = anchorActive === true && !anchor;

@@ -66,12 +66,12 @@ it("gives a siren its whole time again once a silent core speaks", () => {
 it.each([
   ["before it was cut", 124_000, null, "presented"],
   ["while it was cut", 140_000, null, "presented"],
+  ["without a pause", 113_000, null, "presented"],
   ["after somebody silenced it", 124_000, "drag", null],
-])("a core that was silent for seconds may sound its siren anew: %s", (_, againM, pressed, play) => {
+])("gives a siren that its core counts anew its whole time: %s", (_, againM, pressed, play) => {
   const speak = (fromM: number, untilM: number) => {
-    for (let m = fromM; m <= untilM; m += 1000) {
-      guard({ present: { op: "output", m, dragging: true, kind: "drag", anchorActive: true, anchor: {} } });
-    }
+    const alarm = { dragging: true, soundingSinceM: fromM, kind: "drag", anchorActive: true, anchor: {} };
+    for (let m = fromM; m <= untilM; m += 1000) guard({ present: { op: "output", m, ...alarm } });
   };
   speak(0, 112_000);
   if (pressed) guard({ present: { op: "cut", kind: pressed } });
