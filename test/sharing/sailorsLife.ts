@@ -470,14 +470,12 @@ class Life {
     return true;
   }
 
-  /** It sleeps mostly, and tells of each key once there is another. */
+  /** It sleeps mostly, and its page tells of each key once there is another. Its core may have told of that one. */
   private wakeTablet(owner: string, name: string): void {
-    const claim = {
-      ...this.tablet(owner, name),
-      p_name: name,
-      p_proof: this.proofs.get(name)?.at(-2),
-      p_captain: true,
-    };
+    const [before, last] = this.proofs.get(name)?.slice(-2) ?? [];
+    const tablet = this.tablet(owner, name);
+    if (this.chance(0.5)) this.ask(owner, "crew_device_seat", { ...tablet, p_proof: last });
+    const claim = { ...tablet, p_name: name, p_proof: before, p_captain: true };
     if (this.ask(owner, "claim_boat", claim) !== true) throw new Error(`${owner}'s tablet is not aboard ${name}`);
     this.tablets.add(name);
   }

@@ -152,7 +152,7 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
   db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain, :since, :p_proof)", {
     ...{ ...values, p_captain, since: since ?? nowMs },
   });
-  db.run("UPDATE known_proofs SET is_lost = FALSE WHERE vessel = :p_vessel AND account = :me", values);
+  db.run("UPDATE known_proofs SET is_lost = FALSE WHERE vessel = :p_vessel AND account = :me AND is_lost", values);
   db.run("INSERT OR IGNORE INTO known_proofs VALUES (:p_vessel, :p_proof, :me, FALSE)", values);
   beginStay(p_vessel, me, asked);
   asked.readmit();
