@@ -43,6 +43,17 @@ test("it takes sentences and positions, and a page loaded anew goes on with the 
   await armed(page);
 });
 
+test("a core that began without a network hears that there is one, and that it went again", async () => {
+  const page = await opened();
+  await running(page);
+  await command(page, { type: "crew.start", vesselId: "duck", name: "Duck" });
+  for (const isOnline of [false, true, false]) {
+    await built.context.setOffline(!isOnline);
+    await page.waitForFunction((is) => window.core.watchState?.crew?.internetOnline === is, isOnline);
+  }
+  await built.context.setOffline(false);
+});
+
 test("the browser's position comes as it is, or as a block until it is allowed", async () => {
   const page = await opened();
   await page.evaluate(() => window.position.start());

@@ -16,6 +16,7 @@ import { type BlockDisk, idbDisk, memoryDisk, openOpfsDisk } from "../../storage
 import { fetchWithDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
 import { parseJsonBytes } from "../../storage/blocks/heldRelease.ts";
 import { openKvStore } from "../../storage/database.ts";
+import { onNetworkChange } from "../run/networkChange.ts";
 import { BlockHost } from "./blockHost.ts";
 import { type BlockStore, openBlockStore } from "./blockStore.ts";
 
@@ -67,7 +68,6 @@ class BlockHostLife {
     this.channel.onmessage = ({ data }: MessageEvent<ClientMessage | HostMessage>) => this.hear(data);
     this.replies.onmessage = () => this.heard();
     this.watching = setInterval(() => this.watch(), WATCH_MS);
-    addEventListener("online", this.online);
     void this.take(false);
   }
 
@@ -82,18 +82,19 @@ class BlockHostLife {
   async stop(): Promise<void> {
     this.stopped = true;
     clearInterval(this.watching);
-    removeEventListener("online", this.online);
+    this.endNetwork();
     await this.retire();
     this.turn.abort();
     this.channel.close();
     this.replies.close();
   }
 
-  private readonly online = () => {
+  private readonly endNetwork = onNetworkChange((isOnline) => {
+    if (!isOnline) return;
     this.running?.host.online();
     // A newer release may have come out meanwhile.
     void this.running?.host.read();
-  };
+  });
 
   private hear(message: ClientMessage | HostMessage): void {
     if (isOfHost(message)) this.heard();

@@ -6,6 +6,7 @@ import { decodePool } from "../pool/decodePool.ts";
 import { paintHere } from "../pool/frameBands.ts";
 import { renderPool, renderPoolSize } from "../pool/renderPool.ts";
 import { expectTransfers } from "../run/expectTransfers.ts";
+import { onNetworkChange } from "../run/networkChange.ts";
 import { slowFactor } from "../run/slowed.ts";
 import { installErrorHooks } from "../run/workerErrors.ts";
 import { ChartService } from "./chartService.ts";
@@ -38,10 +39,7 @@ const service = new ChartService({
   gates,
   render,
   openClient: (port, cacheBytes) => chartDataPortClient(port, cacheBytes, decode),
-  onOnline: (watcher) => {
-    addEventListener("online", watcher);
-    return () => removeEventListener("online", watcher);
-  },
+  onOnline: (watcher) => onNetworkChange((isOnline) => isOnline && watcher()),
 });
 
 addEventListener("message", ({ data }: MessageEvent<ChartWorkerMessage<MessagePort>>) => service.take(data));

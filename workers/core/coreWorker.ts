@@ -4,6 +4,7 @@ import type { CoreToPage, LeftWatch, PageToCore } from "../../src/coreHost/hostM
 import { WATCH_PULSE } from "../../src/coreHost/watchPulse.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
+import { onNetworkChange } from "../run/networkChange.ts";
 import { BrowserCore } from "./browserCore.ts";
 import { NoPrivateFiles, openPrivateSlots, type PrivateSlots } from "./privateFiles.ts";
 
@@ -25,6 +26,7 @@ async function start(left: LeftWatch | undefined): Promise<void> {
     return;
   }
   core.start();
+  onNetworkChange(() => core?.networkChanged());
   // From here, as the timers of a hidden page may rest.
   const pulse = new BroadcastChannel(WATCH_PULSE.channel);
   setInterval(() => core && pulse.postMessage("watches"), WATCH_PULSE.everyMs);
@@ -41,7 +43,6 @@ addEventListener("message", ({ data }: MessageEvent<PageToCore>) => {
   if (data.type === "init") start(data.left);
   else core?.handle(data);
 });
-for (const change of ["online", "offline"]) addEventListener(change, () => core?.networkChanged());
 
 // A step that threw may have left the core half changed. The page hears the error, and starts another worker that goes
 // on from the store.
