@@ -1,6 +1,7 @@
 // The search on a phone: a name typed with a slip, the chart at the place, and the way back to the results.
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { AIS_SHARING_KEY } from "../../page/model/ais/aisIngest.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { phonePage, servedApplication } from "./servedApplication.ts";
@@ -46,6 +47,38 @@ test(
     await card.getByText("46° 48.200′ N 30° 02.500′ W").waitFor();
     const typed = { lat: 46 + 48.2 / 60, lon: -30 - 2.5 / 60 };
     await expect.poll(() => screenPoint(page, typed), { timeout: SLOW_MS }).toMatchObject({ isOnChart: true });
+  },
+  4 * SLOW_MS,
+);
+
+test(
+  "a ship that nobody but the boat's own receiver hears is found by the name that she told others before",
+  async () => {
+    const { application, browser } = served;
+    const { backend, boat } = application;
+    const known = { mmsi: 299_000_888, name: "LONE STAR", at: Date.now() };
+    backend.perform(({ db }) =>
+      db.run("INSERT INTO vessel_names VALUES (:mmsi, :at, :row)", { ...known, row: JSON.stringify(known) }),
+    );
+    const report = () => {
+      const now = boat.boat.at(Date.now());
+      const place = { path: "navigation.position", value: { latitude: now.lat + 0.003, longitude: now.lon } };
+      const update = { $source: "ais.SIM", timestamp: new Date(now.timeMs).toISOString(), values: [place] };
+      boat.signalK.send(now, [{ context: `vessels.urn:mrn:imo:mmsi:${known.mmsi}`, updates: [update] }]);
+    };
+    const reporting = setInterval(report, 1000);
+    try {
+      const page = await phonePage(browser);
+      // Shared, she would come back from the service with her name.
+      await page.addInitScript((key) => localStorage.setItem(key, "0"), AIS_SHARING_KEY);
+      await page.goto(application.signedInAddress);
+      await page.getByRole("button", { name: "Search" }).click();
+      await page.getByRole("searchbox", { name: "Search" }).fill("lone star");
+      await page.getByRole("button", { name: /LONE STAR/ }).click();
+      await page.getByRole("region", { name: "LONE STAR" }).getByText("Own receiver").waitFor();
+    } finally {
+      clearInterval(reporting);
+    }
   },
   4 * SLOW_MS,
 );

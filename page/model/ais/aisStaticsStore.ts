@@ -96,9 +96,9 @@ export class AisStaticsStore {
   /** Asks the service for those that are missing, now and then. */
   async read(wanted: () => Iterable<number>): Promise<void> {
     if (this.isReading || this.now < this.nextReadAt || !this.options.account()) return;
-    this.nextReadAt = this.now + READ_EVERY_MS;
     const mmsis = this.needed(wanted());
     if (mmsis.length === 0) return;
+    this.nextReadAt = this.now + READ_EVERY_MS;
     this.isReading = true;
     try {
       const records = await this.options.read(mmsis);

@@ -74,6 +74,29 @@ test("a name that is dated years ahead gives way to what the vessel says herself
   expect([3, 4].map((mmsi) => store.get(mmsi)?.name)).toEqual(["SHIP 3", "SHIP 4"]);
 });
 
+test("a nameless vessel is asked for as soon as she is heard, and the next ones a minute later", async () => {
+  const asked: (readonly number[])[] = [];
+  const store = new AisStaticsStore({
+    ...{ load: async () => null, save: async () => true, send: async () => true, account: () => true },
+    read: async (mmsis) => {
+      asked.push(mmsis);
+      return [];
+    },
+  });
+  for (const [heard, afterMs] of [
+    [[], 1000],
+    [[1], 1000],
+    [[1, 2], 58_000],
+    [[1, 2], 1000],
+  ] as const) {
+    await store.read(() => heard);
+    await vi.advanceTimersByTimeAsync(afterMs);
+  }
+  expect(asked).toEqual([[1]]);
+  await store.read(() => [1, 2]);
+  expect(asked).toEqual([[1], [2]]);
+});
+
 test("what a vessel says is told once, again when it failed, and again after a day", async () => {
   const sent: number[][] = [];
   let isTaken = false;
