@@ -1,6 +1,7 @@
 // Recorded positions in pieces of some hours, read when a line needs them and kept thinned.
 
 import { deltaLon } from "../../src/geo.ts";
+import { fillSilences, SILENT_MS } from "../../src/track/fillSilences.ts";
 import { BREAK_MS, type TrailPiece, thinTrail } from "../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
 import { readHistoryBetween, type SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
@@ -12,8 +13,6 @@ export const PIECE_MS = 4 * 3_600_000;
 const MAX_POINTS = 500_000;
 /** Positions still arrive for a while after their time. */
 const SETTLED_MS = 1_200_000;
-/** Another receiver takes over where one was silent for so long. */
-const SILENT_MS = 30_000;
 
 export interface TrailStores {
   readonly track: Pick<TrackStore, "fixesBetween" | "firstFixSlot">;
@@ -132,31 +131,17 @@ interface Source {
   readonly fixes: readonly TrackFix[];
 }
 
-const joined = (sources: readonly Source[]): TrackFix[] =>
-  sources.flatMap(({ fixes }) => fixes).sort((a, b) => a.t - b.t);
-
 /** Receivers differ by many metres: all of them together would make a zigzag. */
 function oneAtATime(sources: readonly Source[]): TrackFix[] {
   const sourceOf = new Map(sources.flatMap((source) => source.fixes.map((fix) => [fix, source] as const)));
   let speaking: Source | undefined;
   let lastT = Number.NEGATIVE_INFINITY;
-  return joined(sources).filter((fix) => {
+  const joined = sources.flatMap(({ fixes }) => fixes).sort((a, b) => a.t - b.t);
+  return joined.filter((fix) => {
     const source = sourceOf.get(fix);
     if (source !== speaking && fix.t - lastT <= SILENT_MS) return false;
     speaking = source;
     lastT = fix.t;
     return true;
   });
-}
-
-/** The first list, and of the second what falls where the first is silent. Both are ordered by time. */
-function fillSilences(fixes: readonly TrackFix[], others: readonly TrackFix[]): TrackFix[] {
-  let next = 0;
-  const filling = others.filter(({ t }) => {
-    while (next < fixes.length && (fixes[next]?.t ?? 0) < t) next += 1;
-    const [before, after] = [fixes[next - 1]?.t, fixes[next]?.t];
-    const isNear = (time: number | undefined) => time !== undefined && Math.abs(time - t) <= SILENT_MS;
-    return !isNear(before) && !isNear(after);
-  });
-  return joined([{ fixes }, { fixes: filling }]);
 }

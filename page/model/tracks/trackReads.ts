@@ -1,4 +1,5 @@
 // The positions of a track, wherever it was recorded: here, or on another device of the account.
+import { fillSilences, hasSilence, SILENT_MS } from "../../../src/track/fillSilences.ts";
 import { BREAK_MS, besideLon, thinTrail } from "../../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../../src/track/trackFix.ts";
 import { readTrackFixChunk } from "../../../src/track/trackFixChunk.ts";
@@ -7,7 +8,7 @@ import { stretchesOf } from "../../../src/track/tripSummary.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
 import type { TrailClient, TrailContext } from "../../../storage/tracks/trailClient.ts";
 import type { BackendClient } from "../../backend/backendClient.ts";
-import { readTrackRecordChunks } from "./trackRecordChunks.ts";
+import { readTrackRecordChunks, type WantedChunks } from "./trackRecordChunks.ts";
 
 export interface ReadPoint {
   readonly t: number;
@@ -108,24 +109,63 @@ export class TrackReads {
     return line;
   }
 
-  /** The boat's own positions; where no device read any, those of the device that recorded the track. */
+  /** The boat's own positions, and where her receiver was silent those of the device that recorded the track. */
   private async *remoteFixes(track: ListedTrack, from: number, to: number): AsyncGenerator<readonly TrackFix[]> {
     const device = track.remote?.deviceId;
-    const sources = [{ stream: "boat" }, { stream: "own", ...(device && { device }) }] as const;
-    for (const source of sources) {
-      let lastT = Number.NEGATIVE_INFINITY;
-      for await (const chunks of readTrackRecordChunks(this.parts.client, { ...source, from, to })) {
-        for (const bytes of chunks) {
-          const all = await this.parts.runner.work("track-chunks", bytes.length, () => readTrackFixChunk(bytes));
-          // Two devices may have read the boat at once: the second chunk of the same time adds nothing.
-          const after = lastT;
-          const fixes = all.filter(({ t, aboard }) => t > after && t >= from && t <= to && aboard !== false);
-          lastT = fixes.at(-1)?.t ?? lastT;
-          if (fixes.length > 0) yield fixes;
-        }
-      }
-      if (lastT > Number.NEGATIVE_INFINITY) return;
+    const ownFrom = (start: number) =>
+      new Stretches(this.recorded({ stream: "own", ...(device && { device }), from: start, to }));
+    let own: Stretches | undefined;
+    let since = from;
+    for await (const fixes of this.recorded({ stream: "boat", from, to })) {
+      const lastT = fixes.at(-1)?.t ?? since;
+      if (hasSilence(fixes, since)) {
+        own ??= ownFrom(since);
+        yield fillSilences(fixes, await own.between(since, lastT));
+      } else yield fixes;
+      since = lastT + SILENT_MS;
     }
+    if (since < to) yield* (own ?? ownFrom(since)).from(since);
+  }
+
+  private async *recorded(wanted: WantedChunks): AsyncGenerator<readonly TrackFix[]> {
+    const { from, to } = wanted;
+    let lastT = Number.NEGATIVE_INFINITY;
+    for await (const chunks of readTrackRecordChunks(this.parts.client, wanted)) {
+      for (const bytes of chunks) {
+        const all = await this.parts.runner.work("track-chunks", bytes.length, () => readTrackFixChunk(bytes));
+        // Two devices may have read the boat at once: the second chunk of the same time adds nothing.
+        const after = lastT;
+        const fixes = all.filter(({ t, aboard }) => t > after && t >= from && t <= to && aboard !== false);
+        lastT = fixes.at(-1)?.t ?? lastT;
+        if (fixes.length > 0) yield fixes;
+      }
+    }
+  }
+}
+
+/** Positions that come in batches by their time, of which only some stretches are wanted, one after the other. */
+class Stretches {
+  private readonly batches: AsyncGenerator<readonly TrackFix[]>;
+  private held: readonly TrackFix[] = [];
+
+  constructor(batches: AsyncGenerator<readonly TrackFix[]>) {
+    this.batches = batches;
+  }
+
+  async between(start: number, end: number): Promise<readonly TrackFix[]> {
+    while ((this.held.at(-1)?.t ?? start) <= end) {
+      const next = await this.batches.next();
+      if (next.done) break;
+      this.held = [...this.held, ...next.value].filter(({ t }) => t >= start);
+    }
+    const wanted = this.held.filter(({ t }) => t >= start && t <= end);
+    this.held = this.held.filter(({ t }) => t > end);
+    return wanted;
+  }
+
+  async *from(start: number): AsyncGenerator<readonly TrackFix[]> {
+    yield this.held.filter(({ t }) => t >= start);
+    for await (const batch of this.batches) yield batch.filter(({ t }) => t >= start);
   }
 }
 

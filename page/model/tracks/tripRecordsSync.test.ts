@@ -67,17 +67,31 @@ test("a track is on all of the account's devices, with its line, its name and it
   await one.mirror.putMeta({ id: "bay", start: START, end: START + HOUR });
   await settled([one, two], () => expect(two.saved.track("bay")?.remote?.deviceId).toBe("one"));
 
-  const fixes = [0, 1, 2, 30].map((minute) => quantizeFix({ t: START + minute * 60_000, lat: 46, lon: -30 + minute }));
-  const { h, bytes } = historyChunk({ kind: "device", id: "one", name: "" }, START, fixes);
-  const row = { s: "own", c: START, h, n: 4, v: [], b: Buffer.from(bytes).toString("base64") } as const;
   const rpc = async (name: string, args?: object) => {
     const { status, body } = await ann.rpc(name, args);
     return { data: body, status, error: null };
   };
-  expect(await trackRecordBackend({ rpc }).put("one", [row])).toEqual([]);
+  // The boat's own receiver is off from the second minute on, while the phone aboard her goes on.
+  const recorded = { boat: [0, 1], own: [0, 1, 2, 4, 30] } as const;
+  const rows = (["boat", "own"] as const).map((s) => {
+    const lat = s === "boat" ? 47 : 46;
+    const fixes = recorded[s].map((minute) => quantizeFix({ t: START + minute * 60_000, lat, lon: -30 + minute }));
+    const { h, bytes } = historyChunk({ kind: "device", id: "one", name: "" }, START, fixes);
+    return { s, c: START, h, n: fixes.length, v: [], b: Buffer.from(bytes).toString("base64") };
+  });
+  expect(await trackRecordBackend({ rpc }).put("one", rows)).toEqual([]);
   const track = two.saved.track("bay");
   const line = track && (await two.reads.line(track));
-  expect(line?.map((stretch) => stretch.map(({ lon }) => lon))).toEqual([[-30, -28], [0]]);
+  const places = line?.map((stretch) => stretch.map(({ lat, lon }) => [lat, lon]));
+  expect(places).toEqual([
+    [
+      [47, -30],
+      [47, -29],
+      [46, -28],
+      [46, -26],
+    ],
+    [[46, 0]],
+  ]);
 
   if (track) await two.saved.rename(track, "To the bay");
   await settled([two, one], () => expect(one.names()).toEqual(["To the bay"]));

@@ -1,6 +1,7 @@
 // Links by which anybody sees one voyage on a chart, without an account.
 import { randomBytes, randomUUID } from "node:crypto";
 import { listOf, parseJson } from "../../../../src/json.ts";
+import { fillSilences } from "../../../../src/track/fillSilences.ts";
 import type { TrackFix } from "../../../../src/track/trackFix.ts";
 import { readTrackFixChunk } from "../../../../src/track/trackFixChunk.ts";
 import { text, uuid } from "../../arguments.ts";
@@ -28,24 +29,24 @@ interface Trip {
 
 type Point = readonly [lat: number, lon: number];
 
-/** The boat's own positions; where there are none, those of the device that recorded the voyage. */
+/** The boat's own positions, and where her receiver was silent those of the device that recorded the voyage. */
 function fixesOf({ db, nowMs }: Asked<string | null>, trip: Trip): TrackFix[] {
   const { user_id: user, start_ms: from, end_ms, device_id: device } = trip;
   const to = end_ms ?? nowMs;
   const gaps = listOf(parseJson(trip.gaps)).filter((gap): gap is [number, number] => Array.isArray(gap));
-  for (const stream of ["boat", "own"]) {
-    const chunks = db.all<{ bytes: Uint8Array }>(
-      `SELECT bytes FROM track_record WHERE user_id = :user AND stream = :stream
-        AND (stream = 'boat' OR device_id = :device) AND chunk_start BETWEEN :first AND :to ORDER BY chunk_start`,
-      { user, stream, device, first: from - CHUNK_MS, to },
-    );
-    const fixes = chunks
+  const [boat, own] = ["boat", "own"].map((stream) =>
+    db
+      .all<{ bytes: Uint8Array }>(
+        `SELECT bytes FROM track_record WHERE user_id = :user AND stream = :stream
+          AND (stream = 'boat' OR device_id = :device) AND chunk_start BETWEEN :first AND :to ORDER BY chunk_start`,
+        { user, stream, device, first: from - CHUNK_MS, to },
+      )
       .flatMap(({ bytes }) => readTrackFixChunk(new Uint8Array(bytes)))
       .filter(({ t, aboard }) => t >= from && t <= to && aboard !== false)
-      .filter(({ t }) => !gaps.some(([begin, end]) => t > begin && t < end));
-    if (fixes.length > 0) return fixes.sort((a, b) => a.t - b.t);
-  }
-  return [];
+      .filter(({ t }) => !gaps.some(([begin, end]) => t > begin && t < end))
+      .sort((a, b) => a.t - b.t),
+  ) as [TrackFix[], TrackFix[]];
+  return fillSilences(boat, own);
 }
 
 function linesOf(fixes: readonly TrackFix[]): Point[][] {

@@ -46,6 +46,16 @@ it("keeps the chunks of each device, and shows a voyage to whoever has its link 
   });
   await ben.rpc("track_link_stop", { p_id: link.id });
   expect((await view()).state).toBe("ready");
+  // The boat's own receiver was on for a moment only.
+  const boats = writeTrackFixChunk(START, [{ ...(fixes[1] as (typeof fixes)[0]), lat: 47 }]);
+  await ann.rpc("track_put", {
+    p_device: "d1",
+    p_rows: [{ ...row, s: "boat", b: Buffer.from(boats).toString("base64") }],
+  });
+  expect((await view()).lines[0]).toEqual([
+    [47, -30],
+    [46.02, -30],
+  ]);
   // Its owner took it off the list on a device that knew nothing of the link.
   const at = (ms: number) => new Date(START + ms).toISOString();
   await ann.insert("trips", { ...trip, updated_at: at(1), hidden_at: at(1) });
