@@ -72,7 +72,7 @@ export function parseSharingStatus(value: unknown): SharingStatus | null {
 
 /** What one line says of a boat's sharing: `boatShareLine` words it. */
 export type ShareLine =
-  | { readonly k: "checking" | "failed" }
+  | { readonly k: "checking" | "failed" | "otherCrew" }
   | {
       readonly k: "shown";
       readonly to: Share;

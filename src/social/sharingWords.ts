@@ -95,6 +95,7 @@ const SHOWN_TO = {
 /** One line for rows that lead to the choice. */
 export function boatShareLine(line: ShareLine, name: string, nowMs: number): string {
   if (line.k !== "shown") {
+    if (line.k === "otherCrew") return t("sharing.boat.otherCrew", { boat: boatWords(name).first });
     return line.k === "checking" ? t("social.page.boat.checking") : t("social.page.boat.failed", boatWords(name));
   }
   const words = shownTo(line, nowMs);

@@ -1,5 +1,6 @@
 // Joins the boats of the account: the one that this device is aboard is claimed and published.
 import type { TrailPoint } from "../../../src/watch/social/boatPublisher/publishPlan.ts";
+import { callBackend } from "../../backend/backendCall.ts";
 import { backendClient } from "../../backend/backendClient.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
@@ -59,7 +60,7 @@ export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountB
   return {
     social,
     boats,
-    boatSharing: new BoatSharingState(),
+    boatSharing: new BoatSharingState(callBackend, (vessel) => boats.hasOtherCrew(vessel)),
     publicBoats: new LiveBoatsOnChart(social),
     flotillas: new FlotillaService(),
     friends,
@@ -115,9 +116,13 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
   boats.subscribe(() => boatSharing.sync());
   boats.subscribe((list) => void flotillas.boatsSeen(list));
   boatSharing.written.add(() => social.invalidate());
+  boatSharing.unknown.add((vessel) => boats.doubt(vessel));
   crew.subscribe(() => boatSharing.sync());
   crew.subscribe(() => boats.noteCrew());
-  addEventListener("online", () => void boats.sync());
+  addEventListener("online", () => {
+    void boats.sync();
+    boatSharing.sync(0);
+  });
   blocksChanged.add(() => {
     social.invalidate();
     void flotillas.refresh();

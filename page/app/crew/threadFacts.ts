@@ -11,7 +11,8 @@ export function threadFacts({
   watch,
   flotillas,
   posts,
-}: Pick<PageParts, "watch" | "flotillas" | "posts">): ThreadFacts {
+  settings,
+}: Pick<PageParts, "watch" | "flotillas" | "posts" | "settings">): ThreadFacts {
   const nameOf = (thread: string): string | null => {
     const to = chatThread(thread);
     if (to?.kind === "post") {
@@ -21,6 +22,7 @@ export function threadFacts({
         ? logEntryTitle(entry)
         : (posts.titleOf(to.id) ?? (posts.isNone(to.id) ? logReads.titleOf(to.id) : null));
     }
+    if (to?.kind === "crew") return settings.vessels.get(to.id)?.name || null;
     return flotillas.list.find(({ id }) => flotillaThread(id) === thread)?.name ?? null;
   };
   const commentsOf = (thread: string): number => {

@@ -5,6 +5,7 @@ import { callBackend } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
 import { featureOn } from "../../backend/buildSettings.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
+import { blocksChanged } from "../../model/account/blockedPeople.ts";
 import { onOtherAccount } from "../../model/account/otherAccount.ts";
 import { ownBoats } from "../../model/boats/ownBoatShare.ts";
 import { sharedBoat } from "../../model/crew/sharedBoat.ts";
@@ -70,6 +71,7 @@ export function joinPeople(parts: PageParts): void {
   });
   onOtherAccount(() => page.close());
   friends.onRelationshipChange(() => page.refresh());
+  blocksChanged.add(() => page.refresh());
   const profile = new OwnProfilePage({
     ...{ ...sections, account: accountStore },
     aboard: () => ownBoats(own).find(({ id }) => id === boats.vesselId) ?? null,

@@ -4,7 +4,7 @@ import { accountStore } from "../../model/account/accountStore.ts";
 import { peopleAfloat } from "../../model/social/peopleAfloat.ts";
 import type { PageParts } from "../pageParts.ts";
 
-export function joinPeopleNear({ boats, follows, friends, positions, publicBoats, settings, watch }: PageParts): void {
+export function joinPeopleNear({ boats, follows, friends, positions, publicBoats, watch }: PageParts): void {
   const [countsFollows, countsFriends] = [featureOn("follows"), featureOn("friends")];
   if (!countsFollows && !countsFriends) return;
   let wasAnyone = false;
@@ -13,7 +13,7 @@ export function joinPeopleNear({ boats, follows, friends, positions, publicBoats
     if (account === undefined) return;
     const facts = {
       account,
-      isOwnBoat: (id: string) => id === boats.vesselId || settings.vessels.get(id) !== undefined,
+      isOwnBoat: (id: string) => boats.isOwn(id),
       followed: countsFollows ? publicBoats.followed : [],
       isFollowed: (person: string) => follows.following(person),
       shared: boats.list,

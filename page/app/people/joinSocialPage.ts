@@ -191,7 +191,7 @@ function feedsOf({ boat, boats, posts, publicBoats, settings, social }: ChartScr
   const rangeNm = () => settings.prefs.nearbyNm;
   const nearby = new NearbyFeed({
     ...{ account, here, rangeNm, social, publicBoats, changed },
-    isOwnBoat: (id) => id === boats.vesselId || settings.vessels.get(id) !== undefined,
+    isOwnBoat: (id) => boats.isOwn(id),
   });
   const following = new FollowingFeed({
     ask: async ({ before, beforeId }) => {

@@ -65,11 +65,16 @@ it("asks ever more rarely for a seat that is refused, and at once when something
   expect([await sync(), claim.vessel]).toEqual([["claim A", "gone A"], null]);
   answers.claim_boat = false;
   now.ms = 15_000;
-  expect(await sync()).toEqual(["claim A"]);
+  expect([await sync(), claim.isRefused("A")]).toEqual([["claim A"], true]);
   now.ms = 44_000;
   expect(await sync()).toEqual([]);
   now.boat = boat("A", { name: "Gannet" });
-  expect(await sync()).toEqual(["claim A"]);
+  answers.claim_boat = true;
+  expect([await sync(), claim.isRefused("A")]).toEqual([["claim A"], false]);
+  // Sold while this device is aboard.
+  answers.claim_boat = false;
+  claim.doubt("A");
+  expect([await sync(), claim.isRefused("A")]).toEqual([["claim A"], true]);
 });
 
 it("keeps the boat on the charts when the one who owns her left with the key: the new captain brings the next proof", async () => {

@@ -63,6 +63,7 @@ interface Claimed {
 
 interface Refused {
   readonly key: string;
+  readonly vessel: string;
   readonly times: number;
   readonly atMs: number;
 }
@@ -92,6 +93,16 @@ export class BoatClaim {
   /** The boat on which the backend gave this device its seat. */
   get vessel(): string | null {
     return this.isLeaving ? null : (this.held?.identity.vesselId ?? null);
+  }
+
+  /** The backend knows her with a crew that this device is not of. */
+  isRefused(vessel: string): boolean {
+    return this.refused?.vessel === vessel && this.host.identity()?.vesselId === vessel;
+  }
+
+  /** The backend does not know her as the account's: she may have been sold, or this device taken off. */
+  doubt(vessel: string): void {
+    if (this.held?.identity.vesselId === vessel) this.held = { ...this.held, atMs: Number.NEGATIVE_INFINITY };
   }
 
   start(): void {
@@ -204,9 +215,10 @@ export class BoatClaim {
     }
     if (data !== true) {
       this.held = null;
-      this.refused = { key, times: (refused?.times ?? 0) + 1, atMs: now };
+      this.refused = { key, vessel: vesselId, times: (refused?.times ?? 0) + 1, atMs: now };
       // The backend may know the crew by an earlier proof alone.
       if (isGone) this.host.gone(vesselId);
+      if (!refused) this.host.changed();
       return;
     }
     this.refused = null;

@@ -97,6 +97,21 @@ export class BoatRegistry {
     return this.host.identity()?.vesselId ?? null;
   }
 
+  /** The account's, or the one that this device is aboard. */
+  isOwn(vessel: string): boolean {
+    return vessel === this.vesselId || this.boats.some(({ id, mine }) => mine && id === vessel);
+  }
+
+  /** This device is aboard, but the backend knows her with another crew: she is not this device's to show. */
+  hasOtherCrew(vessel: string): boolean {
+    return this.claim.isRefused(vessel);
+  }
+
+  /** Her seat is asked for again. */
+  doubt(vessel: string): void {
+    this.claim.doubt(vessel);
+  }
+
   /** Somebody of another account who is aboard, by name; null: nobody, as far as is known. */
   personOn(vessel: string): string | null {
     return this.boats.find(({ id }) => id === vessel)?.crew[0] ?? null;

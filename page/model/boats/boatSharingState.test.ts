@@ -45,3 +45,13 @@ it("keeps what it read while reads fail, pauses after too many, and forgets it w
   expect([asked(), sharing.lineOf("a")]).toEqual([["a"], { k: "failed" }]);
   end();
 });
+
+it("tells of a boat that the backend does not know how she begins, unless it knows her with another crew", async () => {
+  const sharing = new BoatSharingState(
+    async () => ({ data: null, problem: null }),
+    (vessel) => vessel === "sold",
+  );
+  sharing.setAccount("ann");
+  await Promise.all(["new", "sold"].map((vessel) => sharing.read(vessel)));
+  expect([sharing.lineOf("new"), sharing.lineOf("sold")]).toMatchObject([{ to: "nearby" }, { k: "otherCrew" }]);
+});

@@ -42,20 +42,26 @@ export interface SharingRead {
   readonly readAt: number | null;
   /** The last read failed: this is what was known before. */
   readonly isStale: boolean;
+  /** She is not this device's to show. */
+  readonly hasOtherCrew: boolean;
 }
 
 export class BoatSharingState {
   /** Another choice stands: who shows themselves to boats nearby sees others who do. */
   readonly written = new Listeners<void>();
+  /** Hears of each boat that the backend does not know as the account's. */
+  readonly unknown = new Listeners<string>();
   private readonly call: CallBackend;
+  private readonly hasOtherCrew: (vessel: string) => boolean;
   private readonly boats = new Map<string, KnownBoat>();
   private readonly lines = new Set<Line>();
   private account: string | null = null;
   private timer: ReturnType<typeof setInterval> | undefined;
   private notBeforeMs = 0;
 
-  constructor(call: CallBackend = callBackend) {
+  constructor(call: CallBackend = callBackend, hasOtherCrew: (vessel: string) => boolean = () => false) {
     this.call = call;
+    this.hasOtherCrew = hasOtherCrew;
   }
 
   /** What one account may know is not another's. */
@@ -70,15 +76,18 @@ export class BoatSharingState {
   }
 
   of(vessel: string | null): SharingRead {
-    if (vessel === null) return { state: "ready", status: null, readAt: null, isStale: false };
+    const none = { state: "ready", status: null, readAt: null, isStale: false, hasOtherCrew: false } as const;
+    if (vessel === null) return none;
     const { state = "reading", value, failure } = this.boats.get(vessel)?.read ?? {};
     const isStale = state === "ready" && failure !== undefined;
-    return { state, isStale, status: value?.status ?? null, readAt: value?.at ?? null };
+    const status = value?.status ?? null;
+    const hasOtherCrew = state === "ready" && status === null && this.hasOtherCrew(vessel);
+    return { state, isStale, status, readAt: value?.at ?? null, hasOtherCrew };
   }
 
   lineOf(vessel: string | null): ShareLine {
-    const { state, status } = this.of(vessel);
-    return shareLineOf(state, status);
+    const { state, status, hasOtherCrew } = this.of(vessel);
+    return hasOtherCrew ? { k: "otherCrew" } : shareLineOf(state, status);
   }
 
   /** For the `follows` of a view: as long as it is open, the boat that `vesselOf` names is read again and again. */
@@ -117,6 +126,7 @@ export class BoatSharingState {
       if (problem) throw problem;
       return { status: statusOf(data), at: Date.now() };
     });
+    if (isRead && known.read.value?.status === null) this.unknown.tell(vessel);
     if (!isRead && isRateLimit(known.read.failure)) this.notBeforeMs = performance.now() + RATE_LIMIT_MS;
   }
 

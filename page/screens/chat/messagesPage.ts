@@ -2,6 +2,7 @@
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { flotillaThread } from "../../../src/watch/chat/chatThreads.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { signInFirst } from "../../elements/signInFirst.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
@@ -31,6 +32,7 @@ export interface MessagesPageParts {
 
 export class MessagesPage {
   private readonly parts: MessagesPageParts;
+  private readonly aboard = new Listeners<void>();
   private shown: ChatView | null = null;
 
   constructor(parts: MessagesPageParts) {
@@ -38,8 +40,16 @@ export class MessagesPage {
     const { store, cards, tasks, core } = parts;
     store.onChange(() => this.draw());
     cards.onChange(() => this.draw());
+    this.aboard.add(() => this.draw());
     let startId: string | undefined;
+    let boat = "";
     core.onWatchState(({ crew }) => {
+      // Who left a boat writes to her crew no more.
+      const { id = "", name = "" } = crew?.crew?.vessel ?? {};
+      if (boat !== `${id} ${name}`) {
+        boat = `${id} ${name}`;
+        this.aboard.tell();
+      }
       // Another core does not know what is on the screen.
       if (crew?.startId !== startId) this.shown?.sightChanged();
       startId = crew?.startId;
@@ -58,7 +68,11 @@ export class MessagesPage {
         const flotillas = () => this.parts.flotillas().map(({ id }) => flotillaThread(id));
         return html`${messageList({ store, facts, flotillas, open: (thread) => this.open(thread) })}`;
       },
-      follows: [(changed) => store.onChange(changed), (changed) => cards.onChange(changed)],
+      follows: [
+        (changed) => store.onChange(changed),
+        (changed) => cards.onChange(changed),
+        (changed) => this.aboard.add(changed),
+      ],
     };
   }
 

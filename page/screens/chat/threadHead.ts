@@ -23,8 +23,8 @@ export interface ThreadHead {
 export interface ThreadFacts {
   readonly account: string | null;
   readonly crew: CrewView | undefined;
-  readonly cards: Pick<ProfileCards, "card">;
-  /** The names of flotillas and posts, by thread. */
+  readonly cards: Pick<ProfileCards, "card" | "isNone">;
+  /** The names of flotillas, posts and boats that this device was aboard, by thread. */
   readonly nameOf: (thread: string) => string | null;
   /** How many comments a post has, as far as was heard. */
   readonly commentsOf: (thread: string) => number;
@@ -46,7 +46,7 @@ export function threadHead(facts: ThreadFacts, thread: string): ThreadHead {
   const group = { peer: null, photo: null, isWritable: true, takesFiles: true, isGroup: true, isPost: false };
   if (to?.kind === "crew") {
     const isOwn = thread === threadOfCrew(crew);
-    const boat = isOwn ? (crew?.crew?.vessel?.name ?? "") : "";
+    const boat = isOwn ? crew?.crew?.vessel?.name : nameOf(thread);
     const title = boat ? t("messages.crewOf", { boat }) : t("messages.boatCrew");
     return { ...group, title, isWritable: isOwn, placeholder: t("messages.toCrew") };
   }
@@ -62,7 +62,8 @@ export function threadHead(facts: ThreadFacts, thread: string): ThreadHead {
   return {
     title: account === null ? t("messages.title") : name,
     ...{ peer, photo: (peer && cards.card(peer)?.photos[0]) ?? null },
-    ...{ isWritable: peer !== null, takesFiles: true, isGroup: false, isPost: false },
+    // Of two who blocked each other neither hears from the other, and an account that is gone reads nothing.
+    ...{ isWritable: peer !== null && !cards.isNone(peer), takesFiles: true, isGroup: false, isPost: false },
     placeholder: t("messages.toPerson", { name }),
   };
 }

@@ -42,6 +42,20 @@ test("a list that was deleted on another device is gone here too", async () => {
   await vi.waitFor(() => expect(said(made.page())).toContain("This list is gone."));
 });
 
+test("a list that is open is gone soon after its owner shares it no more", async () => {
+  vi.useFakeTimers();
+  made.list = { id: "summer", name: "Summer", role: "view", owner: "Ann", members: null, items: [] };
+  const lists = { current: [], refresh: async () => {}, onChange() {} };
+  const page = new PlaceListPage({ tasks: { open() {}, onClose() {} }, lists } as never);
+  page.open("summer");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(said(made.page())).toContain("Ann’s list");
+  made.list = null;
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  expect(said(made.page())).toContain("This list is gone.");
+});
+
 test("a change made while the last one is on its way goes after it", async () => {
   const item = { name: "Cove", kind: "anchorage", area: null, note: null, lon: 0, lat: 0 };
   const items = ["a", "b"].map((placeId) => ({ ...item, placeId }));

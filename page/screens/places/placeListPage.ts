@@ -33,6 +33,8 @@ interface ListHost {
 }
 
 const TASK = "place-list";
+/** Nobody tells of what others change in a list, nor that it is shared no more. */
+const AGAIN_MS = 30_000;
 const backFrom = () => t("placeEdits.yours.title");
 
 export class PlaceListPage {
@@ -41,6 +43,7 @@ export class PlaceListPage {
   private readonly status = new StatusLine(() => this.view.draw());
   private readonly list = new LatestRead<ReadList | null>(() => this.view.draw());
   private id = "";
+  private timer: ReturnType<typeof setInterval> | undefined;
   /** The last change that was asked for. */
   private turn: Promise<unknown> = Promise.resolve();
 
@@ -48,7 +51,10 @@ export class PlaceListPage {
     this.host = host;
     this.view.root.className = "qm-places-card";
     this.view.close();
-    host.tasks.onClose(TASK, () => this.view.close());
+    host.tasks.onClose(TASK, () => {
+      clearInterval(this.timer);
+      this.view.close();
+    });
     host.lists.onChange(() => this.view.draw());
   }
 
@@ -61,6 +67,12 @@ export class PlaceListPage {
     const name = this.known?.name ?? t("placeEdits.list");
     tasks.open(TASK, name, [this.view.root], { surface: "sheet", back, backFrom });
     void this.read();
+    clearInterval(this.timer);
+    this.timer = setInterval(() => this.readAgain(), AGAIN_MS);
+  }
+
+  private readAgain(): void {
+    if (document.visibilityState === "visible" && !this.status.busy && this.list.value !== null) void this.read();
   }
 
   reopen(): void {

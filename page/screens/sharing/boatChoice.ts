@@ -39,7 +39,7 @@ export class BoatChoice {
 
   template(boat: OwnBoat): unknown {
     const { sharing } = this.host;
-    const { state, status } = sharing.of(boat.id);
+    const { state, status, hasOtherCrew } = sharing.of(boat.id);
     const words = boatWords(boat.name);
     if (state === "reading") return html`<p class="qm-line" role="status">${t("sharing.boat.reading", words)}</p>`;
     if (state === "failed") {
@@ -48,6 +48,7 @@ export class BoatChoice {
         <button type="button" class="qm-link" @click=${() => void sharing.read(boat.id)}>${t("sharing.retry")}</button>
       </p>`;
     }
+    if (hasOtherCrew) return html`<p class="qm-line">${t("sharing.boat.otherCrew", { boat: words.first })}</p>`;
     const { share = "nearby", editor = true } = status ?? {};
     const shown = this.saving?.vessel === boat.id ? this.saving.share : share;
     const choices = SHARES.map((value) => ({ value, words: t(`sharing.who.${value}`) }));

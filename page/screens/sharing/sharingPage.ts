@@ -183,7 +183,7 @@ export class SharingPage {
       <section class="qm-sharing" data-sharing="links">
         <h3>${t("sharing.links.heading")}</h3>
         <p class="qm-hint">${t("sharing.links.lead")}</p>
-        ${boat ? html`<h4>${t("sharing.link.heading")}</h4>${this.linkSection()}` : nothing}
+        ${boat && !sharing.hasOtherCrew ? html`<h4>${t("sharing.link.heading")}</h4>${this.linkSection()}` : nothing}
         <h4>${t("sharing.links.profile")}</h4>
         ${you.link()}
         ${this.trackLinks()}

@@ -96,6 +96,7 @@ export const daSharing: Translation<"da", typeof sharing> = {
   "sharing.boat.none": "Du er ikke om bord på nogen båd, så ingen båds position vises.",
   "sharing.boat.reading": "Læser indstillingen for {boat}…",
   "sharing.boat.readFailed": "Kunne ikke læse indstillingen for {boat}.",
+  "sharing.boat.otherCrew": "{boat} har en anden besætning på Quillomarn, så denne enhed viser ikke {boat} til nogen.",
   "sharing.who.label": "Hvem ser, hvor {boat} er",
   "sharing.who.crew": "Kun besætningen",
   "sharing.who.friends": "Venner",

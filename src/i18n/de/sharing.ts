@@ -98,6 +98,7 @@ export const deSharing: Translation<"de", typeof sharing> = {
   "sharing.boat.none": "Du bist nicht an Bord eines Boots, daher wird keine Position gezeigt.",
   "sharing.boat.reading": "Es wird gelesen, wer {boat} sieht\u00a0…",
   "sharing.boat.readFailed": "Es konnte nicht gelesen werden, wer {boat} sieht.",
+  "sharing.boat.otherCrew": "{boat} hat bei Quillomarn eine andere Crew, darum zeigt dieses Gerät {boat} niemandem.",
   "sharing.who.label": "Wer sieht, wo {boat} ist",
   "sharing.who.crew": "Nur die Crew",
   "sharing.who.friends": "Freunde",

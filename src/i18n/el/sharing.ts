@@ -96,6 +96,7 @@ export const elSharing: Translation<"el", typeof sharing> = {
   "sharing.boat.none": "Δεν είστε σε σκάφος, οπότε δεν φαίνεται θέση κανενός σκάφους.",
   "sharing.boat.reading": "Ανάγνωση του ποιος βλέπει το {boat}…",
   "sharing.boat.readFailed": "Δεν διαβάστηκε ποιος βλέπει το {boat}.",
+  "sharing.boat.otherCrew": "Το {boat} έχει άλλο πλήρωμα στο Quillomarn, γι’ αυτό η συσκευή δεν το δείχνει σε κανέναν.",
   "sharing.who.label": "Ποιος βλέπει πού είναι το {boat}",
   "sharing.who.crew": "Μόνο το πλήρωμά του",
   "sharing.who.friends": "Φίλοι",

@@ -104,6 +104,7 @@ export const sharing = {
   "sharing.boat.none": "You are not aboard a boat, so no boat’s position is shown.",
   "sharing.boat.reading": "Reading {boat}’s setting…",
   "sharing.boat.readFailed": "Could not read {boat}’s setting.",
+  "sharing.boat.otherCrew": "{boat} has another crew on Quillomarn, so this device shows {boat} to nobody.",
   // who sees where the boat is: the choice's label, its four answers, each of which includes those before it, the consequence under each answer, when the boat is seen, the line for crew who may not choose, and a failed save
   "sharing.who.label": "Who sees where {boat} is",
   "sharing.who.crew": "Only its crew",

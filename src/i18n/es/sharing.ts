@@ -96,6 +96,8 @@ export const esSharing: Translation<"es", typeof sharing> = {
   "sharing.boat.none": "No estás a bordo de un barco, así que no se muestra la posición de ninguno.",
   "sharing.boat.reading": "Leyendo el ajuste de {boat}…",
   "sharing.boat.readFailed": "No se pudo leer el ajuste de {boat}.",
+  "sharing.boat.otherCrew":
+    "{boat} tiene otra tripulación en Quillomarn, así que este dispositivo no lo muestra a nadie.",
   "sharing.who.label": "Quién ve dónde está {boat}",
   "sharing.who.crew": "Solo su tripulación",
   "sharing.who.friends": "Amigos",

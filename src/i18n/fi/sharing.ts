@@ -96,6 +96,8 @@ export const fiSharing: Translation<"fi", typeof sharing> = {
   "sharing.boat.none": "Et ole veneessä, joten minkään veneen sijaintia ei näytetä.",
   "sharing.boat.reading": "Luetaan asetusta: {boat}…",
   "sharing.boat.readFailed": "Asetusta ei voitu lukea: {boat}.",
+  "sharing.boat.otherCrew":
+    "Veneellä {boat} on Quillomarnissa toinen miehistö, joten tämä laite ei näytä sitä kenellekään.",
   "sharing.who.label": "Ketkä näkevät, missä {boat} on",
   "sharing.who.crew": "Vain miehistö",
   "sharing.who.friends": "Ystävät",

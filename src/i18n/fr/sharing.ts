@@ -98,6 +98,7 @@ export const frSharing: Translation<"fr", typeof sharing> = {
   "sharing.boat.none": "Vous n’êtes à bord d’aucun bateau : aucune position de bateau n’est montrée.",
   "sharing.boat.reading": "Lecture du réglage de {boat}…",
   "sharing.boat.readFailed": "Le réglage de {boat} n’a pas pu être lu.",
+  "sharing.boat.otherCrew": "{boat} a un autre équipage sur Quillomarn, donc cet appareil ne le montre à personne.",
   "sharing.who.label": "Qui voit où est {boat}",
   "sharing.who.crew": "Son équipage seulement",
   "sharing.who.friends": "Amis",

@@ -96,6 +96,7 @@ export const hrSharing: Translation<"hr", typeof sharing> = {
   "sharing.boat.none": "Niste na brodu pa se ne prikazuje položaj nijednog broda.",
   "sharing.boat.reading": "Čitanje postavke broda {boat}…",
   "sharing.boat.readFailed": "Postavka broda {boat} nije se mogla pročitati.",
+  "sharing.boat.otherCrew": "Brod {boat} na Quillomarnu ima drugu posadu, pa ga ovaj uređaj ne pokazuje nikome.",
   "sharing.who.label": "Tko vidi gdje je brod {boat}",
   "sharing.who.crew": "Samo njegova posada",
   "sharing.who.friends": "Prijatelji",

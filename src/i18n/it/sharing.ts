@@ -96,6 +96,8 @@ export const itSharing: Translation<"it", typeof sharing> = {
   "sharing.boat.none": "Non sei a bordo di una barca, quindi non viene mostrata nessuna posizione.",
   "sharing.boat.reading": "Lettura di chi vede {boat}…",
   "sharing.boat.readFailed": "Impossibile leggere chi vede {boat}.",
+  "sharing.boat.otherCrew":
+    "{boat} ha un altro equipaggio su Quillomarn, quindi questo dispositivo non lo mostra a nessuno.",
   "sharing.who.label": "Chi vede dov’è {boat}",
   "sharing.who.crew": "Solo il suo equipaggio",
   "sharing.who.friends": "Amici",

@@ -96,6 +96,7 @@ export const nbSharing: Translation<"nb", typeof sharing> = {
   "sharing.boat.none": "Du er ikke om bord i noen båt, så det vises ingen båtposisjon.",
   "sharing.boat.reading": "Leser innstillingen for {boat}…",
   "sharing.boat.readFailed": "Kunne ikke lese innstillingen for {boat}.",
+  "sharing.boat.otherCrew": "{boat} har et annet mannskap på Quillomarn, så denne enheten viser ikke {boat} til noen.",
   "sharing.who.label": "Hvem ser hvor {boat} er",
   "sharing.who.crew": "Bare mannskapet",
   "sharing.who.friends": "Venner",

@@ -96,6 +96,8 @@ export const nlSharing: Translation<"nl", typeof sharing> = {
   "sharing.boat.none": "Je bent niet aan boord van een boot, dus is er geen positie van een boot te zien.",
   "sharing.boat.reading": "De instelling van {boat} lezen…",
   "sharing.boat.readFailed": "Kon de instelling van {boat} niet lezen.",
+  "sharing.boat.otherCrew":
+    "{boat} heeft op Quillomarn een andere bemanning, dus dit apparaat toont {boat} aan niemand.",
   "sharing.who.label": "Wie ziet waar {boat} is",
   "sharing.who.crew": "Alleen bemanning",
   "sharing.who.friends": "Vrienden",

@@ -96,6 +96,7 @@ export const plSharing: Translation<"pl", typeof sharing> = {
   "sharing.boat.none": "Nie jesteś na pokładzie, więc nie widać pozycji żadnego jachtu.",
   "sharing.boat.reading": "Odczyt ustawienia jachtu {boat}…",
   "sharing.boat.readFailed": "Nie udało się odczytać ustawienia jachtu {boat}.",
+  "sharing.boat.otherCrew": "Jacht {boat} ma w Quillomarn inną załogę, więc to urządzenie nikomu go nie pokazuje.",
   "sharing.who.label": "Kto widzi, gdzie jest jacht {boat}",
   "sharing.who.crew": "Tylko załoga",
   "sharing.who.friends": "Znajomi",

@@ -96,6 +96,8 @@ export const ptSharing: Translation<"pt", typeof sharing> = {
   "sharing.boat.none": "Não está a bordo de um barco, por isso não se mostra a posição de nenhum.",
   "sharing.boat.reading": "A ler quem vê {boat}…",
   "sharing.boat.readFailed": "Não foi possível ler quem vê {boat}.",
+  "sharing.boat.otherCrew":
+    "{boat} tem outra tripulação no Quillomarn, por isso este dispositivo não o mostra a ninguém.",
   "sharing.who.label": "Quem vê onde está {boat}",
   "sharing.who.crew": "Só a tripulação",
   "sharing.who.friends": "Amigos",

@@ -96,6 +96,8 @@ export const svSharing: Translation<"sv", typeof sharing> = {
   "sharing.boat.none": "Du är inte ombord på någon båt, så ingen båts position visas.",
   "sharing.boat.reading": "Läser inställningen för {boat}…",
   "sharing.boat.readFailed": "Kunde inte läsa inställningen för {boat}.",
+  "sharing.boat.otherCrew":
+    "{boat} har en annan besättning på Quillomarn, så den här enheten visar inte {boat} för någon.",
   "sharing.who.label": "Vem ser var {boat} är",
   "sharing.who.crew": "Bara besättningen",
   "sharing.who.friends": "Vänner",

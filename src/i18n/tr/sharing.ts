@@ -96,6 +96,8 @@ export const trSharing: Translation<"tr", typeof sharing> = {
   "sharing.boat.none": "Teknede değilsiniz, bu yüzden hiçbir teknenin konumu gösterilmiyor.",
   "sharing.boat.reading": "{boat} teknesinin ayarı okunuyor…",
   "sharing.boat.readFailed": "{boat} teknesinin ayarı okunamadı.",
+  "sharing.boat.otherCrew":
+    "{boat} teknesinin Quillomarn’da başka bir mürettebatı var, bu yüzden bu cihaz onu kimseye göstermez.",
   "sharing.who.label": "{boat} teknesinin yerini kim görür",
   "sharing.who.crew": "Yalnızca mürettebatı",
   "sharing.who.friends": "Arkadaşlar",
