@@ -50,6 +50,7 @@ export function joinMessages(parts: PageParts): void {
   };
   // Notifications of a flotilla's messages bear its name.
   flotillas.subscribe((list) => {
+    page.draw();
     if (list.length > 0) {
       core.command({ type: "chat.flotillas", flotillas: list.map(({ id, name }) => ({ id, name })) });
     }

@@ -13,6 +13,8 @@ export function threadFacts({
   posts,
   settings,
 }: Pick<PageParts, "watch" | "flotillas" | "posts" | "settings">): ThreadFacts {
+  const flotillaOf = (thread: string) => flotillas.list.find(({ id }) => flotillaThread(id) === thread);
+  const isLeft = (thread: string) => flotillas.state === "ready" && !flotillaOf(thread);
   const nameOf = (thread: string): string | null => {
     const to = chatThread(thread);
     if (to?.kind === "post") {
@@ -23,12 +25,12 @@ export function threadFacts({
         : (posts.titleOf(to.id) ?? (posts.isNone(to.id) ? logReads.titleOf(to.id) : null));
     }
     if (to?.kind === "crew") return settings.vessels.get(to.id)?.name || null;
-    return flotillas.list.find(({ id }) => flotillaThread(id) === thread)?.name ?? null;
+    return flotillaOf(thread)?.name ?? null;
   };
   const commentsOf = (thread: string): number => {
     const to = chatThread(thread);
     return to?.kind === "post" ? ((posts.find(to.id) ?? logReads.entry(to.id))?.comments ?? 0) : 0;
   };
   const account = accountStore.snapshot.user?.id ?? null;
-  return { account, crew: watch.core.watchState?.crew, cards: profileCards, nameOf, commentsOf };
+  return { account, crew: watch.core.watchState?.crew, cards: profileCards, nameOf, isLeft, commentsOf };
 }

@@ -72,6 +72,7 @@ export function joinPeople(parts: PageParts): void {
   onOtherAccount(() => page.close());
   friends.onRelationshipChange(() => page.refresh());
   blocksChanged.add(() => page.refresh());
+  addEventListener("online", () => page.refresh());
   const profile = new OwnProfilePage({
     ...{ ...sections, account: accountStore },
     aboard: () => ownBoats(own).find(({ id }) => id === boats.vesselId) ?? null,

@@ -12,7 +12,7 @@ import type { WayBack } from "../../model/social/socialOpeners.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import { ChatView } from "./chatView.ts";
 import { messageList } from "./messageList.ts";
-import type { ThreadFacts } from "./threadHead.ts";
+import { type ThreadFacts, threadHead } from "./threadHead.ts";
 
 const THREAD = "thread";
 const LIST = "messages";
@@ -85,9 +85,12 @@ export class MessagesPage {
     thread: string,
     way: WayBack = { back: () => void this.parts.tasks.openPage(LIST), backFrom: () => t("messages.title") },
   ): void {
-    const { tasks, store, facts, openPerson, question, signIn } = this.parts;
+    const { tasks, store, cards, facts, openPerson, question, signIn } = this.parts;
     if (this.shown?.thread === thread && tasks.current === THREAD) return;
     this.leave();
+    // They may be gone since they were last looked at.
+    const { peer } = threadHead(facts(), thread);
+    if (peer !== null) void cards.read(peer);
     const view = document.createElement("div");
     view.className = "qm-chat";
     const again = () => this.open(thread, way);

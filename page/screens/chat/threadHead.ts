@@ -26,6 +26,8 @@ export interface ThreadFacts {
   readonly cards: Pick<ProfileCards, "card" | "isNone">;
   /** The names of flotillas, posts and boats that this device was aboard, by thread. */
   readonly nameOf: (thread: string) => string | null;
+  /** The account has no boat in that flotilla any more. */
+  readonly isLeft: (thread: string) => boolean;
   /** How many comments a post has, as far as was heard. */
   readonly commentsOf: (thread: string) => number;
 }
@@ -51,7 +53,8 @@ export function threadHead(facts: ThreadFacts, thread: string): ThreadHead {
     return { ...group, title, isWritable: isOwn, placeholder: t("messages.toCrew") };
   }
   if (to?.kind === "flotilla") {
-    return { ...group, title: nameOf(thread) ?? t("messages.flotilla"), placeholder: t("messages.toFlotilla") };
+    const title = nameOf(thread) ?? t("messages.flotilla");
+    return { ...group, title, isWritable: !facts.isLeft(thread), placeholder: t("messages.toFlotilla") };
   }
   if (to?.kind === "post") {
     const title = nameOf(thread) ?? t("messages.post");
