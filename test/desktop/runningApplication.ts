@@ -178,16 +178,22 @@ export class RunningApplication {
 
   /** The main processes that run now, whoever started them. */
   mainPids(): number[] {
-    const script = this.at("main.js");
-    const isMain = (pid: string) => /^\d+$/.test(pid) && isRunning(Number(pid)) && commandOf(pid).includes(script);
-    return readdirSync("/proc").filter(isMain).map(Number);
+    return this.pidsWith("main.js");
+  }
+
+  /** The processes that run now with that file or folder in their command. */
+  private pidsWith(name: string): number[] {
+    const path = this.at(name);
+    const isOne = (pid: string) => /^\d+$/.test(pid) && isRunning(Number(pid)) && commandOf(pid).includes(path);
+    return readdirSync("/proc").filter(isOne).map(Number);
   }
 
   async close(): Promise<void> {
     clearInterval(this.gps);
     const pids = this.mainPids();
     for (const pid of pids) process.kill(pid);
-    while (pids.some(isRunning)) await sleep(50);
+    // A browser outlives its main process for a moment, and still writes into the folder.
+    while (pids.some(isRunning) || this.pidsWith("data/browser").length > 0) await sleep(50);
     for (const server of [this.pages, this.plotter]) server.close();
     for (const wire of this.wires) wire.destroy();
     await this.closeScreen();
