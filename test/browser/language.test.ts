@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart, servedApplication } from "./servedApplication.ts";
+import { drawNoChart, KEEPS_PAGE, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
@@ -10,7 +10,7 @@ test(
   "the page speaks the device's language offline too, then the chosen one at once, and loads no other",
   async () => {
     const { application, browser } = served;
-    const context = await browser.newContext({ locale: "de-DE", viewport: { width: 360, height: 640 } });
+    const context = await browser.newContext({ locale: "de-DE", viewport: { width: 360, height: 640 }, ...KEEPS_PAGE });
     context.setDefaultTimeout(2 * SLOW_MS);
     const page = await context.newPage();
     const langs = new Set<string | undefined>();
@@ -91,7 +91,7 @@ test(
   "a language whose file is gone from the server is not taken, and the page says so in the one it has",
   async () => {
     const { application, browser } = served;
-    const context = await browser.newContext({ locale: "de-DE", serviceWorkers: "block" });
+    const context = await browser.newContext({ locale: "de-DE" });
     context.setDefaultTimeout(2 * SLOW_MS);
     await drawNoChart(context);
     const page = await context.newPage();

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedSailors } from "./sailors.ts";
+import { KEEPS_PAGE } from "./servedApplication.ts";
 
 const BOAT = "Solveig";
 const TITLE = "She held all night";
@@ -19,7 +20,7 @@ test(
         { boat: BOAT },
       ),
     );
-    const { page, context: ann } = await sailors.open("account");
+    const { page, context: ann } = await sailors.open("account", KEEPS_PAGE);
     const press = (name: string | RegExp) => page.getByRole("button", { name }).first().click();
     await press("Menu");
     await press(/^Account/);

@@ -1,5 +1,5 @@
 // The whole application for a test file, with a browser for each of its sailors.
-import type { BrowserContext, Page } from "playwright-core";
+import type { BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import type { LocalApplication } from "../../scripts/localApplication.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
@@ -13,7 +13,7 @@ export interface Sailors {
   /** Once the tests run. */
   readonly application: LocalApplication;
   /** On a phone held sideways, signed in. */
-  readonly open: (who: "account" | "second") => Promise<Sailor>;
+  readonly open: (who: "account" | "second", options?: BrowserContextOptions) => Promise<Sailor>;
 }
 
 export function servedSailors(): Sailors {
@@ -22,9 +22,9 @@ export function servedSailors(): Sailors {
     get application() {
       return served.application;
     },
-    open: async (who) => {
+    open: async (who, options) => {
       const { application, browser } = served;
-      const context = await browser.newContext({ viewport: { width: 844, height: 390 } });
+      const context = await browser.newContext({ viewport: { width: 844, height: 390 }, ...options });
       context.setDefaultTimeout(2 * SLOW_MS);
       const mail = application.backend.accounts.writeMail("sign-in", application[who].email, application.address);
       const page = await context.newPage();

@@ -3,7 +3,7 @@ import type { GeoJSONSource, Map as MapRenderer } from "maplibre-gl";
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { KEEPS_PAGE, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
@@ -25,6 +25,7 @@ test(
       viewport: { width: 740, height: 360 },
       permissions: ["geolocation"],
       geolocation: { longitude, latitude },
+      ...KEEPS_PAGE,
     });
     context.setDefaultTimeout(2 * SLOW_MS);
     const page = await context.newPage();

@@ -1,5 +1,5 @@
 // The whole application for a test file, and a browser to open it in.
-import type { Browser, BrowserContext, Page } from "playwright-core";
+import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import { afterAll, beforeAll } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
@@ -7,11 +7,12 @@ import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
 /** A page on a phone held upright, for the fingers of a test. */
-export async function phonePage(browser: Browser): Promise<Page> {
+export async function phonePage(browser: Browser, options: BrowserContextOptions = {}): Promise<Page> {
   const context = await browser.newContext({
     viewport: { width: 390, height: 844 },
     hasTouch: true,
     isMobile: true,
+    ...options,
   });
   context.setDefaultTimeout(3 * SLOW_MS);
   return context.newPage();
@@ -20,12 +21,18 @@ export async function phonePage(browser: Browser): Promise<Page> {
 /** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
 export const UNHURRIED = "--js-flags=--no-turbofan";
 
-/** Without a graphics card each of a chart's pixels takes processor time. Who looks at single ones asks for them all. */
-const COARSE = { deviceScaleFactor: 0.25 };
+/**
+ * Without a graphics card each of a chart's pixels takes processor time: who looks at single ones asks for them all. To keep
+ * the page for days without a network takes a fifth of what opening it does: only who leaves the network does so.
+ */
+const SPARING: BrowserContextOptions = { deviceScaleFactor: 0.25, serviceWorkers: "block" };
+
+/** A device on which the page stays for when there is no network. */
+export const KEEPS_PAGE: BrowserContextOptions = { serviceWorkers: "allow" };
 
 /** For tests of the whole application. `args`: more of the browser's. */
 export const testedBrowser = (args: readonly string[] = []): Promise<Browser> =>
-  readyBrowser([UNHURRIED, ...args], COARSE);
+  readyBrowser([UNHURRIED, ...args], SPARING);
 
 /** For tests that look at no chart: without a graphics card drawing it takes most of the machine. */
 export const drawNoChart = (context: BrowserContext): Promise<unknown> =>

@@ -4,11 +4,11 @@ import { expect, test } from "vitest";
 import type { HachureLayer } from "../../page/chart/relief/hachureLayer.ts";
 import { SAFETY_READ_KEY } from "../../page/notices/safetyNotice.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { phonePage, servedApplication } from "./servedApplication.ts";
+import { KEEPS_PAGE, phonePage, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
-const openDevice = () => phonePage(served.browser);
+const openDevice = () => phonePage(served.browser, KEEPS_PAGE);
 
 /** How many lines of that layer the map draws. */
 const drawnLines = (page: Page, layer: string) =>

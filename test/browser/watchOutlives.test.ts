@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart, testedBrowser } from "./servedApplication.ts";
+import { drawNoChart, KEEPS_PAGE, testedBrowser } from "./servedApplication.ts";
 
 /** Beside the sample boat. */
 const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
@@ -27,7 +27,7 @@ afterAll(async () => {
 });
 
 beforeEach(async () => {
-  context = await browser.newContext({ permissions: ["geolocation"], geolocation: AT_THE_BOAT });
+  context = await browser.newContext({ permissions: ["geolocation"], geolocation: AT_THE_BOAT, ...KEEPS_PAGE });
   context.setDefaultTimeout(2 * SLOW_MS);
   await drawNoChart(context);
 });
