@@ -58,5 +58,7 @@ export function buildConstants(): Record<string, string> {
   const given = Object.entries(constants).filter(([, value]) => value !== undefined);
   const replaced = Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));
   const cores = Number(process.env.QM_CORES);
-  return cores > 0 ? { ...replaced, "navigator.hardwareConcurrency": `${cores}` } : replaced;
+  if (cores > 0) replaced["navigator.hardwareConcurrency"] = `${cores}`;
+  if (process.env.QM_REHEARSES === "no") replaced.__QM_REHEARSES__ = "false";
+  return replaced;
 }

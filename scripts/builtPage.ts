@@ -48,12 +48,12 @@ export const buildSettings = ({
   QM_FIRST_VIEW: JSON.stringify({ lon: westBay.lon, lat: westBay.lat, zoom: 14 }),
 });
 
-/** A page starts workers for each core that it is told of, and tests open a dozen pages at once. */
-const CORES_EACH = "3";
+/** A page starts workers for each core that it is told of, and tests open a dozen pages at once, for a minute each. */
+const SHORT_LIVED = { QM_CORES: "3", QM_REHEARSES: "no" };
 
 /** Builds one that `placePage` can copy, for programs that find it in QM_BUILT_PAGE. */
 export async function buildForAll(folder: string): Promise<boolean> {
-  const env = { ...process.env, ...buildSettings(UNKNOWN), QM_PAGE_FOLDER: folder, QM_CORES: CORES_EACH };
+  const env = { ...process.env, ...buildSettings(UNKNOWN), QM_PAGE_FOLDER: folder, ...SHORT_LIVED };
   for (const config of CONFIGS) {
     const args = ["build", "--config", config, "--logLevel", "error"];
     if ((await runProgram(join(root, "node_modules", ".bin", "vite"), args, env)) !== 0) return false;

@@ -6,6 +6,7 @@ import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
 import { work } from "../../src/chart/work.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import type { WorkedLand } from "../land/coastTileMemo.ts";
+import { REHEARSES } from "../run/rehearses.ts";
 import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";
 import { BuildLog } from "./build/buildLog.ts";
 import type { BuildHooks, ChartMemory, Post } from "./build/frameBuild.ts";
@@ -108,7 +109,7 @@ export class ChartService {
     keepSpareArrays(SPARE_SHARE * cacheBytes);
     this.giveClient(client);
     this.client = Promise.resolve(client);
-    void this.rehearsal.begin(client).catch(() => undefined);
+    if (REHEARSES) void this.rehearsal.begin(client).catch(() => undefined);
   }
 
   private memoryShort(): void {

@@ -2,6 +2,7 @@
 import { errorMessage } from "../../src/errorMessage.ts";
 import { type DecodeRequest, decodeHere } from "../chartData/tileBodies.ts";
 import { expectTransfers } from "../run/expectTransfers.ts";
+import { REHEARSES } from "../run/rehearses.ts";
 import { collectGarbage } from "../run/releaseMemory.ts";
 import { slowed } from "../run/slowed.ts";
 import type { DecodeAnswer } from "./decodePool.ts";
@@ -24,7 +25,7 @@ addEventListener("message", ({ data }: MessageEvent<DecodeRequest | typeof COLLE
   });
 });
 
-void rehearseDecoding(() => !isAsked);
+if (REHEARSES) void rehearseDecoding(() => !isAsked);
 
 async function answerOf(request: DecodeRequest): Promise<DecodeAnswer> {
   try {
