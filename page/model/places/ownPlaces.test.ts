@@ -1,7 +1,18 @@
 import "../../../test/made/pageGlobals.ts";
 import { expect, test } from "vitest";
+import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { PlaceLists } from "./placeLists.ts";
 import { PlaceStandings } from "./placeStandings.ts";
+
+const madeTexts = () => {
+  const kept = new Map<string, string>();
+  return {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+    removeItem: (key: string) => void kept.delete(key),
+  };
+};
+const outbox = { items: () => [], state: () => null, onChange: () => () => {}, add: async () => "" };
 
 test("an answer that is no list takes away neither the user's own places nor her lists", async () => {
   const place = { id: "p", kind: "shop", name: "Ropes", lat: 1, lon: 2, status: "live" };
@@ -11,14 +22,8 @@ test("an answer that is no list takes away neither the user's own places nor her
     const rows = name === "my_lists" ? [{ id: "l", name: "Summer", role: "owner", places: [] }] : isOwn ? [place] : [];
     return { data: nonsense ?? rows, error: null, status: 200 };
   };
-  const kept = new Map<string, string>();
-  const texts = {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => void kept.set(key, text),
-    removeItem: (key: string) => void kept.delete(key),
-  };
+  const texts = madeTexts();
   const standings = new PlaceStandings({ rpc, texts });
-  const outbox = { items: () => [], state: () => null, onChange: () => () => {}, add: async () => "" };
   const lists = new PlaceLists({ rpc, texts, outbox });
   for (const one of [standings, lists]) one.setAccount("ann");
   for (const answer of [null, { ok: "maybe" }]) {
@@ -30,4 +35,26 @@ test("an answer that is no list takes away neither the user's own places nor her
   nonsense = [{}];
   await lists.refresh();
   expect(lists.current).toMatchObject([{ name: "Summer" }]);
+});
+
+test("an answer from before a list was made comes last, and takes it away neither now nor at the next start", async () => {
+  const answers: ((names: readonly string[]) => void)[] = [];
+  const rpc = () =>
+    new Promise<BackendAnswer>((resolve) => {
+      const rows = (names: readonly string[]) => names.map((name) => ({ id: name, name, role: "owner", places: [] }));
+      answers.push((names) => resolve({ data: rows(names), error: null, status: 200 }));
+    });
+  const texts = madeTexts();
+  const lists = new PlaceLists({ rpc, texts, outbox });
+  lists.setAccount("ann");
+  const read = lists.refresh();
+  const [before, after] = answers;
+  after?.(["Summer"]);
+  await read;
+  before?.([]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(lists.current).toMatchObject([{ name: "Summer" }]);
+  const next = new PlaceLists({ rpc, texts, outbox });
+  next.setAccount("ann");
+  expect(next.current).toMatchObject([{ name: "Summer" }]);
 });

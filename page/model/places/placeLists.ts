@@ -1,6 +1,7 @@
 // The user's lists of places, with what she changed of them while there was no connection.
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, isTextList, type JsonRecord, parseJson, recordOf, recordsOf } from "../../../src/json.ts";
+import { LatestRead } from "../../../src/latestRead.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { labelledCall } from "../../backend/backendCall.ts";
@@ -54,7 +55,8 @@ export class PlaceLists {
   private readonly parts: ListsParts;
   private readonly listeners = new Listeners<void>();
   private account: string | null = null;
-  private read: readonly PlaceList[] = [];
+  /** An answer from before a list was made may come last. */
+  private readonly read = new LatestRead<readonly PlaceList[]>(() => this.listeners.tell());
   private waiting = 0;
 
   constructor(parts: ListsParts) {
@@ -70,7 +72,7 @@ export class PlaceLists {
 
   /** With the writes laid over that the backend does not have yet. */
   get current(): readonly PlaceList[] {
-    let lists = this.read;
+    let lists = this.read.value ?? [];
     for (const item of this.writes()) {
       if (item.rpc === "list_create" && !lists.some(({ id }) => id === item.id)) {
         const made = { id: item.id, name: item.args.p_name, role: "owner", owner: null, places: [] } as const;
@@ -90,8 +92,7 @@ export class PlaceLists {
     if (account === this.account) return;
     this.account = account;
     const kept = account === null ? null : parseJson(this.parts.texts.getItem(KEY + account));
-    this.read = recordsOf(kept).flatMap((row) => keptList(row) ?? []);
-    this.listeners.tell();
+    this.read.set(recordsOf(kept).flatMap((row) => keptList(row) ?? []));
     void this.refresh();
   }
 
@@ -99,17 +100,12 @@ export class PlaceLists {
   async refresh(): Promise<void> {
     const { account } = this;
     if (account === null) return;
-    const { data, error } = await this.parts.rpc("my_lists");
-    if (error || !isRows(data) || account !== this.account) return;
-    this.read = data.map(({ id, name, role, owner_name, places }) => ({
-      id,
-      name: asText(name) ?? "",
-      role: roleOf(role),
-      owner: asText(owner_name),
-      places: isTextList(places) ? places : [],
-    }));
-    this.parts.texts.setItem(KEY + account, JSON.stringify(this.read));
-    this.listeners.tell();
+    const isRead = await this.read.read(async () => {
+      const { data, error } = await this.parts.rpc("my_lists");
+      if (error || !isRows(data)) throw new Error(error?.message ?? "no lists");
+      return data.map(toldList);
+    });
+    if (isRead) this.parts.texts.setItem(KEY + account, JSON.stringify(this.read.value));
   }
 
   /** Both fail with the words to show. */
@@ -142,6 +138,14 @@ export class PlaceLists {
 
 const isRows = (data: unknown): data is readonly (JsonRecord & { readonly id: string })[] =>
   Array.isArray(data) && data.every((row) => isRecord(row) && typeof row.id === "string");
+
+const toldList = ({ id, name, role, owner_name, places }: JsonRecord & { readonly id: string }): PlaceList => ({
+  id,
+  name: asText(name) ?? "",
+  role: roleOf(role),
+  owner: asText(owner_name),
+  places: isTextList(places) ? places : [],
+});
 
 function keptList({ id, name, role, owner, places }: Readonly<Record<string, unknown>>): PlaceList | null {
   if (typeof id !== "string" || typeof name !== "string" || !isTextList(places)) return null;
