@@ -7,6 +7,13 @@ const HERE: LatLon = { lat: 46.83, lon: -29.99 };
 test.each<[string, number, (minute: number) => number, boolean]>([
   ["swings at anchor", 0.4, (minute) => 35 * Math.sin(minute * 2), true],
   ["drifts", 0.5, (minute) => 30 * minute, false],
+  [
+    "fell back from her anchor a minute ago",
+    0.4,
+    (minute) => 150 * Math.min(58, minute) - 25 * Math.max(0, minute - 58),
+    true,
+  ],
+  ["came back, and drifts on", 0.5, (minute) => Math.abs(30 * (minute - 20)), false],
   ["lies where she sailed to an hour ago", 0.4, (minute) => Math.min(1000, 200 * minute), true],
   ["has just set out", 2, () => 0, false],
 ])("whether a boat lies in one place that %s", (_, sogMps, eastAt, isLying) => {
