@@ -56,5 +56,6 @@ export function joinSharing(parts: PageParts): void {
     signIn: () => void tasks.openPage("account"),
   });
   menu.add(page.menuPage);
+  addEventListener("online", () => page.readAgain());
   openers.sharing = (section, boat) => page.open(section, boat);
 }

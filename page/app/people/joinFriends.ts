@@ -33,6 +33,8 @@ export function joinFriends(parts: PageParts): void {
   blocksChanged.add(() => {
     void friends.refresh();
     void follows.readPeople();
+    // They name nobody who is blocked.
+    void notices.reader.refresh();
   });
   // Who took a link is a friend from then on: the boat tells of it first.
   let unknown = "";

@@ -1,5 +1,6 @@
 import "../../../test/made/pageGlobals.ts";
 import { expect, test, vi } from "vitest";
+import { blocksChanged } from "../../model/account/blockedPeople.ts";
 import { openPhotoViewer } from "./photoViewer.ts";
 
 const account = vi.hoisted(() => ({ changed: () => {} }));
@@ -34,10 +35,12 @@ test("an open photo goes with the account that could see it", () => {
   expect(closed).toHaveBeenCalledTimes(1);
 });
 
-test("an open photo follows the store: a deleted one leaves the screen", () => {
+test("an open photo leaves the screen when it is deleted, or somebody blocks the other", () => {
   const viewer = openPhotoViewer({ title: "", photos: () => ["a"] });
   photos.changed();
   expect(draw).toHaveBeenCalledOnce();
+  blocksChanged.tell();
+  expect(draw).toHaveBeenCalledTimes(2);
   viewer.close();
   expect(photos.release).toHaveBeenCalled();
 });

@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { styleMap } from "lit-html/directives/style-map.js";
 import { t } from "../../../src/i18n/index.ts";
+import { blocksChanged } from "../../model/account/blockedPeople.ts";
 import { onOtherAccount } from "../../model/account/otherAccount.ts";
 import { photoStore } from "../../model/photos/photoStore.ts";
 import { type Dialog, openDialog } from "../dialogs.ts";
@@ -139,12 +140,13 @@ export function openPhotoViewer({ title, photos, start = 0, foot, closed }: Phot
     ...{ title, content, className: "qm-viewer" },
     closed: () => {
       open.delete(dialog);
-      release();
+      for (const release of releases) release();
       closed?.();
     },
   });
   open.add(dialog);
-  const release = photoStore.onChange(() => dialog.view.draw());
+  const changed = () => dialog.view.draw();
+  const releases = [photoStore.onChange(changed), blocksChanged.add(changed)];
   dialog.view.root.addEventListener("keydown", keys);
   return dialog;
 }

@@ -103,7 +103,7 @@ export class PostCard {
       const words = {
         reading: t("social.following.reading"),
         failed: t("posts.readOneFailed"),
-        none: t("posts.readOneFailed"),
+        none: t("posts.gone"),
       };
       return readLine(this.state, 0, words, () => void this.read(true));
     }

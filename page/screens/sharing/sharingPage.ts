@@ -107,6 +107,11 @@ export class SharingPage {
     );
   }
 
+  /** There is a network again. */
+  readAgain(): void {
+    if (this.readFor !== null) this.read();
+  }
+
   private read(): void {
     const { boat, host } = this;
     this.readFor = "";

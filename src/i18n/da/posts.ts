@@ -69,6 +69,7 @@ export const daPosts: Translation<"da", typeof posts> = {
   "posts.blockName": "Blokér {name}",
   "posts.readFailed": "Kunne ikke læse opslagene.",
   "posts.readOneFailed": "Kunne ikke læse opslaget.",
+  "posts.gone": "Dette opslag findes ikke længere.",
   "posts.refused": "Serveren tog ikke imod det.",
   "posts.refusal.dayLimit": "Du har lavet så mange opslag, som Quillomarn tillader i dag. Prøv igen i morgen.",
   "posts.refusal.fields": "Tjek titlen, teksten og datoen, og send det igen.",

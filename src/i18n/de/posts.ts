@@ -70,6 +70,7 @@ export const dePosts: Translation<"de", typeof posts> = {
   "posts.blockName": "{name} blockieren",
   "posts.readFailed": "Die Beiträge konnten nicht gelesen werden.",
   "posts.readOneFailed": "Der Beitrag konnte nicht gelesen werden.",
+  "posts.gone": "Diesen Beitrag gibt es nicht mehr.",
   "posts.refused": "Der Server hat ihn nicht angenommen.",
   "posts.refusal.dayLimit": "Du hast heute so oft gepostet, wie Quillomarn erlaubt. Versuche es morgen wieder.",
   "posts.refusal.fields": "Prüfe Titel, Text und Datum und sende es dann nochmals.",

@@ -69,6 +69,7 @@ export const elPosts: Translation<"el", typeof posts> = {
   "posts.blockName": "Αποκλεισμός: {name}",
   "posts.readFailed": "Οι αναρτήσεις δεν διαβάστηκαν.",
   "posts.readOneFailed": "Η ανάρτηση δεν διαβάστηκε.",
+  "posts.gone": "Αυτή η ανάρτηση δεν υπάρχει πια.",
   "posts.refused": "Ο διακομιστής δεν τη δέχτηκε.",
   "posts.refusal.dayLimit": "Αναρτήσατε όσες φορές επιτρέπει σήμερα το Quillomarn. Δοκιμάστε αύριο.",
   "posts.refusal.fields": "Ελέγξτε τον τίτλο, το κείμενο και την ημερομηνία και στείλτε ξανά.",

@@ -71,6 +71,7 @@ export const posts = {
   // failures of reading or sending posts and boat log entries when the server gave no words of its own
   "posts.readFailed": "Could not read the posts.",
   "posts.readOneFailed": "Could not read the post.",
+  "posts.gone": "This post is gone.",
   "posts.refused": "The server did not take it.",
   "posts.refusal.dayLimit": "You have posted as often as Quillomarn allows today. Try again tomorrow.",
   "posts.refusal.fields": "Check the title, the words and the date, then send it again.",

@@ -70,6 +70,7 @@ export const esPosts: Translation<"es", typeof posts> = {
   "posts.blockName": "Bloquear a {name}",
   "posts.readFailed": "No se pudieron leer las publicaciones.",
   "posts.readOneFailed": "No se pudo leer la publicación.",
+  "posts.gone": "Esta publicación ya no existe.",
   "posts.refused": "El servidor no lo aceptó.",
   "posts.refusal.dayLimit": "Has publicado tantas veces como Quillomarn permite hoy. Inténtalo mañana.",
   "posts.refusal.fields": "Comprueba el título, el texto y la fecha, y envíala de nuevo.",

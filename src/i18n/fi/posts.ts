@@ -69,6 +69,7 @@ export const fiPosts: Translation<"fi", typeof posts> = {
   "posts.blockName": "Estä {name}",
   "posts.readFailed": "Julkaisuja ei voitu lukea.",
   "posts.readOneFailed": "Julkaisua ei voitu lukea.",
+  "posts.gone": "Tätä julkaisua ei enää ole.",
   "posts.refused": "Palvelin ei ottanut sitä vastaan.",
   "posts.refusal.dayLimit": "Olet julkaissut niin usein kuin Quillomarn tänään sallii. Yritä huomenna uudelleen.",
   "posts.refusal.fields": "Tarkista otsikko, teksti ja päivä ja lähetä uudelleen.",

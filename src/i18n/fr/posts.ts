@@ -75,6 +75,7 @@ export const frPosts: Translation<"fr", typeof posts> = {
   "posts.blockName": "Bloquer {name}",
   "posts.readFailed": "Les publications n’ont pas pu être lues.",
   "posts.readOneFailed": "La publication n’a pas pu être lue.",
+  "posts.gone": "Cette publication n’existe plus.",
   "posts.refused": "Le serveur ne l’a pas accepté.",
   "posts.refusal.dayLimit": "Vous avez publié aussi souvent que Quillomarn le permet aujourd’hui. Réessayez demain.",
   "posts.refusal.fields": "Vérifiez le titre, le texte et la date, puis renvoyez-la.",

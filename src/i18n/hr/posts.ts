@@ -69,6 +69,7 @@ export const hrPosts: Translation<"hr", typeof posts> = {
   "posts.blockName": "Blokiraj: {name}",
   "posts.readFailed": "Objave se nisu mogle pročitati.",
   "posts.readOneFailed": "Objava se nije mogla pročitati.",
+  "posts.gone": "Ove objave više nema.",
   "posts.refused": "Poslužitelj je nije prihvatio.",
   "posts.refusal.dayLimit": "Objavili ste onoliko puta koliko Quillomarn danas dopušta. Pokušajte sutra.",
   "posts.refusal.fields": "Provjerite naslov, tekst i datum pa pošaljite ponovno.",

@@ -69,6 +69,7 @@ export const itPosts: Translation<"it", typeof posts> = {
   "posts.blockName": "Blocca {name}",
   "posts.readFailed": "Impossibile leggere i post.",
   "posts.readOneFailed": "Impossibile leggere il post.",
+  "posts.gone": "Questo post non c’è più.",
   "posts.refused": "Il server non l’ha accettato.",
   "posts.refusal.dayLimit": "Hai pubblicato tutte le volte che Quillomarn consente oggi. Riprova domani.",
   "posts.refusal.fields": "Controlla titolo, testo e data, poi invia di nuovo.",

@@ -69,6 +69,7 @@ export const nbPosts: Translation<"nb", typeof posts> = {
   "posts.blockName": "Blokker {name}",
   "posts.readFailed": "Kunne ikke lese innleggene.",
   "posts.readOneFailed": "Kunne ikke lese innlegget.",
+  "posts.gone": "Dette innlegget finnes ikke lenger.",
   "posts.refused": "Serveren tok ikke imot det.",
   "posts.refusal.dayLimit": "Du har skrevet så mange innlegg som Quillomarn tillater i dag. Prøv igjen i morgen.",
   "posts.refusal.fields": "Sjekk tittelen, teksten og datoen, og send det igjen.",

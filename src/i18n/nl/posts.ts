@@ -69,6 +69,7 @@ export const nlPosts: Translation<"nl", typeof posts> = {
   "posts.blockName": "{name} blokkeren",
   "posts.readFailed": "Kon de posts niet lezen.",
   "posts.readOneFailed": "Kon de post niet lezen.",
+  "posts.gone": "Deze post is er niet meer.",
   "posts.refused": "De server heeft het niet aangenomen.",
   "posts.refusal.dayLimit": "Je hebt vandaag zo vaak gepost als Quillomarn toestaat. Probeer het morgen opnieuw.",
   "posts.refusal.fields": "Controleer de titel, de tekst en de datum, en verstuur het opnieuw.",

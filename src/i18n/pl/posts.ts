@@ -74,6 +74,7 @@ export const plPosts: Translation<"pl", typeof posts> = {
   "posts.blockName": "Zablokuj: {name}",
   "posts.readFailed": "Nie udało się odczytać wpisów.",
   "posts.readOneFailed": "Nie udało się odczytać wpisu.",
+  "posts.gone": "Tego wpisu już nie ma.",
   "posts.refused": "Serwer tego nie przyjął.",
   "posts.refusal.dayLimit": "Opublikowanych dziś wpisów jest tyle, na ile pozwala Quillomarn. Spróbuj jutro.",
   "posts.refusal.fields": "Sprawdź tytuł, tekst i datę, potem wyślij ponownie.",

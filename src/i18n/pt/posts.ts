@@ -73,6 +73,7 @@ export const ptPosts: Translation<"pt", typeof posts> = {
   "posts.blockName": "Bloquear {name}",
   "posts.readFailed": "Não foi possível ler as publicações.",
   "posts.readOneFailed": "Não foi possível ler a publicação.",
+  "posts.gone": "Esta publicação já não existe.",
   "posts.refused": "O servidor não aceitou.",
   "posts.refusal.dayLimit": "Publicou tantas vezes quantas o Quillomarn permite hoje. Tente amanhã.",
   "posts.refusal.fields": "Verifique o título, o texto e a data, e envie-a de novo.",

@@ -69,6 +69,7 @@ export const svPosts: Translation<"sv", typeof posts> = {
   "posts.blockName": "Blockera {name}",
   "posts.readFailed": "Kunde inte läsa inläggen.",
   "posts.readOneFailed": "Kunde inte läsa inlägget.",
+  "posts.gone": "Inlägget finns inte längre.",
   "posts.refused": "Servern tog inte emot det.",
   "posts.refusal.dayLimit": "Du har gjort så många inlägg som Quillomarn tillåter i dag. Försök igen i morgon.",
   "posts.refusal.fields": "Kontrollera rubriken, texten och datumet, och skicka igen.",

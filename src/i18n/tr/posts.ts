@@ -69,6 +69,7 @@ export const trPosts: Translation<"tr", typeof posts> = {
   "posts.blockName": "Engelle: {name}",
   "posts.readFailed": "Gönderiler okunamadı.",
   "posts.readOneFailed": "Gönderi okunamadı.",
+  "posts.gone": "Bu gönderi artık yok.",
   "posts.refused": "Sunucu onu almadı.",
   "posts.refusal.dayLimit": "Quillomarn’in bugün izin verdiği kadar paylaştınız. Yarın yeniden deneyin.",
   "posts.refusal.fields": "Başlığı, metni ve tarihi kontrol edip yeniden gönderin.",
