@@ -191,7 +191,8 @@ export const daAccount: Translation<"da", typeof account> = {
   "account.block.title": "Blokér {name}?",
   "account.block.lead":
     "{name} kan ikke længere skrive til dig, og I holder op med at se hinandens både, opslag og profiler. Lister, som I deler med hinanden, deles ikke længere. {name} får det ikke at vide. Du kan fjerne blokeringen under Konto › Blokerede personer.",
-  "account.block.sharedCrew": "I er begge i besætningen på {boat}: der ser I stadig hinanden.",
+  "account.block.sharedCrew":
+    "I er begge i besætningen på {boat}: der ser I stadig hinanden og kan skrive til hinanden.",
   "account.block.block": "Blokér",
   "account.bug.sends": "Sender et billede af skærmen, din position og appens seneste log til Quillomarn.",
   "account.bug.sendsNoShot": "Sender din position og appens seneste log til Quillomarn.",

@@ -196,7 +196,8 @@ export const deAccount: Translation<"de", typeof account> = {
   "account.block.title": "{name} blockieren?",
   "account.block.lead":
     "{name} kann dir nicht mehr schreiben, und ihr seht Boote, Beiträge und Profile voneinander nicht mehr. Listen, die ihr miteinander teilt, sind dann nicht mehr geteilt. {name} erfährt es nicht. Freigeben kannst du unter Konto › Blockierte Personen.",
-  "account.block.sharedCrew": "Ihr seid beide in der Crew von {boat}: Dort seht ihr euch weiter.",
+  "account.block.sharedCrew":
+    "Ihr seid beide in der Crew von {boat}: Dort seht ihr euch weiter und könnt euch schreiben.",
   "account.block.block": "Blockieren",
   "account.bug.sends": "Sendet Quillomarn ein Bildschirmfoto, deine Position und das letzte Protokoll der App.",
   "account.bug.sendsNoShot": "Sendet Quillomarn deine Position und das letzte Protokoll der App.",

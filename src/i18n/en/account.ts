@@ -199,7 +199,7 @@ export const account = {
   "account.block.title": "Block {name}?",
   "account.block.lead":
     "{name} can no longer message you, and you stop seeing each other’s boats, posts and profiles. Lists that you share with each other are no longer shared. {name} is not told. You can unblock in Account › Blocked people.",
-  "account.block.sharedCrew": "You’re both in {boat}’s crew: you’ll still see each other there.",
+  "account.block.sharedCrew": "You’re both in {boat}’s crew: there you’ll still see and message each other.",
   "account.block.block": "Block",
   // the bug report with an optional screenshot: what it sends, the draft, the sending states
   "account.bug.sends": "Sends a screenshot of this screen, your position and the app’s recent log to Quillomarn.",

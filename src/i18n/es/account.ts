@@ -198,7 +198,8 @@ export const esAccount: Translation<"es", typeof account> = {
   "account.block.title": "¿Bloquear a {name}?",
   "account.block.lead":
     "{name} ya no puede enviarte mensajes, y cada uno deja de ver los barcos, publicaciones y perfil del otro. Las listas que compartís dejan de estar compartidas. No se avisa a {name}. Puedes desbloquear en Cuenta › Personas bloqueadas.",
-  "account.block.sharedCrew": "Los dos estáis en la tripulación de {boat}: ahí os seguiréis viendo.",
+  "account.block.sharedCrew":
+    "Los dos estáis en la tripulación de {boat}: ahí os seguiréis viendo y podréis escribiros.",
   "account.block.block": "Bloquear",
   "account.bug.sends": "Envía a Quillomarn una captura de esta pantalla, tu posición y el registro reciente de la app.",
   "account.bug.sendsNoShot": "Envía a Quillomarn tu posición y el registro reciente de la app.",

@@ -194,7 +194,8 @@ export const fiAccount: Translation<"fi", typeof account> = {
   "account.block.title": "Estetäänkö {name}?",
   "account.block.lead":
     "{name} ei voi enää lähettää sinulle viestejä, ettekä enää näe toistenne veneitä, julkaisuja ja profiileja. Toisillenne jakamanne luettelot eivät ole enää jaettuja. {name} ei saa siitä ilmoitusta. Eston voi poistaa kohdassa Tili › Estetyt henkilöt.",
-  "account.block.sharedCrew": "Olette molemmat veneen {boat} miehistössä: siellä näette yhä toisenne.",
+  "account.block.sharedCrew":
+    "Olette molemmat veneen {boat} miehistössä: siellä näette yhä toisenne ja voitte kirjoittaa toisillenne.",
   "account.block.block": "Estä",
   "account.bug.sends":
     "Lähettää Quillomarnille kuvakaappauksen tästä näytöstä, sijaintisi ja sovelluksen viimeaikaisen lokin.",

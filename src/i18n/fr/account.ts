@@ -199,7 +199,8 @@ export const frAccount: Translation<"fr", typeof account> = {
   "account.block.title": "Bloquer {name} ?",
   "account.block.lead":
     "{name} ne peut plus vous écrire, et chacun cesse de voir les bateaux, les publications et le profil de l’autre. Les listes que vous partagez entre vous ne sont plus partagées. {name} n’en est pas averti. Vous pouvez débloquer dans Compte › Personnes bloquées.",
-  "account.block.sharedCrew": "Vous êtes tous deux dans l’équipage de {boat} : vous vous y verrez encore.",
+  "account.block.sharedCrew":
+    "Vous êtes tous deux dans l’équipage de {boat} : vous vous y verrez encore et pourrez vous écrire.",
   "account.block.block": "Bloquer",
   "account.bug.sends": "Envoie à Quillomarn une capture de cet écran, votre position et le journal récent de l’app.",
   "account.bug.sendsNoShot": "Envoie à Quillomarn votre position et le journal récent de l’app.",

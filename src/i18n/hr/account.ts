@@ -192,7 +192,8 @@ export const hrAccount: Translation<"hr", typeof account> = {
   "account.block.title": "Blokirati: {name}?",
   "account.block.lead":
     "{name} vam više ne može pisati i više ne vidite brodove, objave i profile jedno drugoga. Popisi koje dijelite jedno s drugim više nisu zajednički. {name} o tome ne dobiva obavijest. Deblokirati možete pod Račun › Blokirane osobe.",
-  "account.block.sharedCrew": "Oboje ste u posadi broda {boat}: tamo ćete se i dalje vidjeti.",
+  "account.block.sharedCrew":
+    "Oboje ste u posadi broda {boat}: tamo ćete se i dalje vidjeti i moći pisati jedno drugom.",
   "account.block.block": "Blokiraj",
   "account.bug.sends": "Šalje Quillomarnu snimku ovog zaslona, vaš položaj i nedavni zapis aplikacije.",
   "account.bug.sendsNoShot": "Šalje Quillomarnu vaš položaj i nedavni zapis aplikacije.",

@@ -194,7 +194,7 @@ export const itAccount: Translation<"it", typeof account> = {
   "account.block.title": "Bloccare {name}?",
   "account.block.lead":
     "{name} non può più scriverti, e non vedete più barche, post e profili l’uno dell’altro. Gli elenchi che condividete tra voi non sono più condivisi. {name} non lo viene a sapere. Puoi sbloccare in Account › Persone bloccate.",
-  "account.block.sharedCrew": "Siete entrambi nell’equipaggio di {boat}: lì vi vedrete ancora.",
+  "account.block.sharedCrew": "Siete entrambi nell’equipaggio di {boat}: lì vi vedrete ancora e potrete scrivervi.",
   "account.block.block": "Blocca",
   "account.bug.sends": "Invia a Quillomarn una schermata, la tua posizione e il registro recente dell’app.",
   "account.bug.sendsNoShot": "Invia a Quillomarn la tua posizione e il registro recente dell’app.",

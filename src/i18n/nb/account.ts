@@ -190,7 +190,8 @@ export const nbAccount: Translation<"nb", typeof account> = {
   "account.block.title": "Blokkere {name}?",
   "account.block.lead":
     "{name} kan ikke lenger skrive til deg, og dere slutter å se båtene, innleggene og profilene til hverandre. Lister dere deler med hverandre, deles ikke lenger. {name} får ikke vite det. Du kan fjerne blokkeringen under Konto › Blokkerte personer.",
-  "account.block.sharedCrew": "Dere er begge i mannskapet på {boat}: der ser dere fortsatt hverandre.",
+  "account.block.sharedCrew":
+    "Dere er begge i mannskapet på {boat}: der ser dere fortsatt hverandre og kan skrive til hverandre.",
   "account.block.block": "Blokker",
   "account.bug.sends": "Sender et bilde av skjermen, posisjonen din og den siste loggen til appen til Quillomarn.",
   "account.bug.sendsNoShot": "Sender posisjonen din og den siste loggen til appen til Quillomarn.",

@@ -194,7 +194,8 @@ export const nlAccount: Translation<"nl", typeof account> = {
   "account.block.title": "{name} blokkeren?",
   "account.block.lead":
     "{name} kan je geen berichten meer sturen, en jullie zien elkaars boten, posts en profielen niet meer. Lijsten die jullie met elkaar delen, zijn niet meer gedeeld. {name} krijgt dit niet te horen. Deblokkeren kan bij Account › Geblokkeerde mensen.",
-  "account.block.sharedCrew": "Jullie zitten allebei in de bemanning van {boat}: daar zien jullie elkaar nog wel.",
+  "account.block.sharedCrew":
+    "Jullie zitten allebei in de bemanning van {boat}: daar zien jullie elkaar nog wel en kunnen jullie elkaar schrijven.",
   "account.block.block": "Blokkeren",
   "account.bug.sends":
     "Stuurt een afbeelding van dit scherm, je positie en het recente logboek van de app naar Quillomarn.",

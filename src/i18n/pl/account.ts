@@ -196,7 +196,8 @@ export const plAccount: Translation<"pl", typeof account> = {
   "account.block.title": "Zablokować: {name}?",
   "account.block.lead":
     "{name} nie będzie już do ciebie pisać, a wy przestaniecie widzieć nawzajem swoje jachty, wpisy i profile. Listy, które sobie udostępniacie, przestaną być wspólne. {name} nie dostanie o tym informacji. Odblokujesz w Konto › Zablokowane osoby.",
-  "account.block.sharedCrew": "Jesteście w tej samej załodze jachtu {boat}: tam nadal będziecie się widzieć.",
+  "account.block.sharedCrew":
+    "Jesteście w tej samej załodze jachtu {boat}: tam nadal będziecie się widzieć i będziecie mogli do siebie pisać.",
   "account.block.block": "Zablokuj",
   "account.bug.sends": "Wysyła do Quillomarn zrzut tego ekranu, twoją pozycję i ostatni dziennik aplikacji.",
   "account.bug.sendsNoShot": "Wysyła do Quillomarn twoją pozycję i ostatni dziennik aplikacji.",

@@ -196,7 +196,8 @@ export const ptAccount: Translation<"pt", typeof account> = {
   "account.block.title": "Bloquear {name}?",
   "account.block.lead":
     "{name} deixa de poder enviar-lhe mensagens, e cada um deixa de ver os barcos, as publicações e o perfil do outro. As listas que partilham um com o outro deixam de ser partilhadas. {name} não é avisado. Pode desbloquear em Conta › Pessoas bloqueadas.",
-  "account.block.sharedCrew": "Estão ambos na tripulação de {boat}: aí continuam a ver-se.",
+  "account.block.sharedCrew":
+    "Estão ambos na tripulação de {boat}: aí continuam a ver-se e podem escrever um ao outro.",
   "account.block.block": "Bloquear",
   "account.bug.sends": "Envia ao Quillomarn uma captura deste ecrã, a sua posição e o registo recente da app.",
   "account.bug.sendsNoShot": "Envia ao Quillomarn a sua posição e o registo recente da app.",

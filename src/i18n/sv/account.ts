@@ -190,7 +190,8 @@ export const svAccount: Translation<"sv", typeof account> = {
   "account.block.title": "Blockera {name}?",
   "account.block.lead":
     "{name} kan inte längre skriva till dig, och ni slutar se varandras båtar, inlägg och profiler. Listor som ni delar med varandra delas inte längre. {name} får inte veta det. Du kan avblockera under Konto › Blockerade personer.",
-  "account.block.sharedCrew": "Ni är båda i besättningen på {boat}: där ser ni fortfarande varandra.",
+  "account.block.sharedCrew":
+    "Ni är båda i besättningen på {boat}: där ser ni fortfarande varandra och kan skriva till varandra.",
   "account.block.block": "Blockera",
   "account.bug.sends": "Skickar en bild av skärmen, din position och appens senaste logg till Quillomarn.",
   "account.bug.sendsNoShot": "Skickar din position och appens senaste logg till Quillomarn.",

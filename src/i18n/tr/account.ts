@@ -192,7 +192,8 @@ export const trAccount: Translation<"tr", typeof account> = {
   "account.block.title": "{name} engellensin mi?",
   "account.block.lead":
     "{name} artık size mesaj gönderemez; birbirinizin teknelerini, gönderilerini ve profillerini görmezsiniz. Birbirinizle paylaştığınız listeler artık paylaşılmaz. {name} bundan haberdar edilmez. Engeli Hesap › Engellenen kişiler bölümünden kaldırabilirsiniz.",
-  "account.block.sharedCrew": "İkiniz de {boat} mürettebatındasınız: orada yine birbirinizi görürsünüz.",
+  "account.block.sharedCrew":
+    "İkiniz de {boat} mürettebatındasınız: orada yine birbirinizi görür ve birbirinize yazabilirsiniz.",
   "account.block.block": "Engelle",
   "account.bug.sends": "Bu ekranın görüntüsünü, konumunuzu ve uygulamanın son kaydını Quillomarn’e gönderir.",
   "account.bug.sendsNoShot": "Konumunuzu ve uygulamanın son kaydını Quillomarn’e gönderir.",
