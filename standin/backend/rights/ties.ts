@@ -55,6 +55,7 @@ const TIES: Readonly<Record<string, Tie>> = {
         LED_BY_OTHERS,
         // Whoever stays aboard and leaves her later leaves her to no stranger either.
         "INSERT OR IGNORE INTO gone_boats SELECT vessel FROM boats WHERE owner = :me",
+        "DELETE FROM messages WHERE sender = :me AND thread GLOB 'd:*'",
         "DELETE FROM accounts WHERE id = :me",
       ],
     },

@@ -37,6 +37,14 @@ it("takes a crew's lines from anybody aboard, and its own lines once", async () 
   expect((await since(ben, messages[0].created_at)).messages).toHaveLength(1);
 });
 
+it("deletes what somebody wrote to one other with the account", async () => {
+  const { ann, ben } = await madeBackend();
+  await send(ann, ben, "The key lies under the mat");
+  await send(ben, ann, "Thanks");
+  await ann.rpc("delete_my_account");
+  expect((await since(ben)).messages.map(({ body }: { readonly body: string }) => body)).toEqual(["Thanks"]);
+});
+
 it("takes a crew's lines from nobody who is ashore, whoever they are said to be from, and those of who left until then", async () => {
   let now = Date.parse("2026-05-01T12:00:00Z");
   const { backend, ann, ben } = await madeBackend({ now: () => now, tokenLifeS: 10 * DAY_MS });
