@@ -1,5 +1,5 @@
 // Two people in two browsers, who have nothing between them but the relay: they meet by an invite, see each other, and part.
-import type { Locator, Page } from "playwright-core";
+import type { BrowserContext, Disposable, Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { isWhole, SLOW_MS } from "./builtPage.ts";
 import { drawNoChart, servedApplication } from "./servedApplication.ts";
@@ -16,11 +16,15 @@ const served = servedApplication(VOICE_ARGS);
 let sam: Page;
 let ben: Page;
 
-async function open(account: { readonly email: string }, geolocation: (typeof PLACES)[number]): Promise<Page> {
+async function openContext(geolocation: (typeof PLACES)[number]): Promise<BrowserContext> {
   const permissions = ["geolocation", "camera"];
   // Two charts drawn without a graphics card: small ones leave the machine some time for the rest.
   const context = await served.browser.newContext({ viewport: { width: 640, height: 360 }, permissions, geolocation });
   context.setDefaultTimeout(4 * SLOW_MS);
+  return context;
+}
+
+async function signIn(account: { readonly email: string }, context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
   const { accounts } = served.application.backend;
   const mail = accounts.writeMail("sign-in", account.email, served.application.address);
@@ -52,8 +56,14 @@ const drawnPeers = (page: Page) =>
     return map.getLayer("peer-dot") ? map.queryRenderedFeatures({ layers: ["peer-dot"] }).length : 0;
   });
 
+/** He signs in without a chart, and has one once he opens the invite. */
+let bensChartOff: Disposable;
+
 beforeAll(async () => {
-  [sam, ben] = [await open(served.application.account, PLACES[0]), await open(served.application.second, PLACES[1])];
+  sam = await signIn(served.application.account, await openContext(PLACES[0]));
+  const context = await openContext(PLACES[1]);
+  bensChartOff = await drawNoChart(context);
+  ben = await signIn(served.application.second, context);
 }, 6 * SLOW_MS);
 
 test(
@@ -70,7 +80,8 @@ test(
     await poll(() => isWhole(sam.getByRole("img", { name: "Pairing code" }))).toBe(true);
     await sam.setViewportSize({ width: 640, height: 360 });
 
-    await button(ben, /^Social/).waitFor();
+    await button(ben, "Crew").waitFor();
+    await bensChartOff.dispose();
     // As a phone's camera opens it.
     await ben.goto(`${served.application.address}join.html#crew=${encodeURIComponent(code)}`);
     await button(ben.getByRole("dialog", { name: /^Join .*crew\?$/ }), "Join").click();

@@ -1,20 +1,21 @@
-// A plan is followed, and a mark lives: set on the chart, named, moved, deleted and brought back.
+// A mark lives: set on the chart, named, moved, deleted and brought back. And a plan is followed.
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
-async function openPage(): Promise<Page> {
+let page: Page;
+
+beforeAll(async () => {
   const context = await served.browser.newContext({ viewport: { width: 1280, height: 720 } });
   context.setDefaultTimeout(2 * SLOW_MS);
-  const page = await context.newPage();
+  page = await context.newPage();
   await page.goto(served.application.signedInAddress);
-  return page;
-}
+}, 4 * SLOW_MS);
 
-const openMenu = async (page: Page, name: RegExp) => {
+const openMenu = async (name: RegExp) => {
   await page.getByRole("button", { name: "Menu" }).first().click();
   await page.getByRole("button", { name }).click();
 };
@@ -27,14 +28,14 @@ interface PageMap {
 }
 
 /** Notes the spot of the next tap: the chart may still be sliding under it. */
-const noteTap = (page: Page) =>
+const noteTap = () =>
   page.evaluate(() => {
     const { map } = Reflect.get(window, "__quillomarn") as { map: PageMap };
     map.once("click", ({ lngLat }) => Reflect.set(window, "tapped", lngLat));
   });
 
 /** How far from that spot the map draws the only feature of a layer, in pixels; null: nothing there. */
-const drawnFromTap = (page: Page, layer: string) =>
+const drawnFromTap = (layer: string) =>
   page.evaluate((id) => {
     const { map } = Reflect.get(window, "__quillomarn") as { map: PageMap };
     const [found] = map.getLayer(id) ? map.queryRenderedFeatures({ layers: [id] }) : [];
@@ -44,10 +45,45 @@ const drawnFromTap = (page: Page, layer: string) =>
   }, layer);
 
 test(
+  "a mark is set from the chart's menu, named, moved, deleted and brought back",
+  async () => {
+    const away = () => drawnFromTap("user-mark-icon");
+    const isWhereTapped = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeCloseTo(0, -0.7);
+    const gone = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeNull();
+    await page.getByRole("button", { name: "Menu" }).first().waitFor();
+    const addMark = page.getByRole("menuitem", { name: "Add mark here" });
+    // The page may still be settling, which closes the menu.
+    await expect
+      .poll(
+        async () => {
+          if (!(await addMark.isVisible())) await page.mouse.click(300, 400, { button: "right" });
+          return addMark.isVisible();
+        },
+        { timeout: 2 * SLOW_MS, interval: 2000 },
+      )
+      .toBe(true);
+    await addMark.click();
+    await page.getByLabel("Mark name").fill("Good holding");
+    await page.getByLabel("Mark name").press("Enter");
+    await page.getByRole("button", { name: "Move" }).click();
+    await page.getByText("Tap the new spot for Good holding").waitFor();
+    await noteTap();
+    await page.mouse.click(400, 500);
+    await isWhereTapped();
+    await page.getByRole("button", { name: "Delete" }).click();
+    await gone();
+    await page.getByRole("button", { name: "Undo" }).first().click();
+    await isWhereTapped();
+    await openMenu(/^Marks/);
+    await page.getByRole("button", { name: /Good holding/ }).waitFor();
+  },
+  8 * SLOW_MS,
+);
+
+test(
   "the row over the chart tells the way along a followed plan",
   async () => {
-    const page = await openPage();
-    await openMenu(page, /^Plans/);
+    await openMenu(/^Plans/);
     await page.getByRole("button", { name: "New plan" }).click();
     await page.getByText("Tap the chart or a mark").waitFor();
     for (const [x, y] of [
@@ -76,44 +112,6 @@ test(
     await page.setViewportSize({ width: 1280, height: 720 });
     await page.getByRole("button", { name: "Stop following" }).click();
     await row.waitFor({ state: "hidden" });
-    await page.close();
-  },
-  8 * SLOW_MS,
-);
-
-test(
-  "a mark is set from the chart's menu, named, moved, deleted and brought back",
-  async () => {
-    const page = await openPage();
-    const away = () => drawnFromTap(page, "user-mark-icon");
-    const isWhereTapped = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeCloseTo(0, -0.7);
-    const gone = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeNull();
-    await page.getByRole("button", { name: "Menu" }).first().waitFor();
-    const addMark = page.getByRole("menuitem", { name: "Add mark here" });
-    // The page may still be settling, which closes the menu.
-    await expect
-      .poll(
-        async () => {
-          if (!(await addMark.isVisible())) await page.mouse.click(300, 400, { button: "right" });
-          return addMark.isVisible();
-        },
-        { timeout: 2 * SLOW_MS, interval: 2000 },
-      )
-      .toBe(true);
-    await addMark.click();
-    await page.getByLabel("Mark name").fill("Good holding");
-    await page.getByLabel("Mark name").press("Enter");
-    await page.getByRole("button", { name: "Move" }).click();
-    await page.getByText("Tap the new spot for Good holding").waitFor();
-    await noteTap(page);
-    await page.mouse.click(400, 500);
-    await isWhereTapped();
-    await page.getByRole("button", { name: "Delete" }).click();
-    await gone();
-    await page.getByRole("button", { name: "Undo" }).first().click();
-    await isWhereTapped();
-    await openMenu(page, /^Marks/);
-    await page.getByRole("button", { name: /Good holding/ }).waitFor();
   },
   8 * SLOW_MS,
 );

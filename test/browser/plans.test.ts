@@ -1,24 +1,30 @@
 // A plan made on the chart with a finger: it stands after a reload, and the account's other device has it.
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
 import { phonePage, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
+let page: Page;
+
 async function openDevice(): Promise<Page> {
-  const page = await phonePage(served.browser);
-  await page.goto(served.application.signedInAddress);
-  return page;
+  const device = await phonePage(served.browser);
+  await device.goto(served.application.signedInAddress);
+  return device;
 }
 
-async function openPlans(page: Page): Promise<void> {
-  await page.getByRole("button", { name: "Menu" }).first().click();
-  await page.getByRole("button", { name: /^Plans/ }).click();
+beforeAll(async () => {
+  page = await openDevice();
+}, 4 * SLOW_MS);
+
+async function openPlans(device: Page): Promise<void> {
+  await device.getByRole("button", { name: "Menu" }).first().click();
+  await device.getByRole("button", { name: /^Plans/ }).click();
 }
 
 /** The waypoints that the map draws, by their numbers, in whole pixels. */
-const drawnStops = (page: Page) =>
+const drawnStops = () =>
   page.evaluate(() => {
     const { map } = Reflect.get(window, "__quillomarn") as {
       map: {
@@ -37,13 +43,13 @@ const near = (x: number, y: number) => [expect.closeTo(x, -0.7), expect.closeTo(
 test(
   "taps and a drag make a plan, which outlives a reload and comes to another device",
   async () => {
-    const [page, other] = [await openDevice(), await openDevice()];
+    const other = await openDevice();
     await openPlans(page);
     await page.getByRole("button", { name: "New plan" }).click();
     await page.getByText("Tap the chart or a mark to add the first waypoint").waitFor();
     for (const [i, x] of [100, 200, 280].entries()) {
       await page.touchscreen.tap(x, 300);
-      await expect.poll(async () => (await drawnStops(page)).length, { timeout: SLOW_MS }).toBe(i + 1);
+      await expect.poll(async () => (await drawnStops()).length, { timeout: SLOW_MS }).toBe(i + 1);
     }
 
     const fingers = await page.context().newCDPSession(page);
@@ -54,9 +60,9 @@ test(
     await touch("touchEnd");
     // The chart stood still under the finger.
     const moved = [near(100, 300), near(200, 400), near(280, 300)];
-    await expect.poll(() => drawnStops(page), { timeout: SLOW_MS }).toEqual(moved);
+    await expect.poll(() => drawnStops(), { timeout: SLOW_MS }).toEqual(moved);
     await page.getByRole("button", { name: "Undo" }).click();
-    await expect.poll(async () => (await drawnStops(page))[1], { timeout: SLOW_MS }).toEqual(near(200, 300));
+    await expect.poll(async () => (await drawnStops())[1], { timeout: SLOW_MS }).toEqual(near(200, 300));
 
     await page.getByRole("button", { name: "Done" }).click();
     await page.getByLabel("Plan name").fill("To the bay");
@@ -65,19 +71,19 @@ test(
     await page.getByRole("button", { name: "Close" }).click();
     const banner = page.getByRole("button", { name: "Plan: To the bay" });
     await banner.waitFor();
-    expect(await drawnStops(page)).toHaveLength(3);
+    expect(await drawnStops()).toHaveLength(3);
     await banner.click();
     await page.getByLabel("Plan name").waitFor();
     await page.getByRole("button", { name: "Close" }).click();
     await page.getByRole("button", { name: "Close" }).click();
-    await expect.poll(() => drawnStops(page), { timeout: SLOW_MS }).toEqual([]);
+    await expect.poll(() => drawnStops(), { timeout: SLOW_MS }).toEqual([]);
     await openPlans(other);
     await other.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();
     await page.reload();
     await openPlans(page);
     await page.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();
-    // Their charts would be drawn on beside the next one.
-    for (const device of [page, other]) await device.context().close();
+    // Its chart would be drawn on beside the other.
+    await other.context().close();
   },
   6 * SLOW_MS,
 );
@@ -86,7 +92,7 @@ const ACROSS_THE_ISLAND = `<gpx version="1.1" xmlns="http://www.topografix.com/G
   <rtept lat="46.83" lon="-30.05"/><rtept lat="46.83" lon="-29.88"/></rte></gpx>`;
 
 /** The southernmost latitude to which the drawn legs lead. */
-const drawnSouth = (page: Page) =>
+const drawnSouth = () =>
   page.evaluate(() => {
     const { map } = Reflect.get(window, "__quillomarn") as {
       map: { queryRenderedFeatures(o: object): { geometry: { coordinates: [number, number][] } }[] };
@@ -98,7 +104,6 @@ const drawnSouth = (page: Page) =>
 test(
   "a way round an island is found and drawn",
   async () => {
-    const page = await openDevice();
     await openPlans(page);
     const buffer = Buffer.from(ACROSS_THE_ISLAND);
     await page.getByLabel("Open a GPX file").setInputFiles({ name: "a.gpx", mimeType: "application/gpx+xml", buffer });
@@ -106,7 +111,7 @@ test(
     await page.getByRole("button", { name: "Auto route" }).click();
     await page.getByText("Routed for 1.8 m draft (assumed).").waitFor();
     // Its south cape lies at 46.8 degrees.
-    await expect.poll(() => drawnSouth(page), { timeout: SLOW_MS }).toBeLessThan(46.8);
+    await expect.poll(() => drawnSouth(), { timeout: SLOW_MS }).toBeLessThan(46.8);
   },
   6 * SLOW_MS,
 );

@@ -1,5 +1,5 @@
 // The whole application for a test file, and a browser to open it in.
-import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
+import type { Browser, BrowserContext, BrowserContextOptions, Disposable, Page } from "playwright-core";
 import { afterAll, beforeAll } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
@@ -34,8 +34,11 @@ export const KEEPS_PAGE: BrowserContextOptions = { serviceWorkers: "allow" };
 export const testedBrowser = (args: readonly string[] = []): Promise<Browser> =>
   readyBrowser([UNHURRIED, ...args], SPARING);
 
-/** For tests that look at no chart: without a graphics card drawing it takes most of the machine. */
-export const drawNoChart = (context: BrowserContext): Promise<unknown> =>
+/**
+ * For tests that look at no chart: without a graphics card drawing it takes most of the machine. Pages that are opened once
+ * the answer is disposed of have one.
+ */
+export const drawNoChart = (context: BrowserContext): Promise<Disposable> =>
   context.addInitScript(() => {
     const open = HTMLCanvasElement.prototype.getContext;
     HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: unknown[]) {
