@@ -19,6 +19,9 @@ import { ServedFolder } from "./servedFolder.ts";
 export const SLOW_MS = 60_000;
 vi.setConfig({ testTimeout: 2 * SLOW_MS, hookTimeout: 2 * SLOW_MS });
 
+/** Those that register the offline worker. */
+const KEPT_OFFLINE: readonly string[] = ["corePage", "noticesPage"];
+
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 /** `page`: the folder beside this file whose `main.ts` is the page's script. */
@@ -45,7 +48,7 @@ export class BuiltPage {
   /** `page`: as for `buildPage`. `browser`: the program. */
   async start(page: string, browser = windowlessChromium()): Promise<void> {
     await buildPage(page, this.folder);
-    await this.buildOfflineWorker();
+    if (KEPT_OFFLINE.includes(page)) await this.buildOfflineWorker();
     await this.served.start();
     this.browser = await playwright.launch({ executablePath: browser, args: ["--no-sandbox"] });
   }
