@@ -74,7 +74,7 @@ test("a phone whose core dies of every position tells that nobody watches", { ti
 
 test.each([
   ["whose first engine ended with it", 0],
-  ["before which the phone slept", 60_000],
+  ["after which the phone slept at once", 60_000],
 ])("a Silence %s reaches the core, and the phone stays quiet", (_, sleptMs) => {
   let failures = 1;
   const { phone, clock, said, place } = watchingPhone(({ cmd }) => cmd?.type === "anchor.silence" && failures-- > 0);
