@@ -242,14 +242,22 @@ class Night {
     this.lookAtGps(distance);
     this.lookAtSiren(distance);
     if (this.isStill) return;
-    if (distance < RADIUS_M - CLEAR_M && phone.sounds === "siren")
-      throw new Error("the siren sounds for a boat in her circle");
+    if (this.isKnownBack && phone.sounds === "siren") throw new Error("the siren sounds for a boat in her circle");
     if (distance < RADIUS_M + CLEAR_M) this.outsideSinceM = null;
     else this.outsideSinceM ??= clock.m;
     const wellMs = clock.m - Math.max(this.outsideSinceM ?? clock.m, this.sickAtM);
     if (wellMs > TOLD_MS && clock.m - (this.sirenSinceM ?? clock.m) < SIREN_MS && phone.sounds !== "siren") {
       throw new Error(`she lies ${distance.toFixed(0)} m off, and the phone sounds "${phone.sounds}"`);
     }
+  }
+
+  /** She lies well inside, and a core that lived for long enough was told a position from there. */
+  private get isKnownBack(): boolean {
+    const { phone, clock, wellInsideSinceM, sickAtM } = this;
+    if (wellInsideSinceM === null) return false;
+    const { time } = recordOf(recordOf(phone.state.drag).judgedFix);
+    const isTold = Number(time) >= clock.now() - (clock.m - wellInsideSinceM);
+    return isTold || clock.m - Math.max(wellInsideSinceM, sickAtM) > TOLD_MS;
   }
 
   /** One that stood down or was silenced is held there, until she has long been well inside or goes on. */
