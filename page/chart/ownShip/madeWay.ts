@@ -3,34 +3,37 @@ import { distanceM, type LatLon } from "../../../src/geo.ts";
 
 /** Slower, she may only swing. */
 export const MAKES_WAY_MPS = 0.8;
-/** Wider than most swing, and come by in this time at half a knot. */
+/** Wider than most swing. */
 const SWING_M = 100;
-const SWING_MS = 400_000;
-/** Who drifts does not come back so far. A boat that has just dropped her anchor falls back from it. */
-const BACK_M = 20;
+/** Before she has sailed so far, nobody can tell a swing from a drift. */
+const LEAST_M = 25;
+/** Who drifts, or beats in a light wind, gets on by more of what she sails. */
+const MADE_GOOD = 0.5;
 
 export class MadeWay {
+  /** Where she last came out of the reach of a swing. */
   private from: LatLon | null = null;
-  /** Where that was before, so that the way back from `from` leads nearer to it. */
-  private before: LatLon | null = null;
-  /** When she last came out of the reach of a swing. */
-  private leftMs = Number.NEGATIVE_INFINITY;
-  /** The farthest that she has been from `before` since. */
-  private farM = 0;
-  private isBack = false;
+  /** Where she was slow first since, and how far she has sailed from there. */
+  private slowFrom: LatLon | null = null;
+  private sailedM = Number.POSITIVE_INFINITY;
+  private lastMs = 0;
 
   /** Takes where she is now, and answers whether she stays in the reach of a swing. */
   isLying(at: LatLon, sogMps: number, nowMs: number): boolean {
-    if (!this.from || distanceM(this.from, at) > SWING_M) {
-      if (this.from) this.leftMs = nowMs;
-      this.before = this.from;
-      this.from = { lat: at.lat, lon: at.lon };
-      this.farM = 0;
-      this.isBack = false;
+    const here = { lat: at.lat, lon: at.lon };
+    const passedMs = Math.max(0, nowMs - this.lastMs);
+    this.lastMs = nowMs;
+    if (!this.from) this.from = this.slowFrom = here;
+    else if (distanceM(this.from, here) > SWING_M) {
+      this.from = here;
+      this.slowFrom = null;
     }
-    const awayM = this.before ? distanceM(this.before, at) : 0;
-    this.farM = Math.max(this.farM, awayM);
-    this.isBack ||= this.farM - awayM > BACK_M;
-    return sogMps < MAKES_WAY_MPS && (this.isBack || nowMs - this.leftMs >= SWING_MS);
+    if (sogMps >= MAKES_WAY_MPS) return false;
+    if (this.slowFrom) this.sailedM += (sogMps * passedMs) / 1000;
+    else {
+      this.slowFrom = here;
+      this.sailedM = 0;
+    }
+    return this.sailedM >= LEAST_M && distanceM(this.slowFrom, here) < MADE_GOOD * this.sailedM;
   }
 }
