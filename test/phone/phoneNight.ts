@@ -251,7 +251,7 @@ class Night {
     }
   }
 
-  /** She lies well inside, and a core that lived for long enough was told a position from there. */
+  /** She lies well inside, and a core was told a position from there, or lived for long enough to be. */
   private get isKnownBack(): boolean {
     const { phone, clock, wellInsideSinceM, sickAtM } = this;
     if (wellInsideSinceM === null) return false;
