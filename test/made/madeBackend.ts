@@ -2,6 +2,7 @@
 import { afterAll } from "vitest";
 import { BackendServer } from "../../standin/backend/server.ts";
 import { madeFolder } from "./madeFolder.ts";
+import { keepInPassing } from "./passingFile.ts";
 
 export interface MadeAnswer {
   readonly status: number;
@@ -34,6 +35,7 @@ export async function madeBackend(
   options: Partial<Parameters<typeof BackendServer.start>[0]> = {},
 ): Promise<MadeBackend> {
   const backend = await BackendServer.start({ folder: madeFolder(), ...options });
+  keepInPassing(backend);
   running.push(backend);
   const [ann, ben] = [await madePerson(backend, "Ann"), await madePerson(backend, "Ben")];
   return { backend, ann, ben, nobody: senderOf(backend) };

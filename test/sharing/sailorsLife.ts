@@ -9,6 +9,7 @@ import type { Asked } from "../../standin/backend/asked.ts";
 import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { BackendServer } from "../../standin/backend/server.ts";
 import { removeRows } from "../../standin/backend/store/tables.ts";
+import { keepInPassing } from "../made/passingFile.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulationResult } from "../simulation/simulation.ts";
 import { answerTo, askEverything, type Ids, threadsOf, undone } from "./everyCall.ts";
@@ -34,15 +35,7 @@ export async function sailorsLife(seed: number, steps: number, spoil: Spoil = ()
   const folder = mkdtempSync(join(tmpdir(), "quillomarn-"));
   const world = new World(T0);
   const backend = await BackendServer.start({ folder, now: () => world.now });
-  // What it keeps goes with the run, and nobody else opens it.
-  for (const setting of [
-    "synchronous = OFF",
-    "journal_mode = MEMORY",
-    "temp_store = MEMORY",
-    "locking_mode = EXCLUSIVE",
-  ]) {
-    backend.db.all(`PRAGMA ${setting}`);
-  }
+  keepInPassing(backend);
   const life = new Life(backend, world, new SeededRandom(seed));
   try {
     await life.begin();

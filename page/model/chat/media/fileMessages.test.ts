@@ -89,9 +89,18 @@ test("what is taken back while it is on its way does not go, and a sign-out take
   const page = await openPage();
   const give = given();
   page.messages.serve(give);
+  let goOn = () => {};
+  const takenBack = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  page.upload.mockImplementationOnce(async (...part) => {
+    await takenBack;
+    return page.upload(...part);
+  });
   await page.messages.add(THREAD, "Look", [photo]);
   await until(() => expect(page.upload).toHaveBeenCalled());
   for (const message of page.messages.waiting()) await page.messages.takeBack(message, () => true);
+  goOn();
   // The first one may still have a part on its way.
   backend.faults.set("chat", { kind: "lose", times: 9 });
   await page.messages.add(THREAD, "Look again", [photo]);
