@@ -29,6 +29,10 @@ import { openLand, portsOf } from "../land/depthBuildPorts.ts";
 import { paintHere } from "../pool/frameBands.ts";
 import { ChartService } from "./chartService.ts";
 import { ChartGates } from "./gateHold.ts";
+import { Rehearsal } from "./rehearsal.ts";
+
+// It takes longer than the tests, and holds up what they ask for.
+vi.spyOn(Rehearsal.prototype, "begin").mockResolvedValue();
 
 // Each read of a frame listens to its signal.
 setMaxListeners(0);
