@@ -1,5 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { fileURLToPath } from "node:url";
+import { readFileSync } from "node:fs";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { NAMESPACES } from "./src/i18n/en/index.ts";
@@ -18,9 +17,8 @@ const WHOLE_PROGRAMS = [
 const WAITING = ["test/{desktop,service,signalk}/**/*.test.ts", "test/browser/dropSound.test.ts"];
 
 /** They serve the whole application to several people, live through nights and whole crews, or reckon. */
-const isLong = ({ moduleId, project }: TestSpecification) =>
-  project.name === "reckoning" ||
-  /\/test\/(crew|phone|sharing|simulation)\//.test(moduleId) ||
+const isLong = ({ moduleId }: TestSpecification) =>
+  /\/(test\/(crew|phone|sharing|simulation)|watch\/core|workers\/(autoRoute|chart|markTiles))\//.test(moduleId) ||
   /\bserved(Application|Sailors)\(/.test(readFileSync(moduleId, "utf8"));
 
 /** Where nothing is known of earlier runs the largest files would begin, and these, which are small, end alone. */
@@ -30,27 +28,6 @@ class LongestFirst extends BaseSequencer {
     return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
   }
 }
-
-/**
- * These reckon for long. Node runs their modules itself, as in the product: with the runner's own loader each call
- * between two modules is slower, and they take up to twice as long.
- */
-const RECKONING = ["src/chart/{field,hachure,paint}/*.test.ts", "workers/{autoRoute,chart,markTiles}/**/*.test.ts"];
-const NATIVE = { execArgv: ["--import", "tsx"], experimental: { viteModuleRunner: false } };
-
-/**
- * What a test file changes for all that run in its process, or may leave running there: only what needs no host has no
- * timers, workers and channels of its own.
- */
-const CHANGES_ALL =
-  /from "(\.\.\/)+(storage|workers|page|node|desktop|standin)\/|vi\.(mock|doMock|hoisted|stub|spyOn|useFake|setSystem|setConfig)|globalThis|pageGlobals|fake-indexeddb|process\.env|setLang/;
-
-/** They have a thread of their own, which takes longer to start than most test files run. */
-const alone = FOLDERS.flatMap((folder) =>
-  readdirSync(fileURLToPath(new URL(folder, import.meta.url)), { recursive: true, encoding: "utf8" })
-    .filter((name) => name.endsWith(".test.ts"))
-    .map((name) => `${folder}/${name.replaceAll("\\", "/")}`),
-).filter((path) => !path.startsWith("src/") || CHANGES_ALL.test(readFileSync(new URL(path, import.meta.url), "utf8")));
 
 export default defineConfig({
   test: {
@@ -69,32 +46,11 @@ export default defineConfig({
         test: {
           name: "code",
           include: [TESTS],
-          exclude: ["**/node_modules/**", ...WHOLE_PROGRAMS, ...RECKONING, ...alone],
+          exclude: ["**/node_modules/**", ...WHOLE_PROGRAMS],
+          // A process for each takes longer to start than most of them run: `test/setup.ts` makes it as new instead.
           isolate: false,
           sequence: { groupOrder: 1 },
-          benchmark: { include: [] },
-        },
-      },
-      {
-        extends: true,
-        test: {
-          name: "alone",
-          include: alone,
-          exclude: [...WHOLE_PROGRAMS, ...RECKONING],
-          // A process for each takes half as much again.
-          pool: "threads",
-          sequence: { groupOrder: 1 },
           benchmark: { include: [`{${FOLDERS}}/**/*.bench.ts`] },
-        },
-      },
-      {
-        extends: true,
-        test: {
-          name: "reckoning",
-          include: RECKONING,
-          ...NATIVE,
-          sequence: { groupOrder: 1 },
-          benchmark: { include: [] },
         },
       },
       {

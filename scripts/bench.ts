@@ -8,5 +8,5 @@ const native = ["--experimental.viteModuleRunner=false", "--experimental.nodeLoa
 const env = { ...process.env, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --import tsx` };
 
 // Each file has a process of its own, so that none finds another's memory.
-const words = ["bench", "--run", "--no-file-parallelism", "--pool=forks", ...native, ...process.argv.slice(2)];
+const words = ["bench", "--run", "--no-file-parallelism", "--isolate", ...native, ...process.argv.slice(2)];
 process.exit(await runProgram(join("node_modules", ".bin", "vitest"), words, env));

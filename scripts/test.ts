@@ -56,7 +56,7 @@ async function runAll(words: readonly string[]): Promise<Results> {
     await serverInstalled;
     return run("waiting");
   };
-  const all = await Promise.all([run("programs"), waiting(), run("code", "alone", "reckoning")]);
+  const all = await Promise.all([run("programs"), waiting(), run("code")]);
   return { files: all.flatMap(({ files }) => files), isStray: all.some(({ isStray }) => isStray) };
 }
 

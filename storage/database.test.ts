@@ -1,5 +1,5 @@
 import { IDBFactory } from "fake-indexeddb";
-import "fake-indexeddb/auto";
+import "../test/made/madeDatabases.ts";
 import type { DBSchema } from "idb";
 import { expect, test, vi } from "vitest";
 import { BLOCK_CHANNEL } from "../src/data/blocks/blockChannel.ts";

@@ -1,6 +1,6 @@
-// Every test words its texts from all English tables, and hears no other test's channels.
-import { threadId } from "node:worker_threads";
-import { inject } from "vitest";
+// Test files run one after the other in a few processes. Each finds what the first one found: modules that nobody has
+// used yet, a host's own globals, and nothing that still runs.
+import { afterAll, inject, vi } from "vitest";
 import type { Table } from "../src/i18n/catalogue.ts";
 import { useEnglish } from "../src/i18n/index.ts";
 
@@ -10,17 +10,37 @@ declare module "vitest" {
   }
 }
 
-useEnglish(inject("english"));
+const globals = Object.getOwnPropertyDescriptors(globalThis);
+const ends: (() => void)[] = [];
 
-const OWN = `${threadId} `;
+for (const name of ["setTimeout", "setInterval", "setImmediate"] as const) {
+  const start = globalThis[name] as (...given: unknown[]) => Disposable;
+  const started = (...given: unknown[]) => {
+    const timer = start(...given);
+    ends.push(() => timer[Symbol.dispose]());
+    return timer;
+  };
+  Object.assign(globalThis, { [name]: Object.assign(started, start) });
+}
 
-/** A channel reaches all threads of a process, and test files that run at once are its threads. */
 globalThis.BroadcastChannel = class extends BroadcastChannel {
   constructor(name: string) {
-    super(OWN + name);
-  }
-
-  override get name(): string {
-    return super.name.slice(OWN.length);
+    super(name);
+    ends.push(() => this.close());
   }
 };
+
+// Every test words its texts from all English tables.
+useEnglish(inject("english"));
+
+afterAll(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  vi.unstubAllGlobals();
+  for (const end of ends) end();
+  for (const name of Object.getOwnPropertyNames(globalThis)) {
+    if (!(name in globals)) Reflect.deleteProperty(globalThis, name);
+  }
+  Object.defineProperties(globalThis, globals);
+  vi.resetModules();
+});

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../test/made/madeDatabases.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { AlarmLog, type LoggingHost, runStepWithDeadline, usePageAlarmLog } from "./alarmLog.ts";
 import type { AlarmLogEvent, LogPage, LogWindow } from "./alarmLogPages.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../test/made/madeDatabases.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { DAY_MS } from "../../src/track/historyDay.ts";
 import {

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../test/made/madeDatabases.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { AnchorEvents } from "../alarmLog/anchorEvents.ts";
 import { openTrackDatabase } from "./trackDatabase.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../test/made/madeDatabases.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { openTrackDatabase } from "./trackDatabase.ts";
 import { TrackStore } from "./trackStore.ts";

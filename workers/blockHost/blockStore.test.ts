@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../test/made/madeDatabases.ts";
 import { expect, test, vi } from "vitest";
 import { parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
 import { type BlockDisk, memoryDisk } from "../../storage/blocks/blockDisks.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../test/made/madeDatabases.ts";
 import { expect, test, vi } from "vitest";
 import { emptyPlate, type Plate, plateBytes } from "../../src/chart/hachure/plate.ts";
 import { ReliefTileCache } from "./reliefTileCache.ts";

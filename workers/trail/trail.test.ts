@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../test/made/madeDatabases.ts";
 import { expect, test } from "vitest";
 import { SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
 import { SourceHistoryStore } from "../../storage/history/sourceHistoryStore.ts";

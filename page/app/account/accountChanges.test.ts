@@ -2,7 +2,7 @@
 // account is shown to another, nothing that one of them does is sent or told in another's name, and none of them has
 // seats on two boats.
 import "../../../test/made/pageGlobals.ts";
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { b64url, utf8 } from "../../../src/bytes.ts";
 import { type JsonRecord, parseJson, recordOf } from "../../../src/json.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test, vi } from "vitest";
 import { parseLiveBoatRow } from "../../../src/social/liveBoat.ts";
 import { SourceHistoryDb } from "../../../storage/history/sourceHistoryDb.ts";

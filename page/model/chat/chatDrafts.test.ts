@@ -1,5 +1,5 @@
 import { IDBFactory } from "fake-indexeddb";
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test } from "vitest";
 import { openKvStore } from "../../../storage/database.ts";
 import { ChatDrafts } from "./chatDrafts.ts";

@@ -1,5 +1,5 @@
 import { IDBFactory } from "fake-indexeddb";
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type ChatStateView, NO_CHAT } from "../../../src/watch/chat/chatStateView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { zlibSync } from "fflate";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { b64url } from "../../../src/bytes.ts";

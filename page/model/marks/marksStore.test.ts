@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test, vi } from "vitest";
 import type { Mark } from "../../../src/route/mark.ts";
 import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test } from "vitest";
 import { openTrackDatabase } from "../../../storage/tracks/trackDatabase.ts";
 import { TrackMirror } from "../../../storage/tracks/trackMirror.ts";

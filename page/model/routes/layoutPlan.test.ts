@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test } from "vitest";
 import { plans as words } from "../../../src/i18n/en/plans.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";

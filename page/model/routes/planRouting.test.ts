@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test, vi } from "vitest";
 import { activePath, hasRoutedPath } from "../../../src/route/activePath.ts";
 import type { RouteParams, RoutePoint, RouteResult } from "../../../src/route/autoRouteMessages.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test, vi } from "vitest";
 import { t } from "../../../src/i18n/index.ts";
 import { linearGraph } from "../../../src/route/planEdits.ts";

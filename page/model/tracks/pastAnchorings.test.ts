@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test } from "vitest";
 import { writeObservationChunk } from "../../../src/track/observationChunk.ts";
 import type { ObservationEvent } from "../../../src/track/observationSeries.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { b64url, fromB64url } from "../../../src/bytes.ts";
 import { quantizeFix, type TrackMeta } from "../../../src/track/trackFix.ts";

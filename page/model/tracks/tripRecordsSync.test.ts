@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test, vi } from "vitest";
 import { historyChunk } from "../../../src/track/sourceHistory.ts";
 import { quantizeFix } from "../../../src/track/trackFix.ts";

@@ -1,4 +1,4 @@
-import "fake-indexeddb/auto";
+import "../../../test/made/madeDatabases.ts";
 import { expect, test } from "vitest";
 import { isRecord } from "../../../src/json.ts";
 import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
