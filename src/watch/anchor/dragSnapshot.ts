@@ -64,6 +64,7 @@ export interface DragSnapshot {
   readonly soundingSinceM?: number;
   /** When the judge last ran, while the siren sounds. */
   readonly savedM?: number;
+  readonly savedAt?: number;
   readonly leftRing?: true;
   readonly pausedAt?: number;
   readonly seenAt: number;
@@ -97,6 +98,7 @@ export interface RestoredDrag {
   readonly soundingSinceM: number;
   /** When the judge last ran, by the same clock; null when the record lacked it. */
   readonly savedM: number | null;
+  readonly savedAt: number | null;
   readonly holdAtM: number;
   readonly alarmStart: AlarmStart | null;
   /** Since when nobody watched; null when nothing was watched. */
@@ -130,6 +132,7 @@ export function readDragSnapshot(saved: JsonRecord, { radius, source }: DragStat
     leftRing: anchor !== null && (saved.leftRing === true || silenced !== null || dragging),
     soundingSinceM: finiteOrNull(saved.soundingSinceM) ?? Number.POSITIVE_INFINITY,
     savedM: finiteOrNull(saved.savedM),
+    savedAt: finiteOrNull(saved.savedAt),
     holdAtM: finiteOrNull(saved.holdAtM) ?? 0,
     alarmStart: isWatched ? readAlarmStart(saved.briefExcursion) : null,
     gapFrom: (anchor && [saved.pausedAt, saved.seenAt].find(isPositiveNumber)) ?? null,

@@ -135,8 +135,8 @@ export class DragWatch {
   private savedM = Number.NEGATIVE_INFINITY;
   private seenAt = 0;
   private dirty = false;
+  /** When the judge last ran, by both clocks; after a restart still by the clock of the run before. */
   private wall = 0;
-  /** When the judge last ran, monotonic; after a restart still by the clock of the run before. */
   private lastM: number | null = null;
   private bootM: number | null = null;
   /** A record was loaded, and its times are not yet on this run's clocks. */
@@ -655,13 +655,14 @@ export class DragWatch {
   // ---- time
 
   private settle(c: StepClock): void {
+    const ranAt = this.wall;
     this.wall = c.t;
     this.bootM ??= Math.floor(c.m);
     // After the wall clock was set back a gap would stay open until the clock had passed its start again.
     if (this.gapSince !== null) this.gapSince = Math.min(this.gapSince, c.t);
     if (this.loaded) {
       this.loaded = false;
-      this.bringToClock(c);
+      this.bringToClock(c, ranAt);
     }
     // Nobody heard a device that slept, or no core ran, by whichever clock.
     const missedMs = this.lastM === null ? 0 : c.m - this.lastM;
@@ -671,7 +672,7 @@ export class DragWatch {
   }
 
   /** Puts the times of a loaded record on this run's clocks. */
-  private bringToClock(c: StepClock): void {
+  private bringToClock(c: StepClock, ranAt: number): void {
     this.heardM = c.m;
     const { anchor, silenced, dragging } = this.now;
     if (anchor && !isFiniteNumber(anchor.time)) this.set({ anchor: { ...anchor, time: c.t } });
@@ -688,6 +689,8 @@ export class DragWatch {
       // Confirmed before, however long the siren now sounds anew: a Silence pressed meanwhile is meant for it.
       const agoMs = c.m - this.soundingSinceM + DRAG_CONFIRM_MS;
       this.run = { m: c.m - agoMs, t: c.t - agoMs };
+      // The monotonic clock of a device that was started anew may stand where it stood.
+      if (c.t - ranAt > SLEPT_MS) this.soundAnew(c);
     }
     this.endPause(c);
   }
@@ -777,6 +780,7 @@ export class DragWatch {
     this.leftRing = record.leftRing;
     this.soundingSinceM = record.soundingSinceM;
     this.lastM = record.savedM;
+    this.wall = record.savedAt ?? this.wall;
     this.hold = { own: record.state.silenced?.distance ?? 0, crew: 0, atM: record.holdAtM };
     this.alarmStart = record.alarmStart;
     this.pausedAt = record.gapFrom;
@@ -796,7 +800,7 @@ export class DragWatch {
       ...(anchor && judgedFix && { judgedFix }),
       maxDistance,
       ...(dragging && { dragging, soundingSinceM: this.soundingSinceM }),
-      ...(dragging && this.lastM !== null && { savedM: this.lastM }),
+      ...(dragging && this.lastM !== null && { savedM: this.lastM, savedAt: this.wall }),
       ...(this.leftRing && { leftRing: true }),
       ...(this.pausedAt !== null && { pausedAt: this.pausedAt }),
       seenAt: this.seenAt,

@@ -72,11 +72,15 @@ it("the circle, the draft and a Silence are those of before", () => {
 });
 
 describe("after a break of a minute and a half", () => {
-  it("the siren of a boat that drags sounds anew", () => {
+  it.each([
+    ["runs on", 0],
+    ["began anew, and stands where it stood", 1.5 * MINUTE],
+  ])("the siren of a boat that drags sounds anew where the monotonic clock %s", (_, uncountedMs) => {
     drop(35);
     lie(10, 20);
     lie(60, 60);
-    restartAfter(1.5 * MINUTE);
+    clock.wallAheadMs += uncountedMs;
+    restartAfter(1.5 * MINUTE - uncountedMs);
     lie(115, 62);
     expect(device.out).toMatchObject({ alarm: { kind: "drag" }, sound: { tone: "siren" } });
     lie(10, 62);
