@@ -5,8 +5,8 @@ import type { MadeClock } from "../made/madeClock.ts";
 
 export type ReceptionKind = "good" | "stuck" | "leapt" | "none";
 
-/** Nobody drags so far within a second. */
-const LEAP_M = 5000;
+/** Nobody drags so far within a second, nor while a device is off for some minutes. */
+const LEAP_M = 10_000;
 
 export class Reception {
   /** Of the boat's receivers. */
