@@ -100,7 +100,7 @@ class Night {
   /** The drag alarm that stands was silenced on the phone, which is quiet at once. */
   private isSilenced = false;
   private wellInsideSinceM: number | null = null;
-  /** Where she was silenced, until she has been back or has gone on. */
+  /** Where she was silenced, as the phone told it, whose core may be late; until she has been back or has gone on. */
   private silencedAt: { readonly distance: number } | null = null;
   private lastAtEdgeM = 0;
 
@@ -217,7 +217,7 @@ class Night {
           phone.command("silence");
           this.sirenSinceM = 0;
           this.isSilenced = true;
-          this.silencedAt = { distance: distanceM(this.anchor, this.boat.at(this.clock.m)) };
+          this.silencedAt = { distance: Math.min(this.distance, Number(recordOf(phone.state.drag).distance)) };
         }
       },
     ]);
@@ -226,7 +226,7 @@ class Night {
 
   /** What the crew would see and hear. */
   private look(): void {
-    const { phone, clock, anchor, boat } = this;
+    const { phone, clock, anchor } = this;
     if (!phone.isWatching) throw new Error("the phone watches no more");
     const { drag } = phone.state;
     const seen = recordOf(recordOf(drag).anchor);
@@ -238,7 +238,7 @@ class Night {
     if (isDragging && !this.isSilenced && clock.m - this.sickAtM > TOLD_MS && phone.sounds !== "siren") {
       throw new Error(`the core's drag alarm stands, and the phone sounds "${phone.sounds}"`);
     }
-    const distance = distanceM(anchor, boat.at(clock.m));
+    const { distance } = this;
     this.lookAtGps(distance);
     this.lookAtSiren(distance);
     if (this.isStill) return;
@@ -249,6 +249,10 @@ class Night {
     if (wellMs > TOLD_MS && clock.m - (this.sirenSinceM ?? clock.m) < SIREN_MS && phone.sounds !== "siren") {
       throw new Error(`she lies ${distance.toFixed(0)} m off, and the phone sounds "${phone.sounds}"`);
     }
+  }
+
+  private get distance(): number {
+    return distanceM(this.anchor, this.boat.at(this.clock.m));
   }
 
   /** She lies well inside, and a core was told a position from there, or lived for long enough to be. */
