@@ -57,7 +57,7 @@ export async function sailorsLife(seed: number, steps: number, spoil: Spoil = ()
 /** Each time another one. */
 const TELLS_SECRETS = /^(?:create_friend_invite|live_share_create|track_link_create) /;
 /** What others keep of an account that is gone. */
-const REMAIN: ReadonlySet<Kind> = new Set(["place", "line", "direct", "flotilla"]);
+const REMAIN: ReadonlySet<Kind> = new Set(["place", "line", "flotilla"]);
 
 const words = ({ n }: Fact): string => `fact${n}x`;
 /** Its number is in the last digits. */
