@@ -94,7 +94,7 @@ class Night {
   private readonly named = new Set<number>();
   /** Since when she has lain outside. */
   private outsideSinceM: number | null = null;
-  /** Since when the siren has been heard for it, and where she was when the alarm last stood. */
+  /** Since when the siren has been heard for it (a silenced one: for ever), and where she was when it last stood. */
   private sirenSinceM: number | null = null;
   private sirenAtM = 0;
   /** The drag alarm that stands was silenced on the phone, which is quiet at once. */
@@ -215,7 +215,8 @@ class Night {
       () => {
         if (phone.sounds === "siren" && random.chance(0.3)) {
           phone.command("silence");
-          this.sirenSinceM = 0;
+          this.sirenSinceM = Number.NEGATIVE_INFINITY;
+          this.sirenAtM = this.distance;
           this.isSilenced = true;
           this.silencedAt = { distance: Math.min(this.distance, Number(recordOf(phone.state.drag).distance)) };
         }
