@@ -408,10 +408,20 @@ class Life {
     this.takeOff(who, name);
     second.key = this.madeKey();
     boat.era += 1;
-    for (const mate of second.mates) boat.crew.delete(mate);
-    for (const mate of [boat.owner, ...second.mates]) this.claimSecond(mate, name);
+    this.claimSecond(boat.owner, name);
+    this.listCrew(boat.owner, name, this.newPhone, second.mates);
+    // Their new phones are late, which costs them no seat in the first crew.
     for (const mate of second.mates) this.claim(mate, name, this.chance(0.5));
+    for (const mate of second.mates) this.claimSecond(mate, name);
     for (const mate of boat.crew.keys()) this.wasOf(mate, boat);
+  }
+
+  /** Whose device of that kind has the crew's new key tells who is of it, also who is late. */
+  private listCrew(who: string, name: string, deviceOf: Life["seat"], mates: Iterable<string>): void {
+    const crew = [who, ...mates].map((mate) => ({
+      ...{ device: deviceOf(mate, name).p_device, name: "", kind: "phone", aboard: false },
+    }));
+    this.ask(who, "boat_live_save", { ...deviceOf(who, name), p_publish: null, p_meta: { crew, start: null } });
   }
 
   takeOff(who: string, name: string): void {
@@ -457,8 +467,9 @@ class Life {
     for (const who of stay) boat.crew.delete(who);
     if (boat.crew.has(maker)) this.claim(maker, name, this.chance(0.5));
     else await this.claimLate(maker, name);
-    for (const who of stay) this.claim(who, name, this.chance(0.5));
+    this.listCrew(maker, name, this.seat, stay);
     for (const who of this.secondCrews.get(name)?.mates ?? []) this.claimSecond(who, name);
+    for (const who of stay) this.claim(who, name, this.chance(0.5));
     if (maker === boat.owner) this.wakeTablet(maker, name);
     return true;
   }

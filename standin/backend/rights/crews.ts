@@ -1,4 +1,5 @@
 // Who is aboard a boat, and was: devices have seats by a proof that only her crew can make. It changes with the crew's key.
+import { PUBLISHED_DEVICES_MAX } from "../../../src/watch/crew/boatLive/publishedCrew.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS } from "./flotillas.ts";
 import { endTies } from "./ties.ts";
@@ -152,10 +153,35 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
   db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain, :since, :p_proof)", {
     ...{ ...values, p_captain, since: since ?? nowMs },
   });
+  db.run(
+    `DELETE FROM late_seats WHERE vessel = :p_vessel AND account = :me
+      AND :p_proof NOT IN (SELECT proof FROM known_proofs WHERE vessel = :p_vessel AND account = :me)`,
+    values,
+  );
   db.run("UPDATE known_proofs SET is_lost = FALSE WHERE vessel = :p_vessel AND account = :me AND is_lost", values);
   db.run("INSERT OR IGNORE INTO known_proofs VALUES (:p_vessel, :p_proof, :me, FALSE)", values);
   beginStay(p_vessel, me, asked);
   asked.readmit();
+}
+
+/**
+ * A device with its crew's present key tells which devices are of it, also those that are silent. Whoever has not followed to
+ * that key, and has none among them, was taken off.
+ */
+export function hearCrew(vessel: string, device: string, devices: readonly string[], asked: Asked): void {
+  const { db, me } = asked;
+  // The list may be cut there.
+  if (!devices.includes(device) || devices.length >= PUBLISHED_DEVICES_MAX) return;
+  const takenOff = db.all<{ person: string }>(
+    `SELECT late.account AS person FROM seats JOIN late_seats AS late ON late.vessel = seats.vessel AND next_proof = proof
+    WHERE seats.vessel = :vessel AND seats.device = :device AND seats.account = :me
+      AND late.account IS NOT (SELECT owner FROM boats WHERE vessel = :vessel)
+      AND late.account NOT IN (SELECT account FROM seats WHERE vessel = :vessel AND proof = next_proof)
+      AND late.account IN (SELECT account FROM known_proofs WHERE vessel = :vessel AND NOT is_lost)
+    GROUP BY late.account HAVING NOT max(late.device IN (SELECT value FROM json_each(:devices)))`,
+    { vessel, device, me, devices: JSON.stringify(devices) },
+  );
+  for (const { person } of takenOff) endTies(asked, "takenOff", { vessel, person });
 }
 
 /** Who was aboard until the crew's key changed goes on; anybody else sees what is from then on. */
@@ -174,12 +200,13 @@ export function beginStay(vessel: string, account: string, { db }: Asked): void 
   );
 }
 
-/** A device that lost its seat as the crew's key changed, and has the new one. Not the owner's: those stay. */
+/** A device that lost its seat as the crew's key changed, however often, and has the present one. Not the owner's: those stay. */
 export const hasSeatStill = (claim: Claim, asked: Asked): boolean =>
   isCrewsProof(claim, asked) &&
   asked.db.get(
-    `SELECT 1 FROM crew_stays JOIN boats ON boats.vessel = crew_stays.vessel
-    WHERE boats.vessel = :vessel AND account = :me AND owner IS NOT :me AND coalesce(until_at, era_at) = era_at`,
+    `SELECT 1 FROM boats WHERE vessel = :vessel AND owner IS NOT :me AND vessel IN (
+      SELECT vessel FROM crew_stays WHERE account = :me AND until_at IS NULL
+      UNION ALL SELECT vessel FROM late_seats WHERE account = :me)`,
     { vessel: claim.p_vessel, me: asked.me },
   ) !== undefined;
 

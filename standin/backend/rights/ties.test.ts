@@ -30,6 +30,11 @@ async function madeCrew() {
     const p_meta = { crew, start: null };
     return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta })).body.status;
   };
+  /** Her crew on that device goes on with these. */
+  const list = (who: MadePerson, mates: readonly string[], p_device = deviceOf(who)) => {
+    const crew = [p_device, ...mates].map((device) => ({ device, name: "", kind: "phone", aboard: false }));
+    return who.rpc("boat_live_save", { ...seat(who), p_device, p_publish: null, p_meta: { crew, start: null } });
+  };
   /** What somebody is told of the boat by everything that may tell of her. */
   const told = async (who: MadePerson) => {
     const answers = await Promise.all([
@@ -44,7 +49,7 @@ async function madeCrew() {
     const text = JSON.stringify(answers.map(({ body }) => body));
     return { home: text.includes(String(HOME[0])), away: text.includes(String(AWAY[0])), text };
   };
-  return { ...made, cara, eve, clock, seat, claim, sail, told };
+  return { ...made, cara, eve, clock, deviceOf, seat, claim, sail, list, told };
 }
 
 it("tells who was taken off a crew nothing any more, and hears nothing from them", async () => {
@@ -224,13 +229,17 @@ it("leaves a flotilla to who is in it longest while who led it is of no boat the
 /** All are aboard, and Ann's new phone went there alone. */
 async function twoCrews(isCaptain = false) {
   const made = await madeCrew();
-  const { ann, ben, cara, claim } = made;
+  const { ann, ben, cara, claim, list } = made;
   const [newPhone, second, next] = ["0c0c0c0c0c0c", "5".repeat(64), "6".repeat(64)];
   for (const who of [ann, ben, cara]) expect(await claim(who, OLD, isCaptain || who === ann)).toBe(true);
   expect(await claim(ann, second, true, newPhone)).toBe(true);
   const changeKey = { first: () => claim(ann, NEW, true), second: () => claim(ann, next, true, newPhone) };
+  const listCrew = {
+    first: (...mates: string[]) => list(ann, mates),
+    second: (...mates: string[]) => list(ann, mates, newPhone),
+  };
   const isAboard = async (who: MadePerson) => (await who.rpc("relay_ticket", { p_topic: "boat-duck" })).status === 200;
-  return { ...made, keys: { first: [OLD, NEW], second: [second, next] } as const, changeKey, isAboard };
+  return { ...made, keys: { first: [OLD, NEW], second: [second, next] } as const, changeKey, listCrew, isAboard };
 }
 
 it.each([
@@ -240,9 +249,10 @@ it.each([
 ] as const)(
   "ends all seats of who is taken off the %s of a boat's two crews, and is in the second %s",
   async (crew, _, his) => {
-    const { ann, ben, cara, claim, seat, sail, told, keys, changeKey, isAboard } = await twoCrews();
+    const { ann, ben, cara, claim, seat, sail, told, deviceOf, keys, changeKey, listCrew, isAboard } = await twoCrews();
     expect(await claim(ben, keys.second[0], false, his)).toBe(true);
     expect([await changeKey[crew](), await claim(cara, crew === "first" ? NEW : OLD)]).toEqual([true, true]);
+    await listCrew[crew](...(crew === "first" ? [deviceOf(cara)] : []));
     await sail(ann, AWAY, "Only for us");
     expect(await told(ben)).toMatchObject({ away: false, text: expect.not.stringContaining("Only for us") });
     const [known, other] = [[keys.first[0], keys.second[0]], crew === "first" ? keys.second[0] : keys.first[0]];
@@ -266,6 +276,38 @@ it("keeps the seats of who left one of a boat's two crews by himself, and of who
   await changeKey.first();
   expect([await claim(ben, NEW, true), await claim(ben, OLD, true, TABLET)]).toEqual([true, true]);
   expect([await changeKey.second(), await isAboard(ben)]).toEqual([true, true]);
+});
+
+it.each(["first", "second"] as const)(
+  "keeps the seat of who sleeps while somebody else is taken off the %s of a boat's two crews, and is in both",
+  async (crew) => {
+    const { ben, cara, claim, deviceOf, keys, changeKey, listCrew, isAboard } = await twoCrews();
+    for (const who of [ben, cara])
+      expect(await claim(who, keys.second[0], false, `${deviceOf(who).slice(1)}0`)).toBe(true);
+    const his = { first: deviceOf(ben), second: `${deviceOf(ben).slice(1)}0` };
+    const other = crew === "first" ? "second" : "first";
+    await changeKey[crew]();
+    expect([await isAboard(ben), await isAboard(cara)]).toEqual([true, true]);
+    await listCrew[crew](his[crew]);
+    expect([await isAboard(ben), await isAboard(cara)]).toEqual([true, false]);
+    expect(await claim(ben, keys[other][0], false, his[other])).toBe(true);
+    expect(await claim(ben, keys[crew][1], false, his[crew])).toBe(true);
+  },
+);
+
+it("gives a phone its seat back that slept while the crew's key changed twice", async () => {
+  const { ann, ben, clock, claim, seat } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  const third = "3".repeat(64);
+  for (const proof of [NEW, third]) {
+    clock.now += DAY_MS;
+    expect(await claim(ann, proof, true)).toBe(true);
+  }
+  const asked = async (p_proof: string) => (await ben.rpc("crew_device_seat", { ...seat(ben), p_proof })).body;
+  expect([await asked(NEW), await asked(third)]).toEqual(["none", "mine"]);
+  // Who left by himself is not brought back.
+  await ben.rpc("release_boat", seat(ben));
+  expect(await asked(third)).toBe("none");
 });
 
 it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {

@@ -12,6 +12,8 @@ export interface Endings {
    * that was its own, and what was brought beside it ends, too.
    */
   newKey: Readonly<Record<"vessel" | "proof" | "before" | "crew", string>> & { readonly isCrews: boolean };
+  /** A crew of hers goes on without them, as it told. */
+  takenOff: { readonly vessel: string; readonly person: string };
   /** Somebody goes on with a boat of nobody without the proof of her last crew. */
   begunAnew: { readonly vessel: string; readonly proof: string };
   sold: { readonly vessel: string; readonly buyer: string };
@@ -98,11 +100,6 @@ const TIES: Readonly<Record<string, Tie>> = {
       // Where nobody owns her, who was taken off may have been quicker.
       newKey: [
         "INSERT OR IGNORE INTO crew_proofs VALUES (:vessel, :before, FALSE, FALSE, :crew, FALSE)",
-        // She may have two crews. Whoever is taken off one loses the keys of both, until a key that they had not lets them in.
-        `UPDATE known_proofs SET is_lost = TRUE WHERE vessel = :vessel AND proof <> :proof
-          AND account <> :me AND account IS NOT ${OWNER} AND account IN (SELECT account FROM seats
-            WHERE vessel = :vessel AND proof IN (SELECT proof FROM crew_proofs WHERE ${ENDING}))
-          AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel AND proof = :proof)`,
         `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL WHERE ${ENDING}`,
         `DELETE FROM known_proofs WHERE vessel = :vessel
           AND proof IN (SELECT proof FROM crew_proofs WHERE vessel = :vessel AND is_over)`,
@@ -124,12 +121,27 @@ const TIES: Readonly<Record<string, Tie>> = {
   /** Between a boat and a device aboard. Those of her owner stay. */
   seat: {
     ends: {
-      left: ["DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me"],
-      newKey: [
-        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND (proof NOT IN ${PROOFS}
-          OR account IN (SELECT account FROM known_proofs WHERE vessel = :vessel AND is_lost))`,
+      left: [
+        "DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me",
+        "DELETE FROM late_seats WHERE vessel = :vessel AND device = :device AND account = :me",
       ],
-      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
+      // Who was taken off is not to be told from who is asleep, until the crew tells of its devices.
+      newKey: [
+        `UPDATE late_seats SET next_proof = :proof WHERE vessel = :vessel AND next_proof NOT IN ${PROOFS}`,
+        `INSERT OR REPLACE INTO late_seats SELECT vessel, account, device, :proof FROM seats
+          WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}`,
+        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}`,
+      ],
+      // She may have two crews. Whoever is taken off one loses the keys of both, until a key that they had not lets them in.
+      takenOff: [
+        "UPDATE known_proofs SET is_lost = TRUE WHERE vessel = :vessel AND account = :person",
+        "DELETE FROM seats WHERE vessel = :vessel AND account = :person",
+      ],
+      sold: [
+        `INSERT OR REPLACE INTO late_seats SELECT vessel, account, device, NULL FROM seats
+          WHERE vessel = :vessel AND account IS NOT ${OWNER}`,
+        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`,
+      ],
     },
     hangs: {
       // Others would go on calling a device that left.

@@ -4,7 +4,7 @@ import type { OwnFix } from "../../../position/boatPosition.ts";
 import type { CrewMemberView } from "../crewView.ts";
 
 const ABOARD_FIX_MS = 120_000;
-const DEVICES_MAX = 12;
+export const PUBLISHED_DEVICES_MAX = 12;
 const TEXT_MAX = 32;
 
 export interface AboardSelf {
@@ -47,7 +47,7 @@ export const publishableCrew = (
   devices: readonly { readonly id: string; readonly name: string; readonly kind: string }[],
   aboard: readonly string[],
 ): PublishedDevice[] =>
-  devices.slice(0, DEVICES_MAX).map(({ id, name, kind }) => ({
+  devices.slice(0, PUBLISHED_DEVICES_MAX).map(({ id, name, kind }) => ({
     ...{ device: id, name: cut(name), kind: cut(kind), aboard: aboard.includes(id) },
   }));
 

@@ -104,6 +104,11 @@ export const seats: Feature = {
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, is_lost INTEGER NOT NULL,
       PRIMARY KEY (vessel, proof, account)) STRICT;
     INSERT INTO known_proofs SELECT DISTINCT vessel, proof, account, FALSE FROM seats`,
+    // Which devices lost their seats as a crew's key changed and have not followed, and to which key; null: nobody knows.
+    `CREATE TABLE late_seats (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, device TEXT NOT NULL, next_proof TEXT,
+      PRIMARY KEY (vessel, account, device)) STRICT;
+    INSERT INTO late_seats SELECT vessel, account, '', NULL FROM crew_stays JOIN boats USING (vessel) WHERE until_at = era_at`,
   ],
   calls: {
     /**
