@@ -11,7 +11,8 @@ test("thousands of places are drawn in few steps, the best known above the other
   });
   let drawn: FeatureCollection | undefined;
   const map = { on: () => {}, getZoom: () => 0 };
-  const host = { map, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {} };
+  const inView = () => () => false;
+  const host = { map, inView, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {} };
   const put = (source: string, data: FeatureCollection) => {
     if (source === "destination-src") drawn = data;
   };
@@ -41,7 +42,10 @@ test("a photo that arrives changes its own place alone, and what is told again n
   const puts: unknown[] = [];
   const host = {
     ...{ addSource() {}, addLayer() {}, setVis() {}, stand() {}, inView: () => (_: number, lat: number) => lat === 0 },
-    map: { on() {}, getZoom: () => 14, listImages: () => [] },
+    map: {
+      ...{ on() {}, getZoom: () => 14, listImages: () => [], getSource() {} },
+      ...{ getCenter: () => ({ lng: 0 }), project: () => ({ x: 0, y: 0 }) },
+    },
     art: { soon: (_: string, run: () => void) => run() },
     put: (source: string, { features }: FeatureCollection, _: unknown, append = false) => {
       if (source === "destination-src") puts.push([features.map(({ id }) => id).join(), append]);
@@ -74,7 +78,8 @@ test("where the date line runs through a bay, the place nearest to the finger co
     project: ([lng = 0]) => ({ x: (lng - 179.99) * 1000, y: 0 }),
     queryRenderedFeatures: () => ["west", "east"].map((id) => ({ properties: { id }, layer: { type: "symbol" } })),
   };
-  const host = { map, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {}, put: () => {} };
+  const inView = () => () => false;
+  const host = { map, inView, addSource() {}, addLayer() {}, setVis() {}, stand() {}, put() {} };
   const layer = new PlaceLayer(
     () => {},
     async () => null,
@@ -111,4 +116,41 @@ test("a disc stays beside its danger while the marks of a new view come in", () 
   expect(looked({})).toBe(true);
   expect(looked({ querySourceFeatures: () => [], isSourceLoaded: () => false })).toBe(true);
   expect(looked({ isSourceLoaded: () => true })).toBe(false);
+});
+
+test.each([
+  ["beside its danger, once that has come", true, true],
+  ["in its place, once no danger has come", true, false],
+  ["in its place after a while, where the marks never come", false, false],
+])("a disc is first drawn %s", (_, doCome, isDanger) => {
+  vi.useFakeTimers();
+  const rock = { geometry: { type: "Point", coordinates: [0, 0] }, properties: { cls: "rock" } };
+  const map = {
+    ...{ on() {}, getZoom: () => 14, getLayer() {}, getCenter: () => ({ lng: 0 }), project: () => ({ x: 0, y: 0 }) },
+    ...{ getSource: () => ({}), isSourceLoaded: () => false, querySourceFeatures: (): object[] => [] },
+  };
+  const seen: boolean[] = [];
+  const host = {
+    ...{ map, addSource() {}, addLayer() {}, setVis() {}, stand() {}, inView: () => () => true },
+    put: (source: string, { features }: FeatureCollection) => {
+      if (source !== "destination-src") return;
+      for (const { properties } of features) if (!properties?.waits) seen.push(properties?.aside[0] > 0);
+    },
+  };
+  const layer = new PlaceLayer(
+    () => {},
+    async () => null,
+  );
+  layer.addLayers(host as unknown as ChartHost);
+  layer.show([{ id: "rock", kind: "caution", lon: 0, lat: 0, photos: [], facts: {} }] as unknown as ShownPlace[]);
+  layer.keepClearOfMarks();
+  expect(seen).toEqual([]);
+  if (doCome) {
+    Object.assign(map, { isSourceLoaded: () => true, querySourceFeatures: () => (isDanger ? [rock] : []) });
+    layer.keepClearOfMarks();
+    expect(seen).toEqual([isDanger]);
+  }
+  vi.runAllTimers();
+  expect(seen).toEqual([isDanger]);
+  vi.useRealTimers();
 });

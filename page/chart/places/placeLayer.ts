@@ -23,6 +23,8 @@ const MOST_RATIO = 3;
 const REACH_PX = DISC_PX / 2 + 6;
 /** Less is not seen, and not worth a change. */
 const LEAST_MOVE_PX = 1;
+/** A new disc waits no longer for the marks that it may have to stand beside. */
+const LONGEST_WAIT_MS = 3000;
 /** Of the discs at some zooms. */
 const SIZES = [
   [5, 0.5],
@@ -50,6 +52,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private ringed: ShownPlace | null = null;
   /** How far the disc of a place stands beside it, at its full size. */
   private asides: ReadonlyMap<string, ScreenPoint> = new Map();
+  /** In view, and not seen yet: the marks about them are still on their way. */
+  private readonly waiting = new Set<string>();
   /** Photos that came or went since the places were drawn. */
   private readonly newPhotos = new Set<string>();
 
@@ -87,7 +91,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
           "icon-offset": ["array", "number", 2, ["get", "aside"]],
           "symbol-sort-key": ["get", "rank"],
         },
-        paint: { "icon-opacity": ["case", ["get", "faded"], 0.5, 1] },
+        paint: { "icon-opacity": ["case", ["get", "waits"], 0, ["get", "faded"], 0.5, 1] },
       });
     }
     const { map } = host;
@@ -97,6 +101,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       const image = placeImage(id, pixelRatio, (photo) => this.photos.get(photo));
       if (image) map.addImage(id, image, { pixelRatio });
     });
+    this.standFirst(this.places);
     this.draw();
     this.ring(this.ringed);
     this.showKinds();
@@ -132,9 +137,12 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   show(places: readonly ShownPlace[]): void {
     // They are told anew with each look at the backend.
     if (places.length === this.places.length && places.every((place, i) => place === this.places[i])) return;
+    const before = this.byId;
     this.places = places;
     this.byId = new Map(places.map((place) => [place.id, place]));
+    this.standFirst(places.filter(({ id }) => !before.has(id)));
     this.draw();
+    this.setRingAside();
     this.stand();
     this.wantPhotos();
   }
@@ -156,7 +164,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       ],
       { layers },
     );
-    const places = new Set(found.flatMap(({ properties }) => this.byId.get(String(properties.id)) ?? []));
+    const seen = found.filter(({ properties }) => !this.waiting.has(String(properties.id)));
+    const places = new Set(seen.flatMap(({ properties }) => this.byId.get(String(properties.id)) ?? []));
     const awayPx = (place: ShownPlace) => {
       const { lat, lon } = place;
       const at = project(map, lon, lat);
@@ -179,8 +188,32 @@ export class PlaceLayer implements ChartGroup, TappableThings {
 
   /** Discs give way to the signs of dangers and aids that the chart draws about them. */
   keepClearOfMarks(): void {
-    const { host } = this;
-    if (!host || this.places.length === 0) return;
+    if (!this.host || this.places.length === 0) return;
+    const moved = this.findRoom(this.host);
+    if (moved.length === 0) return;
+    this.drawAgain(moved);
+    this.setRingAside();
+    this.stand();
+  }
+
+  /** A disc that is new in view is first seen where it stays: on a danger it would hide it, and then hop aside. */
+  private standFirst(places: readonly ShownPlace[]): void {
+    const { host, waiting } = this;
+    if (!host || places.length === 0) return;
+    const isInView = host.inView(0);
+    const inView = places.filter(({ lon, lat }) => isInView(lon, lat));
+    if (inView.length === 0) return;
+    for (const { id } of inView) waiting.add(id);
+    this.findRoom(host);
+    if (waiting.size === 0) return;
+    setTimeout(() => {
+      const late = inView.filter(({ id }) => waiting.delete(id)).flatMap(({ id }) => this.byId.get(id) ?? []);
+      if (late.length > 0) this.drawAgain(late);
+    }, LONGEST_WAIT_MS);
+  }
+
+  /** Answers which places are to be drawn anew. */
+  private findRoom(host: ChartHost): readonly ShownPlace[] {
     const { map } = host;
     const size = sizeAt(map.getZoom());
     const besideOf = besideMarks(markRoom(map));
@@ -193,17 +226,14 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       const { x, y } = besideOf(project(map, lon, lat), halfOf(place) * size);
       // Its danger may still be on its way: back in place, the disc would lie on it.
       if (!isWhole && !x && !y) return false;
+      const isNew = this.waiting.delete(id);
       const before = this.asideOf(place);
-      if (Math.hypot(x - before.x * size, y - before.y * size) < LEAST_MOVE_PX) return false;
+      if (Math.hypot(x - before.x * size, y - before.y * size) < LEAST_MOVE_PX) return isNew;
       asides.set(id, { x: x / size, y: y / size });
       return true;
     });
-    if (moved.length === 0) return;
     this.asides = asides;
-    const features = moved.map((place) => this.featureOf(place));
-    host.put(SOURCE, { type: "FeatureCollection", features }, undefined, true);
-    this.setRingAside();
-    this.stand();
+    return moved;
   }
 
   private asideOf({ id }: ShownPlace): ScreenPoint {
@@ -253,6 +283,10 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private drawPhotos(): void {
     const places = this.places.filter(({ photos: [first] }) => first && this.newPhotos.has(first.id));
     this.newPhotos.clear();
+    this.drawAgain(places);
+  }
+
+  private drawAgain(places: readonly ShownPlace[]): void {
     const features = places.map((place) => this.featureOf(place));
     this.host?.put(SOURCE, { type: "FeatureCollection", features }, undefined, true);
   }
@@ -261,7 +295,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     const { id, name, kind: type } = place;
     const faded = place.flag_state !== null;
     const { x, y } = this.asideOf(place);
-    const drawn = { rank: rankOf(place), icon: this.iconOf(place), faded, aside: [x, y] };
+    const drawn = { rank: rankOf(place), icon: this.iconOf(place), faded, aside: [x, y], waits: this.waiting.has(id) };
     return { ...pointFeature(place, { id, name, type, ...drawn }), id };
   }
 
