@@ -102,6 +102,8 @@ class Night {
   private wellInsideSinceM: number | null = null;
   /** Where she was silenced, as the phone told it, whose core may be late; until she has been back or has gone on. */
   private silencedAt: { readonly distance: number } | null = null;
+  /** How many engines ended with that Silence: with the second it is lost, and after a restart the siren sounds anew. */
+  private silenceEnds = 0;
   private lastAtEdgeM = 0;
 
   constructor(seed: number, folder: string, said: string[]) {
@@ -218,6 +220,7 @@ class Night {
           this.sirenSinceM = Number.NEGATIVE_INFINITY;
           this.sirenAtM = this.distance;
           this.isSilenced = true;
+          this.silenceEnds = 0;
           this.silencedAt = { distance: Math.min(this.distance, Number(recordOf(phone.state.drag).distance)) };
         }
       },
@@ -330,7 +333,11 @@ class Night {
     const step = (core: ReturnType<typeof create>, input: CoreInput): CoreOutput => {
       this.steps += 1;
       sickness = random.chance(this.sickness) ? random.pick(SICKNESSES) : undefined;
-      if (sickness !== undefined) this.sickAtM = clock.m;
+      if (sickness !== undefined) {
+        this.sickAtM = clock.m;
+        if (input.cmd?.type === "anchor.silence") this.silenceEnds += 1;
+        if (this.silenceEnds > 1) this.silencedAt = null;
+      }
       if (sickness === "hang") {
         clock.m += HANG_MS;
         throw new Error("Script execution timed out");
