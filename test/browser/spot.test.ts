@@ -74,6 +74,25 @@ test("things on each other spread into buttons: one is chosen, or none, and the 
   expect([await items.count(), await isHidden(), await ran()]).toEqual([0, false, undefined]);
 });
 
+test("the label of a spread button breaks between words alone", async () => {
+  const lines = await page.evaluate(() => {
+    const { callout, chart } = window.spotStage;
+    const { lng: lon, lat } = chart.map.getCenter();
+    callout.open({ lon, lat }, [{ key: "ship", label: "NORTHUMBERLAND HARRIERS", lon, lat, icon: [], select() {} }]);
+    const text = document.querySelector(".qm-spider-label")?.firstChild as Text;
+    const linesOf = (from: number, to: number) => {
+      const word = document.createRange();
+      word.setStart(text, from);
+      word.setEnd(text, to);
+      return new Set([...word.getClientRects()].map(({ top }) => top)).size;
+    };
+    const found = [linesOf(0, text.data.indexOf(" ")), linesOf(0, text.length)];
+    callout.close(true);
+    return found;
+  });
+  expect(lines).toEqual([1, 2]);
+});
+
 test.each([
   ["stay while the camera follows the boat", [10, 10], { follow: true }, 2],
   ["close once that takes their place out of view", [900, 0], { follow: true }, 0],

@@ -277,9 +277,10 @@ function setForm(label: HTMLElement, { widthPx, lines }: (typeof FORMS)[number])
 
 function measuredForm(label: HTMLElement, form: (typeof FORMS)[number]): LabelForm {
   setForm(label, form);
-  const isWhole =
-    form.lines === 1 ? label.scrollWidth <= label.clientWidth : label.scrollHeight <= label.clientHeight + 1;
-  const room = label.clientWidth * form.lines;
+  const isWide = label.scrollWidth > label.clientWidth;
+  const isWhole = !isWide && (form.lines === 1 || label.scrollHeight <= label.clientHeight + 1);
+  // A word that is too long for two lines ends without dots: rather one line, with them.
+  const room = isWide && form.lines > 1 ? 0 : label.clientWidth * form.lines;
   // Widths are told in whole pixels: half a one less, and the last letters give way to dots.
   const size = { width: label.offsetWidth + 1, height: label.offsetHeight };
   if (!isWhole || form.lines === 1) return { ...size, isWhole, room };
