@@ -4,6 +4,8 @@ import type { Asked } from "../asked.ts";
 import { MY_BOATS } from "./flotillas.ts";
 import { endTies } from "./ties.ts";
 
+const TOLD_AT_ONCE_MS = 60_000;
+
 interface Claim {
   readonly p_vessel: string;
   readonly p_device: string;
@@ -162,14 +164,24 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
   db.run("INSERT OR IGNORE INTO known_proofs VALUES (:p_vessel, :p_proof, :me, FALSE)", values);
   beginStay(p_vessel, me, asked);
   asked.readmit();
+  // A device tells of a new key and of the crew at once, and either may be heard first.
+  const told = db.get<{ crew: string }>(
+    `SELECT crew FROM boat_live WHERE vessel = :p_vessel AND device = :p_device AND account = :me AND crew IS NOT NULL
+      AND saved_at > :nowMs - ${TOLD_AT_ONCE_MS}`,
+    values,
+  );
+  if (told) hearCrew(p_vessel, p_device, told.crew, asked);
 }
 
 /**
  * A device with its crew's present key tells which devices are of it, also those that are silent. Whoever has not followed to
- * that key, and has none among them, was taken off.
+ * that key, and has none among them, was taken off. `crew`: as the device told it.
  */
-export function hearCrew(vessel: string, device: string, devices: readonly string[], asked: Asked): void {
+export function hearCrew(vessel: string, device: string, crew: string, asked: Asked): void {
   const { db, me } = asked;
+  const devices = db
+    .all<{ atom: unknown }>("SELECT atom FROM json_tree(:crew) WHERE key = 'device'", { crew })
+    .map(({ atom }) => atom);
   // The list may be cut there.
   if (!devices.includes(device) || devices.length >= PUBLISHED_DEVICES_MAX) return;
   const takenOff = db.all<{ person: string }>(

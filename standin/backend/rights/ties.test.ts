@@ -31,9 +31,14 @@ async function madeCrew() {
     return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta })).body.status;
   };
   /** Her crew on that device goes on with these. */
-  const list = (who: MadePerson, mates: readonly string[], p_device = deviceOf(who)) => {
+  const list = (
+    who: MadePerson,
+    mates: readonly string[],
+    p_device = deviceOf(who),
+    p_publish: object | null = null,
+  ) => {
     const crew = [p_device, ...mates].map((device) => ({ device, name: "", kind: "phone", aboard: false }));
-    return who.rpc("boat_live_save", { ...seat(who), p_device, p_publish: null, p_meta: { crew, start: null } });
+    return who.rpc("boat_live_save", { ...seat(who), p_device, p_publish, p_meta: { crew, start: null } });
   };
   /** What somebody is told of the boat by everything that may tell of her. */
   const told = async (who: MadePerson) => {
@@ -294,6 +299,17 @@ it.each(["first", "second"] as const)(
     expect(await claim(ben, keys[crew][1], false, his[crew])).toBe(true);
   },
 );
+
+it("ends all seats of who is taken off one of a boat's two crews also when the crew is heard before its new key", async () => {
+  const { ann, ben, cara, clock, claim, list, deviceOf, keys, changeKey, isAboard } = await twoCrews();
+  for (const who of [ben, cara]) await claim(who, keys.second[0], false, `${deviceOf(who).slice(1)}0`);
+  const fixed_at = new Date(clock.now).toISOString();
+  const fix = { tier: 2, lon: HOME[0], lat: HOME[1], heading: null, speed: 0, fixed_at, track: null };
+  await list(ann, [deviceOf(cara)], undefined, fix);
+  expect(await isAboard(ben)).toBe(true);
+  await changeKey.first();
+  expect([await isAboard(ben), await isAboard(cara)]).toEqual([false, true]);
+});
 
 it("gives a phone its seat back that slept while the crew's key changed twice", async () => {
   const { ann, ben, clock, claim, seat } = await madeCrew();

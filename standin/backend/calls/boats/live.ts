@@ -1,7 +1,7 @@
 // Where boats are. One device aboard holds the lease and publishes her place; a person can also put her somewhere.
 import { randomBytes } from "node:crypto";
 import { distanceM, wrapLon } from "../../../../src/geo.ts";
-import { isRecord, listOf, parseJson } from "../../../../src/json.ts";
+import { isRecord, listOf } from "../../../../src/json.ts";
 import { SHARING } from "../../../../src/social/sharingRules.ts";
 import { flag, jsonText, latitude, list, number, optional, record, text, time, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
@@ -181,7 +181,7 @@ export const live: Feature = {
           db.run("INSERT OR REPLACE INTO boat_starts VALUES (:id, :by, :start, :nowMs)", {
             ...{ id, by, nowMs, start: meta.start === null ? null : Math.round(meta.start) },
           });
-          if (meta.crew !== null) hearCrew(id, by, [...crewDevices(parseJson(meta.crew)).keys()], asked);
+          if (meta.crew !== null) hearCrew(id, by, meta.crew, asked);
         }
         const held = fix !== null && mayHold(asked, id, by, fix.takeover === true);
         if (held) {
