@@ -156,7 +156,7 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
     ...{ ...values, p_captain, since: since ?? nowMs },
   });
   db.run(
-    `DELETE FROM late_seats WHERE vessel = :p_vessel AND account = :me
+    `DELETE FROM late_seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me
       AND :p_proof NOT IN (SELECT proof FROM known_proofs WHERE vessel = :p_vessel AND account = :me)`,
     values,
   );
@@ -188,7 +188,7 @@ export function hearCrew(vessel: string, device: string, crew: string, asked: As
     `SELECT late.account AS person FROM seats JOIN late_seats AS late ON late.vessel = seats.vessel AND next_proof = proof
     WHERE seats.vessel = :vessel AND seats.device = :device AND seats.account = :me
       AND late.account IS NOT (SELECT owner FROM boats WHERE vessel = :vessel)
-      AND late.account NOT IN (SELECT account FROM seats WHERE vessel = :vessel AND proof = next_proof)
+      AND late.account NOT IN (SELECT account FROM known_proofs WHERE vessel = :vessel AND proof = next_proof)
       AND late.account IN (SELECT account FROM known_proofs WHERE vessel = :vessel AND NOT is_lost)
     GROUP BY late.account HAVING NOT max(late.device IN (SELECT value FROM json_each(:devices)))`,
     { vessel, device, me, devices: JSON.stringify(devices) },

@@ -311,7 +311,7 @@ it("ends all seats of who is taken off one of a boat's two crews also when the c
   expect([await isAboard(ben), await isAboard(cara)]).toEqual([false, true]);
 });
 
-it("gives a phone its seat back that slept while the crew's key changed twice", async () => {
+it("gives a phone its seat back that slept while the crew's key changed twice, also when another device left meanwhile", async () => {
   const { ann, ben, clock, claim, seat } = await madeCrew();
   for (const who of [ann, ben]) await claim(who, OLD, who === ann);
   const third = "3".repeat(64);
@@ -319,6 +319,9 @@ it("gives a phone its seat back that slept while the crew's key changed twice", 
     clock.now += DAY_MS;
     expect(await claim(ann, proof, true)).toBe(true);
   }
+  // His tablet followed, and was signed out.
+  expect(await claim(ben, third, false, TABLET)).toBe(true);
+  await ben.rpc("release_boat", { ...seat(ben), p_device: TABLET });
   const asked = async (p_proof: string) => (await ben.rpc("crew_device_seat", { ...seat(ben), p_proof })).body;
   expect([await asked(NEW), await asked(third)]).toEqual(["none", "mine"]);
   // Who left by himself is not brought back.
