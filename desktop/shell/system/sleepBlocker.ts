@@ -73,7 +73,8 @@ export function blockSleep(
   let isHeld = true;
   const inputs = new Map<readonly Blocker[], Writable>();
   const found = new Map<readonly Blocker[], SystemHindrance>();
-  const tell = () => hindered([...new Set([...unpreventable, ...found.values()])]);
+  // In one order, whichever program was quicker to refuse.
+  const tell = () => hindered([...new Set([...unpreventable, ...held.flatMap((all) => found.get(all) ?? [])])]);
   const hold = (all: readonly Blocker[], at = 0) => {
     const blocker = all[at];
     if (blocker === undefined) return;
