@@ -1,6 +1,6 @@
 // How long ago something was, by whichever of a device's clocks went on: the wall clock is set, the monotonic one may stand still in sleep.
 
-interface BothClocks {
+export interface BothClocks {
   /** Wall time. */
   readonly t: number;
   /** Monotonic time. */

@@ -68,6 +68,8 @@ export interface CommandedWatch {
   readonly positions: SourcePositions;
   readonly boat: BoatAnchor;
   readonly breadcrumb: Breadcrumb;
+  /** When the command was given, monotonic: a core that runs behind steps it later. */
+  readonly givenM: number;
   /** Tells the crew of what was pressed here. */
   press(command: CoreCommand): void;
 }
@@ -187,8 +189,8 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
     if (typeof on === "boolean") drag.setAudible(c, on);
   },
 
-  "anchor.silence"({ state: { drag }, press }, c, command) {
-    const hold = drag.acknowledge(c);
+  "anchor.silence"({ state: { drag }, givenM, press }, c, command) {
+    const hold = drag.acknowledge(c, undefined, givenM);
     const held = hold && drag.armed ? { d: hold.distance } : null;
     const weather = listOf(command.weather);
     if (held || weather.length > 0) press({ type: "crew.silence", silence: { drag: held, weather } });

@@ -3,7 +3,7 @@ import { type LatLon, localDestination } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { setUnits } from "../../units.ts";
 import { readCrewFact } from "../crew/crewFacts.ts";
-import type { CoreInput } from "../input.ts";
+import type { CoreInput, HostFacts } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import { AnchorWatch } from "./anchorWatch.ts";
 import type { CrewsAnchor } from "./boatAnchor.ts";
@@ -288,6 +288,23 @@ describe("commands", () => {
       silence: { drag: { d: expect.closeTo(40, 1) }, weather: [] },
     });
     expect(device.watch.dragFacts(null, "").line).toBe("Drag alarm silenced · 40 m from anchor");
+  });
+
+  it.each([
+    ["while the siren was heard", 4900, false, true],
+    ["while it was heard, by a core that died since", 4900, true, true],
+    ["long after it", 8000, true, false],
+  ])("a Silence that waited for its step counts from when it was pressed: %s", (_, pressedM, dies, isHeld) => {
+    device.command(0, "drop", { ...ANCHOR, radius: 30 });
+    device.own(1000, off(31));
+    device.step(3501);
+    device.own(5000, off(29));
+    if (dies) device = device.restart();
+    const host = { receiptMonotonicMs: pressedM } as HostFacts;
+    device.step(9000, { kind: "command", cmd: { type: "anchor.silence" }, host });
+    device.own(10_000, off(32));
+    device.step(12_501);
+    expect(device.drag.dragging).toBe(!isHeld);
   });
 
   it("settings are kept when they changed", () => {

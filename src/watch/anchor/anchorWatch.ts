@@ -77,7 +77,8 @@ export class AnchorWatch {
     if (input.kind === "command" && input.cmd) {
       const { state, positions, boat, breadcrumb, pressed } = this;
       const press = (command: CoreCommand) => pressed.push(command);
-      anchorCommand({ state, positions, boat, breadcrumb, press }, c, input.cmd);
+      const givenM = input.host?.receiptMonotonicMs ?? c.m;
+      anchorCommand({ state, positions, boat, breadcrumb, givenM, press }, c, input.cmd);
     } else if (input.kind === "fix" && input.source === "gps") this.positions.takeOwn(c, input);
     return this.pressed;
   }

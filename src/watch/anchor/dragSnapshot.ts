@@ -1,7 +1,8 @@
 // What the drag judge knows of its watch, and the record of it that a restarted core goes on from.
 import { parsePlace, validLatLon } from "../../geo.ts";
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, recordOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
+import type { BothClocks } from "../../time/sinceMs.ts";
 import { type JudgedPoint, radiusMeters } from "./anchorCircle.ts";
 import { type AnchorSource, parseAnchorSource, SELF_SOURCE } from "./anchorSource.ts";
 import { type DragAnchor, type DragEventRow, readEventRows } from "./dragEvents.ts";
@@ -50,6 +51,12 @@ export interface AlarmStart {
   readonly accuracy: number | null;
 }
 
+/** A siren that a position inside ended: when the boat went outside, and when it fell quiet. */
+export interface EndedSiren {
+  readonly from: BothClocks;
+  readonly to: BothClocks;
+}
+
 /** Fields whose names end in M are monotonic times, the others wall times. */
 export interface DragSnapshot {
   readonly anchor: DragAnchor | null;
@@ -71,6 +78,7 @@ export interface DragSnapshot {
   readonly silenced?: DragHold;
   readonly holdAtM?: number;
   readonly briefExcursion?: AlarmStart;
+  readonly ended?: EndedSiren;
   readonly eventSeq: number;
   readonly events?: readonly DragEventRow[];
 }
@@ -101,6 +109,7 @@ export interface RestoredDrag {
   readonly savedAt: number | null;
   readonly holdAtM: number;
   readonly alarmStart: AlarmStart | null;
+  readonly ended: EndedSiren | null;
   /** Since when nobody watched; null when nothing was watched. */
   readonly gapFrom: number | null;
   readonly seenAt: number;
@@ -135,6 +144,7 @@ export function readDragSnapshot(saved: JsonRecord, { radius, source }: DragStat
     savedAt: finiteOrNull(saved.savedAt),
     holdAtM: finiteOrNull(saved.holdAtM) ?? 0,
     alarmStart: isWatched ? readAlarmStart(saved.briefExcursion) : null,
+    ended: isWatched ? readEnded(saved.ended) : null,
     gapFrom: (anchor && [saved.pausedAt, saved.seenAt].find(isPositiveNumber)) ?? null,
     seenAt: finiteOrNull(saved.seenAt) ?? 0,
     eventSeq: isPositiveNumber(saved.eventSeq) ? Math.floor(saved.eventSeq) : 0,
@@ -172,6 +182,14 @@ function readAlarmStart(value: unknown): AlarmStart | null {
   if (!isFiniteNumber(distance) || !isFiniteNumber(radius)) return null;
   return { alarmAtM, alarmAt, distance, radius, accuracy: finiteOrNull(accuracy) };
 }
+
+function readEnded(value: unknown): EndedSiren | null {
+  const { from, to } = recordOf(value);
+  return isMoment(from) && isMoment(to) ? { from, to } : null;
+}
+
+const isMoment = (value: unknown): value is BothClocks =>
+  isRecord(value) && isFiniteNumber(value.t) && isFiniteNumber(value.m);
 
 function readTrackPoint(value: unknown): DragPoint[] {
   if (!Array.isArray(value) || value.length !== 2) return [];

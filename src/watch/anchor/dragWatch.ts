@@ -2,7 +2,7 @@
 import { distanceM, type LatLon, parsePlace, validLatLon } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { earliest, finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
-import { sinceMs } from "../../time/sinceMs.ts";
+import { type BothClocks, sinceMs } from "../../time/sinceMs.ts";
 import type { StepClock } from "../context.ts";
 import { SLEPT_MS, STALL_MS } from "../host/guardTimings.ts";
 import {
@@ -28,6 +28,7 @@ import {
   type AlarmStart,
   type DragSnapshot,
   type DragState,
+  type EndedSiren,
   type RestoredDrag,
   readDragSnapshot,
   TRACK_MAX,
@@ -79,12 +80,6 @@ export interface HeardSilence {
   readonly late?: boolean;
 }
 
-/** Where the boat went outside, by both clocks. */
-interface OutsideRun {
-  readonly m: number;
-  readonly t: number;
-}
-
 /**
  * Every operation is given the step's clocks and first runs the deadlines that fell due, so a late wake loses nothing.
  * Operations that can be refused answer whether they were accepted.
@@ -100,8 +95,8 @@ export class DragWatch {
   private now: DragState = UNWATCHED;
   private readonly events = new DragEvents();
 
-  /** Null unless the boat is outside, and her alarm neither held nor already confirmed by an earlier run. */
-  private run: OutsideRun | null = null;
+  /** When she went outside. Null unless she is, and her alarm neither held nor already confirmed by an earlier run. */
+  private run: BothClocks | null = null;
   /** The two deadlines, monotonic. */
   private confirmAtM: number | null = null;
   private standDownAtM: number | null = null;
@@ -110,8 +105,8 @@ export class DragWatch {
   /** As the alarm judges it: also while it is held or switched off. Only a position inside ends it. */
   private leftRing = false;
   private alarmStart: AlarmStart | null = null;
-  /** The siren that a position inside ended last, and when. */
-  private ended: { readonly run: OutsideRun; readonly atM: number } | null = null;
+  /** The last that a position inside ended. */
+  private ended: EndedSiren | null = null;
 
   /** Null until a side was logged. */
   private side: "inside" | "outside" | null = null;
@@ -442,7 +437,7 @@ export class DragWatch {
 
   private judgeInside(c: StepClock): void {
     this.endAlarmStart(c);
-    if (this.now.dragging && this.run) this.ended = { run: this.run, atM: c.m };
+    if (this.now.dragging && this.run) this.ended = { from: this.run, to: { t: c.t, m: c.m } };
     this.endRun();
     this.leftRing = false;
     if (this.now.dragging) {
@@ -540,15 +535,18 @@ export class DragWatch {
 
   // ---- Silence
 
-  /** A Silence pressed here, or on a crew device. Answers the hold that stands then, for the crew to take over. */
-  acknowledge(c: StepClock, crew?: HeardSilence): { readonly distance: number } | null {
+  /**
+   * A Silence pressed here, or on a crew device. Answers the hold that stands then, for the crew to take over.
+   * `pressedM`: a core that runs behind hears of it later.
+   */
+  acknowledge(c: StepClock, crew?: HeardSilence, pressedM = c.m): { readonly distance: number } | null {
     this.settle(c);
     if (crew && this.isForAnotherEpisode(c, crew)) return null;
     const { silenced, dragging, alarmOn, distance } = this.now;
     if (silenced && !silenced.stoodDown) return null;
     const crewDistance = isDistance(crew?.distance) ? crew.distance : null;
     const isCrew = crewDistance !== null;
-    const isMeant = dragging || this.endedWithin(c, isCrew ? HOLD_INSIDE_MS : DRAG_CONFIRM_MS) !== null;
+    const isMeant = dragging || this.endedWithin(pressedM, isCrew ? HOLD_INSIDE_MS : DRAG_CONFIRM_MS) !== null;
     const isOutsideHere = this.leftRing || this.run !== null;
     if (this.armed && alarmOn && !silenced && (isMeant || (isCrew && isOutsideHere))) {
       const hullM = isDistance(crew?.hull) ? crew.hull : 0;
@@ -565,14 +563,14 @@ export class DragWatch {
   private isForAnotherEpisode(c: StepClock, { at, late }: HeardSilence): boolean {
     const isTimed = isFiniteNumber(at);
     const { dragging } = this.now;
-    const run = (dragging ? null : this.endedWithin(c, HOLD_INSIDE_MS)) ?? this.run;
+    const run = (dragging ? null : this.endedWithin(c.m, HOLD_INSIDE_MS)) ?? this.run;
     if (isTimed && run && c.t - at > sinceMs(run, c) - SILENCE_EPISODE_MARGIN_MS) return true;
     return late === true && !(dragging && this.run && isTimed);
   }
 
   /** At the circle's edge a siren ends and begins by turns: a Silence that comes a little later is meant for it. */
-  private endedWithin({ m }: StepClock, ms: number): OutsideRun | null {
-    return this.ended && m - this.ended.atM < ms ? this.ended.run : null;
+  private endedWithin(m: number, ms: number): BothClocks | null {
+    return this.ended && m - this.ended.to.m < ms ? this.ended.from : null;
   }
 
   /** Answers the distance at which the drag is held. */
@@ -684,6 +682,7 @@ export class DragWatch {
       this.alarmStart = { ...this.alarmStart, alarmAtM, alarmAt: Math.min(alarmAt, c.t) };
     }
     if (silenced) this.set({ silenced: { ...silenced, at: Math.min(silenced.at, c.t) } });
+    if (this.ended) this.ended = { from: onClock(c, this.ended.from), to: onClock(c, this.ended.to) };
     if (dragging) {
       this.armStandDown(c);
       // Confirmed before, however long the siren now sounds anew: a Silence pressed meanwhile is meant for it.
@@ -783,6 +782,7 @@ export class DragWatch {
     this.wall = record.savedAt ?? this.wall;
     this.hold = { own: record.state.silenced?.distance ?? 0, crew: 0, atM: record.holdAtM };
     this.alarmStart = record.alarmStart;
+    this.ended = record.ended;
     this.pausedAt = record.gapFrom;
     this.seenAt = record.seenAt;
     this.events.lastSeq = record.eventSeq;
@@ -806,6 +806,7 @@ export class DragWatch {
       seenAt: this.seenAt,
       ...(silenced && { silenced, holdAtM: this.hold.atM }),
       ...(this.alarmStart && { briefExcursion: this.alarmStart }),
+      ...(this.ended && { ended: this.ended }),
       eventSeq: events.lastSeq,
       ...(events.rows.length > 0 && { events: events.rows }),
     };
@@ -817,5 +818,11 @@ const nearerSpans = () => ({
   rested: new NearerSpan(HOLD_RESTED_MS),
   inside: new NearerSpan(HOLD_INSIDE_MS),
 });
+
+/** By how long ago it was: the monotonic clock may be another. */
+function onClock({ t, m }: StepClock, then: BothClocks): BothClocks {
+  const agoMs = Math.max(0, t - then.t);
+  return { t: t - agoMs, m: m - agoMs };
+}
 
 const isDistance = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
