@@ -153,7 +153,9 @@ describe("a ship that steers for the boat", () => {
       cards: [{ mmsi: 1, cpaM: null, red: false }],
     });
     strait.facts = { fix: { ...FIX, speed: null } };
-    expect(strait.pass(1).view?.missing).toBe("speed");
+    // Her speed comes some seconds after her place, if it comes.
+    const missing = [1, 19, 1].map((seconds) => strait.pass(seconds).view?.missing);
+    expect(missing).toEqual([undefined, undefined, "speed"]);
     expect(strait.view?.named?.a.cpaM).toBeNull();
   });
 });

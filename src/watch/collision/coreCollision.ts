@@ -109,6 +109,8 @@ export class CoreCollision {
   private own: OwnState | null = null;
   private heard: HeardOwn | null = null;
   private missing: OwnGap | null = null;
+  /** Since when a place of her is known, monotonic. */
+  private placedM: number | null = null;
   /** The vessel whose card is open. */
   private focus: number | null = null;
 
@@ -164,11 +166,18 @@ export class CoreCollision {
     this.owed = false;
     this.stale = true;
     this.own = this.ownNow(c, facts);
-    this.missing = this.own ? null : facts.fix ? "speed" : "position";
+    this.placedM = facts.fix && (this.placedM ?? c.m);
+    this.missing = this.own ? null : this.gap(c);
     const { gpsTime, uncertaintyMs } = facts.clock;
     const heard = [facts.local, ...crewAisSnapshots(facts.crew, c.t)];
     const picture = mergeAisSnapshots(this.internet, heard, c.m, { gpsTime, uncertaintyMs, at: c.m });
     return this.watch.update(picture, this.own, c.m);
+  }
+
+  /** A GPS that was just switched on tells her speed some seconds after her place. */
+  private gap({ m }: StepClock): OwnGap | null {
+    if (this.placedM === null) return "position";
+    return m - this.placedM < GPS_TIMEOUT_MS ? null : "speed";
   }
 
   /** As the last fix told. While none comes she goes on from there. */
