@@ -153,7 +153,8 @@ test("what the watch logs without a page waits for the next one that keeps the l
   service.start();
   const t = Date.now();
   for (let night = 0; night < 101; night += 1) {
-    service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+    // Elsewhere each time: two that are dropped in one place and one millisecond are one anchor.
+    service.input(command({ type: "anchor.drop", ...ANCHOR, lat: ANCHOR.lat + night / 1000, radius: 35 }));
     service.input(command({ type: "anchor.raise" }));
   }
   await settled();
