@@ -4,8 +4,12 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 import { KEEPALIVE, LIMITS } from "../src/watch/crew/lanRuntime/lanRecord.ts";
 import { CrewLan } from "./crewLan.ts";
 import { DuplexLineServer } from "./lineServer.ts";
+import { Mdns } from "./multicastDns/multicastDns.ts";
 
 const HERE = "127.0.0.1";
+/** Whatever else speaks on the crew's line on this computer is found too: these devices look for each other alone. */
+const mark = Math.random().toString(36).slice(2, 6);
+const own = (type: string) => `${type}-${mark}`;
 
 class Device {
   readonly heard: string[] = [];
@@ -21,6 +25,12 @@ class Device {
       },
     },
     interfaces: () => [HERE],
+    makeMdns: ({ publish, ...options }) =>
+      new Mdns({
+        ...options,
+        browse: options.browse.map(own),
+        ...(publish && { publish: { ...publish, type: own(publish.type) } }),
+      }),
   });
 }
 
@@ -39,18 +49,18 @@ describe("two devices on one network", () => {
   it("find each other, talk, part and meet again", async () => {
     const [anna, ben] = [device(), device()];
     expect(await Promise.all([anna.lan.start(), ben.lan.start()])).toEqual([undefined, undefined]);
-    await vi.waitFor(() => expect([anna.peers, ben.peers]).toEqual([1, 1]), 5000);
+    await expect.poll(() => [anna.peers, ben.peers]).toEqual([1, 1]);
     expect(anna.lan.send("not a line")).toBe("Not a LAN message");
     anna.lan.send("abcd");
-    await vi.waitFor(() => expect(ben.heard).toEqual(["abcd"]), 5000);
+    await expect.poll(() => ben.heard).toEqual(["abcd"]);
     ben.lan.send("efgh", [HERE]);
-    await vi.waitFor(() => expect(anna.heard).toEqual(["efgh"]), 5000);
+    await expect.poll(() => anna.heard).toEqual(["efgh"]);
     ben.lan.stop();
-    await vi.waitFor(() => expect(anna.peers).toBe(0), 5000);
+    await expect.poll(() => anna.peers).toBe(0);
     await ben.lan.start();
-    await vi.waitFor(() => expect(anna.peers).toBe(1), 5000);
+    await expect.poll(() => anna.peers).toBe(1);
     anna.lan.send("ijkl");
-    await vi.waitFor(() => expect(ben.heard).toEqual(["abcd", "ijkl"]), 5000);
+    await expect.poll(() => ben.heard).toEqual(["abcd", "ijkl"]);
   });
 
   it("share one start, and a stop overtakes it", async () => {
