@@ -14,7 +14,7 @@ const NEWS_GAP_MS = 30_000;
 export function joinNotices({ menu, tasks, notices, watch }: PageParts): void {
   const { reader, answers, targets } = notices;
   // Who is asked something reads it while the page is open.
-  onChangedRecords(watch.core, ["notices"], () => void reader.refresh());
+  onChangedRecords(watch.core, ["notices", "blocks"], () => void reader.refresh());
   let news: NewsPage | null = null;
   const signIn = () => void tasks.openPage("account");
   menu.add({

@@ -57,6 +57,9 @@ interface Row
   readonly subject: string;
 }
 
+/** Asks what cannot be answered while there is a block. */
+const IS_FUTILE = `kind = 'friend_request' AND state IS 'waiting' AND NOT ${notBlocked("notices.actor")}`;
+
 export const notices: Feature = {
   schema: [
     `CREATE TABLE notices (id TEXT PRIMARY KEY, account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -70,7 +73,7 @@ export const notices: Feature = {
         .all<Row>(
           `SELECT notices.*, display_name AS name, ${faceOf("actor")} AS face FROM notices LEFT JOIN profiles
             ON profiles.id = actor AND ${notBlocked("notices.actor")}
-          WHERE account = :me ORDER BY at DESC, notices.rowid DESC LIMIT ${SHOWN_MAX}`,
+          WHERE account = :me AND NOT (${IS_FUTILE}) ORDER BY at DESC, notices.rowid DESC LIMIT ${SHOWN_MAX}`,
           { me },
         )
         .map(({ id, kind, ref, why, at, read, state, subject, actor, name, face }) => ({

@@ -49,3 +49,22 @@ test("news reach their account, from nobody with whom there is a block", async (
     [],
   ]);
 });
+
+test("a block takes the question of who asked to be friends out of the news, and its end brings it back", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const suggests = { kind: "place_suggestion", ref: randomUUID(), state: "waiting" };
+  backend.perform((asked) => addNotice({ ...asked, me: ben.id }, ann.id, suggests));
+  await ben.rpc("friend_request", { p_user: ann.id });
+  const kinds = async () => (await ann.rpc("notices")).body.map(({ kind }: { kind: string }) => kind);
+  const both = ["friend_request", "place_suggestion"];
+  expect(await kinds()).toEqual(both);
+  for (const [blocker, blocked] of [
+    [ann, ben],
+    [ben, ann],
+  ] as const) {
+    await blocker.rpc("block_person", { p_user: blocked.id });
+    expect(await kinds()).toEqual(["place_suggestion"]);
+    await blocker.rpc("unblock_person", { p_user: blocked.id });
+    expect(await kinds()).toEqual(both);
+  }
+});
