@@ -34,19 +34,21 @@ test.each([
 });
 
 test("a sign-out warns of what it stops and loses, and of nothing else", () => {
-  const nothing = { crewLines: [], watch: "none", unsentMessages: 0, unsentWrites: 0 } as const;
+  const nothing = { crewLines: [], watch: "none", unsentMessages: 0, unsentWrites: 0, isStillSeen: false } as const;
   expect(signOutWarning(nothing)).toBeNull();
   const words = signOutWarning({
     crewLines: ["", "The crew ends."],
     watch: "runs",
     unsentMessages: 1,
     unsentWrites: 2,
+    isStillSeen: true,
   });
   expect(words?.split("\n")).toEqual([
     "The crew ends.",
     "A watch or alarm is active. Signing out keeps it running, but new chart data can’t load until you sign in again.",
     "1 message not sent yet will be lost.",
     "2 posts and photos not sent yet will be lost.",
+    "What you took back without a connection stays visible to others until you sign in here again.",
   ]);
 });
 

@@ -77,6 +77,9 @@ export const ID_IN_ARGS: ReadonlySet<OutboxKind> = new Set([
   "map_post_add",
 ]);
 
+/** They take back what others see, or it would stay open for good: a sign-out keeps them, the account's next one here sends them. */
+export const TAKES_BACK: ReadonlySet<OutboxKind> = new Set(["place_remove", "review_delete", "track_link_stop"]);
+
 /** One write that the backend does not have yet. */
 export type OutboxItem<Kind extends OutboxKind = OutboxKind> = {
   readonly [K in Kind]: { readonly id: string; readonly rpc: K; readonly args: OutboxArgs[K] };

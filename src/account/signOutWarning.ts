@@ -10,6 +10,8 @@ export interface SignOutFacts {
   readonly unsentMessages: number;
   /** Posts and photos. */
   readonly unsentWrites: number;
+  /** Something was taken back, and others still see it. */
+  readonly isStillSeen: boolean;
 }
 
 /** `letsGo`: the anchor is the crew's, and this device leaves it with the crew. */
@@ -22,13 +24,20 @@ export function watchAfterSignOut(armed: ArmedSection | undefined, letsGo: boole
 const WATCH = { none: "", otherRuns: "chart.signOut.otherWatchRuns", runs: "chart.signOut.watchRuns" } as const;
 
 /** Nothing when there is nothing to warn of. */
-export function signOutWarning({ crewLines, watch, unsentMessages, unsentWrites }: SignOutFacts): string | null {
+export function signOutWarning({
+  crewLines,
+  watch,
+  unsentMessages,
+  unsentWrites,
+  isStillSeen,
+}: SignOutFacts): string | null {
   const key = WATCH[watch];
   const lines = [
     ...crewLines,
     key && t(key),
     unsentMessages > 0 && t("chart.signOut.unsentLost", { n: unsentMessages }),
     unsentWrites > 0 && t("chart.signOut.writesLost", { n: unsentWrites }),
+    isStillSeen && t("chart.signOut.stillSeen"),
   ].filter(Boolean);
   return lines.length > 0 ? lines.join("\n") : null;
 }

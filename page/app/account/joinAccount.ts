@@ -25,7 +25,7 @@ export function joinAccount({ crew, mainBar, menu, tasks, unsent, watch }: PageP
   const readBlocks = blocksMadeElsewhere();
   onChangedRecords(watch.core, ["blocks"], (isTold) => void (account.snapshot.user && readBlocks(isTold)));
   const leave = () => tasks.close();
-  const unsentWrites = () => unsent.all.length;
+  const unsentWrites = () => unsent.all;
   const openUnsent = () => void tasks.openPage(UNSENT_PAGE);
   const crewLines = () => crewSignOutLines(crew.view, kindNoun(crew.view.self.kind));
   const unsentMessages = () => watch.core.watchState?.chat?.unsent ?? 0;

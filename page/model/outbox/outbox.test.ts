@@ -222,6 +222,28 @@ test("a full device says so, and signing out leaves nothing", async () => {
   expect(await browser.store().read("ann")).toEqual([]);
 });
 
+test("what was taken back from others outlives a sign-out, and goes with the account's next sign-in", async () => {
+  const asked: string[] = [];
+  let isOnline = false;
+  const rpc = async (name: string, args: object): Promise<BackendAnswer> => {
+    asked.push(`${name} ${JSON.stringify(args)}`);
+    return { data: null, error: null, status: 200 };
+  };
+  const { outbox, account } = madeTab(rpc, { online: () => isOnline });
+  await outbox.add("list_create", { p_name: "x" });
+  await outbox.add("track_link_stop", { p_id: "link" });
+  await account.signOut();
+  isOnline = true;
+  account.become("ben");
+  await outbox.ready;
+  await outbox.send();
+  expect([outbox.items(), asked]).toEqual([[], []]);
+  account.become("ann");
+  await outbox.ready;
+  await outbox.send();
+  expect([outbox.items(), asked]).toEqual([[], ['track_link_stop {"p_id":"link"}']]);
+});
+
 /** Does each write once, whatever is repeated, and never one whose place or list it does not have. */
 class MadeBackend {
   readonly done = new Map<string, string>();

@@ -47,7 +47,7 @@ export class Outbox {
     account.afterAccountExit(async () => {
       const left = this.account;
       this.setAccount(null);
-      if (left !== null) await store.empty(left);
+      if (left !== null) await store.leave(left);
     });
     take();
   }

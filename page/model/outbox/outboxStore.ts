@@ -1,5 +1,5 @@
 // The waiting writes of every account on this device, the same for all tabs.
-import type { OutboxItem, OutboxState } from "../../../src/account/outboxItem.ts";
+import { type OutboxItem, type OutboxState, TAKES_BACK } from "../../../src/account/outboxItem.ts";
 import { isOutboxKind } from "../../../src/account/outboxOrder.ts";
 import { asText, isRecord } from "../../../src/json.ts";
 import type { KvStore } from "../../../storage/database.ts";
@@ -61,8 +61,9 @@ export class OutboxStore {
     });
   }
 
-  async empty(account: string): Promise<void> {
-    await this.change(account, (drop) => ({ drop }));
+  /** The account leaves this device, with all but what it takes back. */
+  async leave(account: string): Promise<void> {
+    await this.change(account, (writes) => ({ drop: writes.filter(({ rpc }) => !TAKES_BACK.has(rpc)) }));
   }
 }
 

@@ -1,5 +1,5 @@
 // All that this device has not sent yet, or that was refused, in words: whatever nothing else shows, too.
-import type { OutboxItem, OutboxKind, OutboxState } from "../../../src/account/outboxItem.ts";
+import { type OutboxItem, type OutboxKind, type OutboxState, TAKES_BACK } from "../../../src/account/outboxItem.ts";
 import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import { outboxFailureWords, postFailureWords } from "../../../src/social/refusalWords.ts";
 import type { Release } from "../../../storage/listeners.ts";
@@ -16,6 +16,8 @@ export interface UnsentWrite {
   readonly said: string;
   readonly photo?: string;
   readonly isRefused: boolean;
+  /** It takes back what others see, and outlives a sign-out. */
+  readonly takesBack?: boolean;
   /** How it stands, or why it was refused. */
   readonly why: string;
   readonly sendAgain: () => Promise<unknown>;
@@ -109,7 +111,7 @@ export class UnsentWrites {
         said: joined(said(args, this.nameOf)),
         ...standing(state, refusalWords(state, rpc)),
       },
-      ...{ sendAgain: () => outbox.retry(id), drop: () => outbox.remove(id) },
+      ...{ takesBack: TAKES_BACK.has(rpc), sendAgain: () => outbox.retry(id), drop: () => outbox.remove(id) },
     };
   }
 

@@ -145,6 +145,8 @@ export const daChart: Translation<"da", typeof chart> = {
     one: "{n} opslag eller billede, der ikke er sendt endnu, går tabt.",
     other: "{n} opslag og billeder, der ikke er sendt endnu, går tabt.",
   },
+  "chart.signOut.stillSeen":
+    "Det, du har trukket tilbage uden forbindelse, er synligt for andre, indtil du logger ind her igen.",
   "chart.boat": "Båd",
   "chart.hazard.here": "{label} · her",
   "chart.hazard.ahead": "{label} · om {dist} · {where}",

@@ -149,6 +149,8 @@ export const deChart: Translation<"de", typeof chart> = {
     one: "{n} noch nicht gesendeter Beitrag oder Foto geht verloren.",
     other: "{n} noch nicht gesendete Beiträge und Fotos gehen verloren.",
   },
+  "chart.signOut.stillSeen":
+    "Was du ohne Verbindung zurückgenommen hast, bleibt für andere sichtbar, bis du dich hier wieder anmeldest.",
   "chart.boat": "Boot",
   "chart.hazard.here": "{label} · hier",
   "chart.hazard.ahead": "{label} · {dist} voraus · {where}",

@@ -150,6 +150,8 @@ export const elChart: Translation<"el", typeof chart> = {
     one: "{n} ανάρτηση ή φωτογραφία που δεν έχει σταλεί ακόμη θα χαθεί.",
     other: "{n} αναρτήσεις και φωτογραφίες που δεν έχουν σταλεί ακόμη θα χαθούν.",
   },
+  "chart.signOut.stillSeen":
+    "Όσα αποσύρατε χωρίς σύνδεση στο διαδίκτυο μένουν ορατά σε άλλους μέχρι να συνδεθείτε ξανά εδώ στον λογαριασμό.",
   "chart.boat": "Σκάφος",
   "chart.hazard.here": "{label} · εδώ",
   "chart.hazard.ahead": "{label} · {dist} μπροστά · {where}",

@@ -144,6 +144,8 @@ export const chart = {
     one: "1 post or photo not sent yet will be lost.",
     other: "{n} posts and photos not sent yet will be lost.",
   },
+  "chart.signOut.stillSeen":
+    "What you took back without a connection stays visible to others until you sign in here again.",
   "chart.boat": "Boat",
   "chart.hazard.here": "{label} · here",
   "chart.hazard.ahead": "{label} · {dist} ahead · {where}",

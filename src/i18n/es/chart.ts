@@ -155,6 +155,8 @@ export const esChart: Translation<"es", typeof chart> = {
     many: "Se perderán {n} publicaciones y fotos aún sin enviar.",
     other: "Se perderán {n} publicaciones y fotos aún sin enviar.",
   },
+  "chart.signOut.stillSeen":
+    "Lo que retiraste sin conexión sigue visible para otros hasta que vuelvas a iniciar sesión aquí.",
   "chart.boat": "Barco",
   "chart.hazard.here": "{label} · aquí",
   "chart.hazard.ahead": "{label} · a {dist} · {where}",

@@ -144,6 +144,7 @@ export const fiChart: Translation<"fi", typeof chart> = {
     one: "{n} lähettämätön julkaisu tai kuva häviää.",
     other: "{n} lähettämätöntä julkaisua ja kuvaa häviää.",
   },
+  "chart.signOut.stillSeen": "Se, minkä peruit ilman yhteyttä, näkyy muille, kunnes kirjaudut täällä taas sisään.",
   "chart.boat": "Vene",
   "chart.hazard.here": "{label} · tässä",
   "chart.hazard.ahead": "{label} · {dist} päässä · {where}",

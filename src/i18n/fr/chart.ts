@@ -156,6 +156,8 @@ export const frChart: Translation<"fr", typeof chart> = {
     many: "{n} publications et photos pas encore envoyées seront perdues.",
     other: "{n} publications et photos pas encore envoyées seront perdues.",
   },
+  "chart.signOut.stillSeen":
+    "Ce que vous avez retiré hors ligne reste visible par les autres jusqu’à ce que vous vous reconnectiez ici à votre compte.",
   "chart.boat": "Bateau",
   "chart.hazard.here": "{label} · ici",
   "chart.hazard.ahead": "{label} · à {dist} · {where}",

@@ -151,6 +151,7 @@ export const hrChart: Translation<"hr", typeof chart> = {
     few: "{n} još neposlane objave i fotografije bit će izgubljene.",
     other: "{n} još neposlanih objava i fotografija bit će izgubljeno.",
   },
+  "chart.signOut.stillSeen": "Ono što ste povukli bez veze ostaje vidljivo drugima dok se ovdje ponovno ne prijavite.",
   "chart.boat": "Brod",
   "chart.hazard.here": "{label} · ovdje",
   "chart.hazard.ahead": "{label} · {dist} ispred · {where}",

@@ -156,6 +156,8 @@ export const itChart: Translation<"it", typeof chart> = {
     many: "{n} post e foto non ancora inviati andranno persi.",
     other: "{n} post e foto non ancora inviati andranno persi.",
   },
+  "chart.signOut.stillSeen":
+    "Ciò che hai ritirato senza connessione resta visibile agli altri finché non accedi di nuovo qui.",
   "chart.boat": "Barca",
   "chart.hazard.here": "{label} · qui",
   "chart.hazard.ahead": "{label} · {dist} davanti · {where}",

@@ -148,6 +148,7 @@ export const nbChart: Translation<"nb", typeof chart> = {
     one: "{n} innlegg eller bilde som ikke er sendt ennå, går tapt.",
     other: "{n} innlegg og bilder som ikke er sendt ennå, går tapt.",
   },
+  "chart.signOut.stillSeen": "Det du trakk tilbake uten forbindelse, er synlig for andre til du logger på her igjen.",
   "chart.boat": "Båt",
   "chart.hazard.here": "{label} · her",
   "chart.hazard.ahead": "{label} · om {dist} · {where}",

@@ -148,6 +148,8 @@ export const nlChart: Translation<"nl", typeof chart> = {
     one: "{n} post of foto die nog niet is verstuurd gaat verloren.",
     other: "{n} posts en foto’s die nog niet zijn verstuurd gaan verloren.",
   },
+  "chart.signOut.stillSeen":
+    "Wat je zonder verbinding hebt ingetrokken, blijft zichtbaar voor anderen tot je hier weer inlogt.",
   "chart.boat": "Boot",
   "chart.hazard.here": "{label} · hier",
   "chart.hazard.ahead": "{label} · over {dist} · {where}",

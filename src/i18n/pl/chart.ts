@@ -156,6 +156,8 @@ export const plChart: Translation<"pl", typeof chart> = {
     many: "{n} niewysłanych wpisów i zdjęć przepadnie.",
     other: "{n} niewysłanego wpisu lub zdjęcia przepadnie.",
   },
+  "chart.signOut.stillSeen":
+    "To, co zostało wycofane bez połączenia, inni widzą, dopóki nie zalogujesz się tu ponownie.",
   "chart.boat": "Jacht",
   "chart.hazard.here": "{label} · tutaj",
   "chart.hazard.ahead": "{label} · za {dist} · {where}",

@@ -155,6 +155,8 @@ export const ptChart: Translation<"pt", typeof chart> = {
     many: "Perdem-se {n} publicações e fotos ainda por enviar.",
     other: "Perdem-se {n} publicações e fotos ainda por enviar.",
   },
+  "chart.signOut.stillSeen":
+    "O que retirou sem ligação continua visível para os outros até voltar a iniciar sessão aqui.",
   "chart.boat": "Barco",
   "chart.hazard.here": "{label} · aqui",
   "chart.hazard.ahead": "{label} · a {dist} · {where}",

@@ -147,6 +147,7 @@ export const svChart: Translation<"sv", typeof chart> = {
     one: "{n} inlägg eller foto som inte har skickats går förlorat.",
     other: "{n} inlägg och foton som inte har skickats går förlorade.",
   },
+  "chart.signOut.stillSeen": "Det du tog tillbaka utan anslutning är synligt för andra tills du loggar in här igen.",
   "chart.boat": "Båt",
   "chart.hazard.here": "{label} · här",
   "chart.hazard.ahead": "{label} · om {dist} · {where}",

@@ -144,6 +144,8 @@ export const trChart: Translation<"tr", typeof chart> = {
     one: "Henüz gönderilmeyen {n} gönderi veya fotoğraf kaybolacak.",
     other: "Henüz gönderilmeyen {n} gönderi ve fotoğraf kaybolacak.",
   },
+  "chart.signOut.stillSeen":
+    "Bağlantı yokken geri çektikleriniz, burada yeniden oturum açana kadar başkalarına görünür.",
   "chart.boat": "Tekne",
   "chart.hazard.here": "{label} · burada",
   "chart.hazard.ahead": "{label} · {dist} ileride · {where}",

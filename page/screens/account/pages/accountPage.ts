@@ -14,6 +14,7 @@ import type { AccountStore } from "../../../model/account/accountStore.ts";
 import { profileCards } from "../../../model/account/profileCards.ts";
 import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
 import { photoStore } from "../../../model/photos/photoStore.ts";
+import type { UnsentWrite } from "../../../model/social/unsentWrites.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
 import { SignInForm } from "../signIn/signInForm.ts";
 import "./account.css";
@@ -26,8 +27,7 @@ export interface AccountPageOptions {
   /** What this device's crew loses with it. */
   readonly crewLines: () => readonly string[];
   readonly unsentMessages: () => number;
-  /** Writes and photos that would be lost. */
-  readonly unsentWrites: () => number;
+  readonly unsentWrites: () => readonly UnsentWrite[];
   /** Shows which. */
   readonly openUnsent: () => void;
   /** How the crew's link over the internet stands with the account. */
@@ -113,11 +113,12 @@ export class AccountPage {
     const writes = unsentWrites();
     const warning = signOutWarning({
       ...{ crewLines: crewLines(), watch: watchAfterSignOut() },
-      ...{ unsentMessages: unsentMessages(), unsentWrites: writes },
+      ...{ unsentMessages: unsentMessages(), unsentWrites: writes.filter(({ takesBack }) => !takesBack).length },
+      isStillSeen: writes.some(({ takesBack }) => takesBack),
     });
     const question = { title: t("account.signOut"), yes: t("account.signOutAnyway"), no: t("account.cancel") };
     const body = () => html`<p class="qm-sign-out">${warning}</p>`;
-    const also = writes > 0 && { also: { label: t("account.unsent.show"), run: openUnsent } };
+    const also = writes.length > 0 && { also: { label: t("account.unsent.show"), run: openUnsent } };
     if (warning !== null && !(await confirmDialog({ ...question, body, ...also }))) return;
     const isOut = await runAction(this.status, { failed: t("account.signOutFailed") }, () => account.signOut());
     if (isOut) leave();
