@@ -105,12 +105,8 @@ export function joinPlaces(screen: ChartScreen): void {
   onAccountLeft(() => layer.photos.forget());
   onOtherAccount(() => layer.wantPhotos());
   chart.settled.add(() => layer.wantPhotos());
-  const marksSoon = onOtherMarks(chart, () => layer.keepClearOfMarks());
-  const show = () => {
-    layer.show(places.visible);
-    marksSoon();
-  };
-  places.onChange(show);
+  onOtherMarks(chart, () => layer.keepClearOfMarks());
+  places.onChange(() => layer.show(places.visible));
   const hiddenKinds = () => hiddenPlaceKinds(settings.prefs);
   const showKinds = () => layer.hideKinds(hiddenKinds());
   settings.onChange(showKinds);

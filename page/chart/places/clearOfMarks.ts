@@ -6,9 +6,12 @@ import { type NameBox, TakenRoom } from "../labels/takenRoom.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { project } from "../map/project.ts";
+import { arrivedTiles } from "../renderer/arrivedTiles.ts";
 
-/** Tiles of marks come in one after the other, and so do places. */
-const QUIET_MS = 300;
+/** Tiles of marks come in one after the other. */
+const EACH_MS = 50;
+/** A sign this far from the middle of a disc may still reach beneath it. */
+const REACH_PX = 40;
 const DOT = { hw: 5, hh: 5, dy: 0 } as const;
 const AID_POINTS: ExpressionSpecification = [
   "all",
@@ -45,9 +48,11 @@ export function markRoom(map: MapRenderer): readonly NameBox[] {
   return [...boxes.values()];
 }
 
-/** Those of a new view come one tile after the other. */
-export const hasAllMarks = (map: MapRenderer): boolean =>
-  [...SOURCES].every((source) => !map.getSource(source) || map.isSourceLoaded(source));
+/** For the present view: asks whether the signs about a spot are there, or will not come. */
+export function knownMarks(map: MapRenderer): (lon: number, lat: number) => boolean {
+  const sources = [...SOURCES].map((source) => arrivedTiles(map, source, REACH_PX));
+  return (lon, lat) => sources.every((hasArrived) => hasArrived(lon, lat));
+}
 
 /** How far a disc moves, in whole pixels: as little as clears the signs beneath it, and none beside them if it can. */
 export function besideMarks(marks: readonly NameBox[]): (at: ScreenPoint, halfPx: number) => ScreenPoint {
@@ -74,16 +79,19 @@ export function besideMarks(marks: readonly NameBox[]): (at: ScreenPoint, halfPx
   };
 }
 
-/** Tells, once all is quiet, that marks or the view are others. Answers how to ask for it. */
-export function onOtherMarks(chart: ChartMap, tell: () => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
+/** Tells when the view or its marks are others, while the chart moves too. */
+export function onOtherMarks({ map, settled }: ChartMap, tell: () => void): void {
+  let isDue = false;
   const soon = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => chart.art.soon("places beside marks", tell), QUIET_MS);
+    if (isDue) return;
+    isDue = true;
+    setTimeout(() => {
+      isDue = false;
+      tell();
+    }, EACH_MS);
   };
-  chart.map.on("sourcedata", ({ sourceId, tile }: MapSourceDataEvent) => {
+  map.on("sourcedata", ({ sourceId, tile }: MapSourceDataEvent) => {
     if (tile && SOURCES.has(sourceId)) soon();
   });
-  chart.settled.add(soon);
-  return soon;
+  settled.add(soon);
 }

@@ -1,8 +1,14 @@
 import type { FeatureCollection } from "geojson";
 import { expect, test, vi } from "vitest";
+import { mercX, mercY } from "../../../src/geo.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import { PlaceLayer } from "./placeLayer.ts";
+
+const MAP = {
+  ...{ on() {}, getZoom: () => 14, isMoving: () => false, listImages: () => [], getLayer() {}, getSource() {} },
+  ...{ getCenter: () => ({ lng: 0 }), project: () => ({ x: 0, y: 0 }) },
+};
 
 test("thousands of places are drawn in few steps, the best known above the others and the own one over all", () => {
   const place = (i: number): ShownPlace => ({
@@ -10,9 +16,8 @@ test("thousands of places are drawn in few steps, the best known above the other
     ...({ review_n: i % 500, pending: i === 7 } as ShownPlace),
   });
   let drawn: FeatureCollection | undefined;
-  const map = { on: () => {}, getZoom: () => 0 };
   const inView = () => () => false;
-  const host = { map, inView, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {} };
+  const host = { map: MAP, inView, addSource: () => {}, addLayer: () => {}, setVis: () => {}, stand: () => {} };
   const put = (source: string, data: FeatureCollection) => {
     if (source === "destination-src") drawn = data;
   };
@@ -42,10 +47,7 @@ test("a photo that arrives changes its own place alone, and what is told again n
   const puts: unknown[] = [];
   const host = {
     ...{ addSource() {}, addLayer() {}, setVis() {}, stand() {}, inView: () => (_: number, lat: number) => lat === 0 },
-    map: {
-      ...{ on() {}, getZoom: () => 14, listImages: () => [], getSource() {} },
-      ...{ getCenter: () => ({ lng: 0 }), project: () => ({ x: 0, y: 0 }) },
-    },
+    map: MAP,
     art: { soon: (_: string, run: () => void) => run() },
     put: (source: string, { features }: FeatureCollection, _: unknown, append = false) => {
       if (source === "destination-src") puts.push([features.map(({ id }) => id).join(), append]);
@@ -74,7 +76,7 @@ test("a photo that arrives changes its own place alone, and what is told again n
 test("where the date line runs through a bay, the place nearest to the finger comes first", () => {
   const place = (id: string, lon: number) => ({ id, kind: "anchorage", name: id, lon, lat: 0, photos: [], facts: {} });
   const map = {
-    ...{ on: () => {}, getZoom: () => 0, getLayer: () => ({}), getCenter: () => ({ lng: 179.99 }) },
+    ...{ ...MAP, getZoom: () => 0, getLayer: () => ({}), getCenter: () => ({ lng: 179.99 }) },
     project: ([lng = 0]) => ({ x: (lng - 179.99) * 1000, y: 0 }),
     queryRenderedFeatures: () => ["west", "east"].map((id) => ({ properties: { id }, layer: { type: "symbol" } })),
   };
@@ -89,17 +91,33 @@ test("where the date line runs through a bay, the place nearest to the finger co
   expect(layer.hitsAt({ x: 20, y: 0 }).map(({ key }) => key)).toEqual(["east", "west"]);
 });
 
-test("a disc stays beside its danger while the marks of a new view come in", () => {
-  let isBeside = false;
-  const rock = { geometry: { type: "Point", coordinates: [0, 0] }, properties: { cls: "rock" } };
-  const map = {
-    ...{ on() {}, getZoom: () => 14, getLayer() {}, getCenter: () => ({ lng: 0 }), project: () => ({ x: 0, y: 0 }) },
-    ...{ getSource: () => ({}), isSourceLoaded: () => true, querySourceFeatures: () => [rock] },
+/** A chart with one place, whose marks come and go. Tells how its disc is drawn: not at all, in its place, or beside. */
+function placeAmongMarks() {
+  const place = { id: "rock", kind: "caution", lon: 0.14, lat: 0.14, photos: [], facts: {} };
+  const rock = { geometry: { type: "Point", coordinates: [place.lon, place.lat] }, properties: { cls: "rock" } };
+  const view = { zoom: 14, have: "loaded", isDanger: true };
+  const tiles = {
+    _source: { minzoom: 0, maxzoom: 14 },
+    getIds: () => ["tile"],
+    getTileByID() {
+      const [x, y] = [mercX(place.lon), mercY(place.lat)].map((at) => Math.floor(at * 2 ** view.zoom));
+      return { state: view.have, tileID: { canonical: { z: view.zoom, x, y } } };
+    },
   };
+  const map = {
+    ...{
+      ...MAP,
+      getZoom: () => view.zoom,
+      getSource: () => ({}),
+      style: { tileManagers: { "hazard-dot-src": tiles } },
+    },
+    querySourceFeatures: () => (view.isDanger && view.have === "loaded" ? [rock] : []),
+  };
+  let drawn: Record<string, unknown> = {};
   const host = {
     ...{ map, addSource() {}, addLayer() {}, setVis() {}, stand() {}, inView: () => () => true },
     put: (source: string, { features: [first] }: FeatureCollection) => {
-      if (source === "destination-src") isBeside = first?.properties?.aside[0] > 0;
+      if (source === "destination-src") drawn = first?.properties ?? {};
     },
   };
   const layer = new PlaceLayer(
@@ -107,50 +125,50 @@ test("a disc stays beside its danger while the marks of a new view come in", () 
     async () => null,
   );
   layer.addLayers(host as unknown as ChartHost);
-  layer.show([{ id: "rock", kind: "caution", lon: 0, lat: 0, photos: [], facts: {} }] as unknown as ShownPlace[]);
-  const looked = (marks: object) => {
-    Object.assign(map, marks);
-    layer.keepClearOfMarks();
-    return isBeside;
+  const disc = (): string => {
+    const { to, aside } = drawn as { to: number; aside: readonly [number, number] };
+    if (to < view.zoom) return "not drawn";
+    return aside[0] > 0 ? "beside" : "in place";
   };
-  expect(looked({})).toBe(true);
-  expect(looked({ querySourceFeatures: () => [], isSourceLoaded: () => false })).toBe(true);
-  expect(looked({ isSourceLoaded: () => true })).toBe(false);
+  const look = (change: Partial<typeof view>): string => {
+    Object.assign(view, change);
+    layer.keepClearOfMarks();
+    return disc();
+  };
+  const show = (change: Partial<typeof view>): string => {
+    Object.assign(view, change);
+    layer.show([place] as unknown as ShownPlace[]);
+    return disc();
+  };
+  return { disc, look, show };
+}
+
+test("a disc stays beside its danger while the marks of a new view come in", () => {
+  const { look, show } = placeAmongMarks();
+  expect(show({})).toBe("beside");
+  expect(look({ have: "loading" })).toBe("beside");
+  expect(look({ have: "loaded", isDanger: false })).toBe("in place");
 });
 
 test.each([
-  ["beside its danger, once that has come", true, true],
-  ["in its place, once no danger has come", true, false],
-  ["in its place after a while, where the marks never come", false, false],
-])("a disc is first drawn %s", (_, doCome, isDanger) => {
+  ["beside its danger, once that has come", "loaded", true, "beside"],
+  ["in its place, once no danger has come", "loaded", false, "in place"],
+  ["in its place, where the marks cannot be had", "errored", true, "in place"],
+  ["in its place after a while, where the marks never come", "loading", true, "in place"],
+])("a disc is first drawn %s", (_, have, isDanger, drawn) => {
   vi.useFakeTimers();
-  const rock = { geometry: { type: "Point", coordinates: [0, 0] }, properties: { cls: "rock" } };
-  const map = {
-    ...{ on() {}, getZoom: () => 14, getLayer() {}, getCenter: () => ({ lng: 0 }), project: () => ({ x: 0, y: 0 }) },
-    ...{ getSource: () => ({}), isSourceLoaded: () => false, querySourceFeatures: (): object[] => [] },
-  };
-  const seen: boolean[] = [];
-  const host = {
-    ...{ map, addSource() {}, addLayer() {}, setVis() {}, stand() {}, inView: () => () => true },
-    put: (source: string, { features }: FeatureCollection) => {
-      if (source !== "destination-src") return;
-      for (const { properties } of features) if (!properties?.waits) seen.push(properties?.aside[0] > 0);
-    },
-  };
-  const layer = new PlaceLayer(
-    () => {},
-    async () => null,
-  );
-  layer.addLayers(host as unknown as ChartHost);
-  layer.show([{ id: "rock", kind: "caution", lon: 0, lat: 0, photos: [], facts: {} }] as unknown as ShownPlace[]);
-  layer.keepClearOfMarks();
-  expect(seen).toEqual([]);
-  if (doCome) {
-    Object.assign(map, { isSourceLoaded: () => true, querySourceFeatures: () => (isDanger ? [rock] : []) });
-    layer.keepClearOfMarks();
-    expect(seen).toEqual([isDanger]);
-  }
+  const { disc, look, show } = placeAmongMarks();
+  expect(show({ have: "loading" })).toBe("not drawn");
+  expect(look({ have, isDanger })).toBe(have === "loading" ? "not drawn" : drawn);
   vi.runAllTimers();
-  expect(seen).toEqual([isDanger]);
+  expect(disc()).toBe(drawn);
   vi.useRealTimers();
+});
+
+test("a disc that was seen from far out is not drawn close in before the marks there are known", () => {
+  const { look, show } = placeAmongMarks();
+  expect(show({ zoom: 10, isDanger: false })).toBe("in place");
+  expect(look({ zoom: 14, have: "loading", isDanger: true })).toBe("not drawn");
+  expect(look({ have: "loaded" })).toBe("beside");
+  expect(look({ zoom: 10, have: "loading" })).toBe("beside");
 });

@@ -1,5 +1,7 @@
 // The places of sailors on the chart, a layer for each kind.
 import type { Feature } from "geojson";
+import type { ExpressionSpecification } from "maplibre-gl";
+import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { PLACE_KINDS, type PlaceKind } from "../../../src/places/placeKinds.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import { iconPartOf } from "../callout/symbolIcon.ts";
@@ -8,7 +10,7 @@ import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { besideMarks, hasAllMarks, IN_PLACE, markRoom } from "./clearOfMarks.ts";
+import { besideMarks, IN_PLACE, knownMarks, markRoom } from "./clearOfMarks.ts";
 import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, photoOfImage, placeImage } from "./placeImages.ts";
 import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
@@ -23,8 +25,20 @@ const MOST_RATIO = 3;
 const REACH_PX = DISC_PX / 2 + 6;
 /** Less is not seen, and not worth a change. */
 const LEAST_MOVE_PX = 1;
-/** A new disc waits no longer for the marks that it may have to stand beside. */
+/** A disc in view waits no longer for the marks that it may have to stand beside. */
 const LONGEST_WAIT_MS = 3000;
+/** Nearer in by more, other marks may lie beneath a disc. With none, all would go for a while with each step nearer. */
+const LEVELS_AHEAD = 2;
+const MOST_ZOOM = 24;
+
+/** How far a disc stands beside its place, at its full size, and the last zoom at which it is drawn. */
+interface DiscStand extends ScreenPoint {
+  readonly to: number;
+}
+
+const NOT_DRAWN: DiscStand = { ...IN_PLACE, to: -1 };
+const IS_DRAWN: ExpressionSpecification = [">=", ["get", "to"], ["zoom"]];
+
 /** Of the discs at some zooms. */
 const SIZES = [
   [5, 0.5],
@@ -50,10 +64,11 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private byId = new Map<string, ShownPlace>();
   private hidden: ReadonlySet<PlaceKind> = new Set();
   private ringed: ShownPlace | null = null;
-  /** How far the disc of a place stands beside it, at its full size. */
-  private asides: ReadonlyMap<string, ScreenPoint> = new Map();
-  /** In view, and not seen yet: the marks about them are still on their way. */
-  private readonly waiting = new Set<string>();
+  private readonly stands = new Map<string, DiscStand>();
+  /** Since when discs in view wait for the marks about them. */
+  private awaited: ReadonlyMap<string, number> = new Map();
+  private lookAgain: ReturnType<typeof setTimeout> | undefined;
+  private lookedZoom = 0;
   /** Photos that came or went since the places were drawn. */
   private readonly newPhotos = new Set<string>();
 
@@ -73,15 +88,19 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     host.addSource(SOURCE);
     host.addSource(RING.source);
     host.addLayer({
-      ...{ id: RING.layer, type: "circle", source: RING.source },
-      paint: { "circle-radius": ["get", "radiusPx"], "circle-opacity": 0.6, "circle-stroke-width": 3 },
+      ...{ id: RING.layer, type: "circle", source: RING.source, filter: IS_DRAWN },
+      paint: {
+        ...{ "circle-radius": ["get", "radiusPx"], "circle-opacity": 0.6, "circle-stroke-width": 3 },
+        // With its disc, which jumps.
+        "circle-translate-transition": { duration: 0 },
+      },
     });
     for (const kind of [...PLACE_KINDS].reverse()) {
       host.addLayer({
         id: layerOf(kind),
         type: "symbol",
         source: SOURCE,
-        filter: ["==", ["get", "type"], kind],
+        filter: ["all", ["==", ["get", "type"], kind], IS_DRAWN],
         layout: {
           "icon-allow-overlap": true,
           // It lies over the names, and takes none away.
@@ -91,7 +110,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
           "icon-offset": ["array", "number", 2, ["get", "aside"]],
           "symbol-sort-key": ["get", "rank"],
         },
-        paint: { "icon-opacity": ["case", ["get", "waits"], 0, ["get", "faded"], 0.5, 1] },
+        paint: { "icon-opacity": ["case", ["get", "faded"], 0.5, 1] },
       });
     }
     const { map } = host;
@@ -101,7 +120,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       const image = placeImage(id, pixelRatio, (photo) => this.photos.get(photo));
       if (image) map.addImage(id, image, { pixelRatio });
     });
-    this.standFirst(this.places);
+    this.findRoom(host);
     this.draw();
     this.ring(this.ringed);
     this.showKinds();
@@ -110,18 +129,19 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   /** Marks the place that is looked at; null: none. */
   ring(place: ShownPlace | null): void {
     this.ringed = place;
-    // No wider than its disc needs it: the danger that it stands beside stays in sight.
-    const features = place ? [pointFeature(place, { radiusPx: halfOf(place) + RING.gapPx })] : [];
-    this.host?.put(RING.source, { type: "FeatureCollection", features });
-    this.setRingAside();
+    this.drawRing();
   }
 
-  private setRingAside(): void {
+  /** Around its disc, and with it: without one it would lie on the danger. */
+  private drawRing(): void {
     const { host, ringed } = this;
-    if (!host || !ringed) return;
-    const { x, y } = this.asideOf(ringed);
+    if (!host) return;
+    const { x, y, to } = ringed ? this.standOf(ringed) : NOT_DRAWN;
+    // No wider than its disc needs it: the danger that it stands beside stays in sight.
+    const features = ringed ? [pointFeature(ringed, { radiusPx: halfOf(ringed) + RING.gapPx, to })] : [];
+    host.put(RING.source, { type: "FeatureCollection", features });
     const size = sizeAt(host.map.getZoom());
-    setPaint(host.map, RING.layer, { "circle-translate": [x * size, y * size] });
+    if (ringed) setPaint(host.map, RING.layer, { "circle-translate": [x * size, y * size] });
   }
 
   recolour({ theme, vessel }: ChartLook): void {
@@ -137,12 +157,11 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   show(places: readonly ShownPlace[]): void {
     // They are told anew with each look at the backend.
     if (places.length === this.places.length && places.every((place, i) => place === this.places[i])) return;
-    const before = this.byId;
     this.places = places;
     this.byId = new Map(places.map((place) => [place.id, place]));
-    this.standFirst(places.filter(({ id }) => !before.has(id)));
+    for (const id of this.stands.keys()) if (!this.byId.has(id)) this.stands.delete(id);
+    if (this.host) this.findRoom(this.host);
     this.draw();
-    this.setRingAside();
     this.stand();
     this.wantPhotos();
   }
@@ -164,12 +183,11 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       ],
       { layers },
     );
-    const seen = found.filter(({ properties }) => !this.waiting.has(String(properties.id)));
-    const places = new Set(seen.flatMap(({ properties }) => this.byId.get(String(properties.id)) ?? []));
+    const places = new Set(found.flatMap(({ properties }) => this.byId.get(String(properties.id)) ?? []));
     const awayPx = (place: ShownPlace) => {
       const { lat, lon } = place;
       const at = project(map, lon, lat);
-      const aside = this.asideOf(place);
+      const aside = this.standOf(place);
       const size = sizeAt(map.getZoom());
       return Math.hypot(at.x + aside.x * size - x, at.y + aside.y * size - y);
     };
@@ -186,58 +204,73 @@ export class PlaceLayer implements ChartGroup, TappableThings {
       }));
   }
 
-  /** Discs give way to the signs of dangers and aids that the chart draws about them. */
+  /** Discs are drawn once the marks about them are known, and beside the signs of dangers and aids. */
   keepClearOfMarks(): void {
-    if (!this.host || this.places.length === 0) return;
-    const moved = this.findRoom(this.host);
-    if (moved.length === 0) return;
-    this.drawAgain(moved);
-    this.setRingAside();
-    this.stand();
+    const { host } = this;
+    if (!host) return;
+    const changed = this.findRoom(host);
+    if (changed.length > 0) this.drawAgain(changed);
   }
 
-  /** A disc that is new in view is first seen where it stays: on a danger it would hide it, and then hop aside. */
-  private standFirst(places: readonly ShownPlace[]): void {
-    const { host, waiting } = this;
-    if (!host || places.length === 0) return;
-    const isInView = host.inView(0);
-    const inView = places.filter(({ lon, lat }) => isInView(lon, lat));
-    if (inView.length === 0) return;
-    for (const { id } of inView) waiting.add(id);
-    this.findRoom(host);
-    if (waiting.size === 0) return;
-    setTimeout(() => {
-      const late = inView.filter(({ id }) => waiting.delete(id)).flatMap(({ id }) => this.byId.get(id) ?? []);
-      if (late.length > 0) this.drawAgain(late);
-    }, LONGEST_WAIT_MS);
-  }
-
-  /** Answers which places are to be drawn anew. */
+  /** Answers which discs are to be drawn anew. */
   private findRoom(host: ChartHost): readonly ShownPlace[] {
     const { map } = host;
-    const size = sizeAt(map.getZoom());
-    const besideOf = besideMarks(markRoom(map));
-    const isInView = host.inView(0);
-    const isWhole = hasAllMarks(map);
-    const asides = new Map(this.asides);
-    const moved = this.places.filter((place) => {
+    const zoom = map.getZoom();
+    const size = sizeAt(zoom);
+    // A pan brings no other marks to the discs that are drawn.
+    const isPan = map.isMoving() && zoom === this.lookedZoom;
+    this.lookedZoom = zoom;
+    const to = zoom >= MARK_ZOOMS.marksMax ? MOST_ZOOM : Math.floor(zoom) + LEVELS_AHEAD;
+    const isKnown = knownMarks(map);
+    let besideOf: ReturnType<typeof besideMarks> | undefined;
+    const waiting: ShownPlace[] = [];
+    let isAnyMoved = false;
+    const changed = this.places.filter((place) => {
       const { id, lon, lat } = place;
-      if (!isInView(lon, lat)) return false;
+      const before = this.standOf(place);
+      const isDrawn = before.to >= Math.floor(zoom);
+      if (isPan && isDrawn) return false;
+      if (!isKnown(lon, lat)) {
+        if (!isDrawn) waiting.push(place);
+        return false;
+      }
+      besideOf ??= besideMarks(markRoom(map));
       const { x, y } = besideOf(project(map, lon, lat), halfOf(place) * size);
-      // Its danger may still be on its way: back in place, the disc would lie on it.
-      if (!isWhole && !x && !y) return false;
-      const isNew = this.waiting.delete(id);
-      const before = this.asideOf(place);
-      if (Math.hypot(x - before.x * size, y - before.y * size) < LEAST_MOVE_PX) return isNew;
-      asides.set(id, { x: x / size, y: y / size });
+      const isMoved = Math.hypot(x - before.x * size, y - before.y * size) >= LEAST_MOVE_PX;
+      if (!isMoved && to <= before.to) return false;
+      isAnyMoved ||= isMoved;
+      this.stands.set(id, isMoved ? { x: x / size, y: y / size, to } : { ...before, to });
       return true;
     });
-    this.asides = asides;
-    return moved;
+    if (isAnyMoved) this.stand();
+    const all = [...changed, ...this.endWait(host, waiting)];
+    if (all.some(({ id }) => id === this.ringed?.id)) this.drawRing();
+    return all;
   }
 
-  private asideOf({ id }: ShownPlace): ScreenPoint {
-    return this.asides.get(id) ?? IN_PLACE;
+  /** Answers which discs are drawn where they are, since the marks about them do not come. */
+  private endWait(host: ChartHost, waiting: readonly ShownPlace[]): readonly ShownPlace[] {
+    const now = performance.now();
+    const isInView = host.inView(0);
+    const seen = waiting.filter(({ lon, lat }) => isInView(lon, lat));
+    const sinceOf = ({ id }: ShownPlace) => this.awaited.get(id) ?? now;
+    const isLate = (place: ShownPlace) => now - sinceOf(place) >= LONGEST_WAIT_MS;
+    const late = seen.filter(isLate);
+    for (const place of late) {
+      this.stands.set(place.id, { ...this.standOf(place), to: Math.floor(host.map.getZoom()) });
+    }
+    const others = seen.filter((place) => !isLate(place));
+    this.awaited = new Map(others.map((place) => [place.id, sinceOf(place)]));
+    clearTimeout(this.lookAgain);
+    if (others.length > 0) {
+      const first = Math.min(...this.awaited.values());
+      this.lookAgain = setTimeout(() => this.keepClearOfMarks(), first + LONGEST_WAIT_MS - now);
+    }
+    return late;
+  }
+
+  private standOf({ id }: ShownPlace): DiscStand {
+    return this.stands.get(id) ?? NOT_DRAWN;
   }
 
   /** They are made anew when they are drawn. */
@@ -256,7 +289,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     this.host?.stand(
       this.name,
       shown.map((place) => {
-        const { x, y } = this.asideOf(place);
+        const { x, y } = this.standOf(place);
         return { lon: place.lon, lat: place.lat, halfPx: halfOf(place), ...((x || y) && { asidePx: x, risePx: -y }) };
       }),
     );
@@ -294,8 +327,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private featureOf(place: ShownPlace): Feature {
     const { id, name, kind: type } = place;
     const faded = place.flag_state !== null;
-    const { x, y } = this.asideOf(place);
-    const drawn = { rank: rankOf(place), icon: this.iconOf(place), faded, aside: [x, y], waits: this.waiting.has(id) };
+    const { x, y, to } = this.standOf(place);
+    const drawn = { rank: rankOf(place), icon: this.iconOf(place), faded, aside: [x, y], to };
     return { ...pointFeature(place, { id, name, type, ...drawn }), id };
   }
 

@@ -3,6 +3,7 @@ import type { LngLat, Map as MapRenderer } from "maplibre-gl";
 
 interface InnerTile {
   readonly state: string;
+  readonly tileID: PlacedTile;
   readonly timeAdded: number;
   getBucket?(layer: InnerLayer): LabelBucket | undefined;
 }
@@ -56,6 +57,8 @@ export interface TileManager {
   readonly usedForTerrain: boolean;
   readonly map: MapRenderer & { readonly transform?: InnerCamera };
   readonly _source: InnerSource;
+  /** Of all tiles that the view needs or shows. */
+  getIds(): string[];
   getRenderableIds(symbols: boolean): string[];
   getTileByID(key: string): InnerTile | undefined;
   update(camera: InnerCamera, terrain?: object): void;
