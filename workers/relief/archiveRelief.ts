@@ -1,6 +1,4 @@
 // Reads plates and coverage out of the release's relief archives.
-
-import { backoffMs } from "../../src/backoff.ts";
 import { composeLevels, levelSide, reduceLevel, splitLevelFile } from "../../src/chart/hachure/levelFile.ts";
 import { emptyPlate, PLATE_ZOOM, type Plate, plateKey } from "../../src/chart/hachure/plate.ts";
 import { decodePlate } from "../../src/chart/hachure/plateFile.ts";
@@ -10,6 +8,7 @@ import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
 import { type TileKey, tileKeyOf } from "../../src/data/blocks/tileKey.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
+import { ReleaseList } from "../../storage/blocks/releaseList.ts";
 import { type SharedReads, sharedRead } from "../../storage/blocks/sharedRead.ts";
 import type { DecodedImage } from "../chartData/decodeImage.ts";
 import { parseReliefArchives, type ReliefArchives } from "./reliefArchives.ts";
@@ -34,49 +33,24 @@ interface ArchiveReliefOptions {
 }
 
 /** A release without archives may get some, and a list that could not be read may come: each tile asks for it. */
-const AGAIN_MS = { first: 20_000, cap: 10 * 60_000 } as const;
+const AGAIN = { firstMs: 20_000, capMs: 10 * 60_000 } as const;
 const COMPOSED_BYTES = 24 * 2 ** 20;
-
-interface Listed {
-  readonly version: string;
-  readonly archives: Promise<ReliefArchives | undefined>;
-  /** Until then nobody asks for it anew. */
-  againAt: number;
-}
 
 export class ArchiveRelief {
   private readonly options: ArchiveReliefOptions;
-  private readonly now: () => number;
-  private listed: Listed | undefined;
-  /** In a row. */
-  private failures = 0;
+  private readonly list: ReleaseList<ReliefArchives | undefined>;
   private readonly composed = new TileLru<Bytes>();
   private readonly composing: SharedReads<Bytes | undefined> = new Map();
 
   constructor(options: ArchiveReliefOptions) {
     this.options = options;
-    this.now = options.now ?? (() => performance.now());
+    this.list = new ReleaseList(AGAIN, options.now);
     whenMemoryShort(() => this.composed.clear(), true);
   }
 
   private async archives(signal: AbortSignal): Promise<ReliefArchives | undefined> {
     const version = await this.options.reads.version(signal);
-    const { listed } = this;
-    if (listed?.version === version && this.now() < listed.againAt) return listed.archives;
-    // Shared by all who ask now: one who leaves does not end it for the others.
-    const archives = this.readList();
-    const fresh: Listed = { version, archives, againAt: Number.POSITIVE_INFINITY };
-    this.listed = fresh;
-    try {
-      const found = await archives;
-      this.failures = 0;
-      if (!found) fresh.againAt = this.now() + AGAIN_MS.cap;
-      return found;
-    } catch (error) {
-      this.failures += 1;
-      fresh.againAt = this.now() + backoffMs(this.failures, AGAIN_MS.first, AGAIN_MS.cap);
-      throw error;
-    }
+    return this.list.of(version, () => this.readList());
   }
 
   private async readList(): Promise<ReliefArchives | undefined> {

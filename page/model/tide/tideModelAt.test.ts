@@ -13,16 +13,21 @@ function madeEot20Tile(z: number, x: number, y: number, H: number): [string, Uin
 
 const TILES = new Map<string, Uint8Array<ArrayBuffer>>();
 let reads = 0;
+/** When the list of tiles was asked for, while the release lacks it. */
+let missing: number[] | null = null;
 let release = "r1";
 
 vi.mock("../../../storage/blocks/blockReads.ts", () => ({
   followedReleaseId: () => release,
   pieceIsCurrent: () => true,
-  readReleaseDoc: async (path: string) => ({
-    format: path.includes("noaa") ? "quillomarn-noaa-stations" : "quillomarn-eot20-tiles",
-    schema: 1,
-    block_zoom: 8,
-  }),
+  readReleaseDoc: async (path: string) => {
+    if (missing?.push(Date.now())) throw new Error("HTTP 404");
+    return {
+      format: path.includes("noaa") ? "quillomarn-noaa-stations" : "quillomarn-eot20-tiles",
+      schema: 1,
+      block_zoom: 8,
+    };
+  },
   readTile: async ({ source, z, x, y }: { source: string; z: number; x: number; y: number }) => {
     reads += 1;
     const bytes = TILES.get(`${source}/${z}/${x}/${y}`);
@@ -66,4 +71,18 @@ test("a cancelled call fails with the cancellation itself, and others go on", as
   abort.abort(new Error("gone"));
   await expect(cancelled).rejects.toThrow(/^gone$/);
   expect(await other).toMatchObject({ datum: "LAT" });
+});
+
+test("a missing list of tiles is asked for less and less often, however many places are looked up", async () => {
+  vi.useFakeTimers({ now: 0 });
+  missing = [];
+  for (let s = 0; s < 60; s += 1) {
+    for (const lon of [-8, -30]) await expect(tideModelAt(lon, 48)).rejects.toThrow("HTTP 404");
+    vi.advanceTimersByTime(1000);
+  }
+  expect(missing).toEqual([0, 5000, 15_000, 35_000]);
+  missing = null;
+  vi.advanceTimersByTime(15_000);
+  expect(await tideModelAt(-30, 48)).toBeNull();
+  vi.useRealTimers();
 });

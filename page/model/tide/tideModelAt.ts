@@ -38,6 +38,7 @@ import {
 } from "../../../storage/blocks/blockReads.ts";
 import { keepSet } from "../../../storage/blocks/keepSets.ts";
 import { ReleaseCache } from "../../../storage/blocks/releaseCache.ts";
+import { ReleaseList } from "../../../storage/blocks/releaseList.ts";
 import { type SharedReads, sharedRead } from "../../../storage/blocks/sharedRead.ts";
 
 /** A nearest station so far off may have its tide at other times. */
@@ -92,8 +93,12 @@ async function named<Result>(
 
 // Tiles --------------------------------------------------------------------------------------------------------------
 
+/** Each place that is looked up asks for the list of tiles. */
+const LIST_AGAIN = { firstMs: 5000, capMs: 300_000 } as const;
+
 interface TileKind<Tile> {
   readonly doc: string;
+  readonly list: ReleaseList<unknown>;
   readonly zoom: (manifest: unknown) => number;
   readonly sources: readonly string[];
   readonly parse: (name: string, pieces: readonly (BlockTile | "absent")[]) => Tile;
@@ -106,6 +111,7 @@ const textOf = (piece: BlockTile): string => new TextDecoder().decode(piece.byte
 /** Null where the release has no such tile. */
 const EOT20: TileKind<Eot20Tile | null> = {
   doc: EOT20_DOC,
+  list: new ReleaseList(LIST_AGAIN),
   zoom: eot20Zoom,
   sources: [EOT20_SOURCE, EOT20_GRID_SOURCE],
   parse: (name, [header, grid]) => {
@@ -121,6 +127,7 @@ const EOT20: TileKind<Eot20Tile | null> = {
 
 const STATIONS: TileKind<ReadonlyMap<string, StationRecord>> = {
   doc: NOAA_DOC,
+  list: new ReleaseList(LIST_AGAIN),
   zoom: noaaZoom,
   sources: [NOAA_SOURCE],
   parse: (name, [piece]) => {
@@ -134,14 +141,15 @@ const STATIONS: TileKind<ReadonlyMap<string, StationRecord>> = {
 };
 
 async function loadTile<Tile>(
-  { doc, zoom, sources, parse, cache, reads }: TileKind<Tile>,
+  { doc, list, zoom, sources, parse, cache, reads }: TileKind<Tile>,
   lon: number,
   lat: number,
   cls: ReadClass,
   signal?: AbortSignal,
   keep?: string,
 ): Promise<Tile> {
-  const z = zoom(await readReleaseDoc(doc, cls, signal));
+  const z = zoom(await list.of(followedReleaseId(), () => readReleaseDoc(doc, cls)));
+  signal?.throwIfAborted();
   const { x, y } = tileFor(lon, lat, z);
   const keys = sources.map((source) => ({ source, z, x, y }));
   if (keep !== undefined && !signal?.aborted) keepSet(keep).add(keys);
