@@ -103,6 +103,17 @@ test("a label stands under its sign, beside it where something lies there, and s
   expect(placeLabels([label], { ...room, blocks: [area] })).toEqual([{ form: null, box: base }]);
 });
 
+test("two labels side by side do not read as one", () => {
+  const form = (width: number) => ({ width, height: 17, isWhole: true, room: width });
+  const things = [
+    { at: { x: 0, y: 0 }, sign: { width: 52, height: 52 }, forms: [form(167)], isDanger: true },
+    { at: { x: 20, y: 0 }, sign: { width: 40, height: 40 }, forms: [form(75)], isDanger: false },
+  ];
+  const [rock, disc] = arrangeThings(things, { left: -422, top: -195, right: 422, bottom: 195 }, []);
+  const { left = 0, right = 0, ...across } = rock?.label.box ?? { top: 0, bottom: 0 };
+  expect(disc && overlaps({ ...across, left: left - 9, right: right + 9 }, disc.label.box)).toBe(false);
+});
+
 const LOW_PHONE = {
   ...{ width: 740, height: 360 },
   blocks: [

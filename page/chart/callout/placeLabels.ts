@@ -33,12 +33,14 @@ export interface LabelRoom {
   readonly area: Box;
   readonly blocks: readonly Box[];
   readonly leaders: readonly (readonly [from: ScreenPoint, to: ScreenPoint])[];
-  /** Between two labels, and between a label and its own sign. */
+  /** Between a label and whatever else stands there, and between a label and its own sign. */
   readonly gap: number;
   readonly rowGap: number;
 }
 
 const FROM_LEADER_PX = 3;
+/** Side by side nearer to each other two labels read as one. */
+const BESIDE_PX = 10;
 /** The second time around the others have left their first places. */
 const ROUNDS = 2;
 
@@ -53,9 +55,10 @@ export function placeLabels(signs: readonly LabelledSign[], room: LabelRoom): re
       box.bottom <= room.area.bottom;
     if (!isInside || room.blocks.some((block) => overlaps(box, block))) return false;
     const wide = grown(box, room.gap);
+    const line = { ...wide, left: box.left - BESIDE_PX, right: box.right + BESIDE_PX };
     const meetsOther = signs.some(({ sign, isDanger }, i) => {
       const makesWay = signs[own]?.isDanger && !isDanger;
-      return i !== own && (overlaps(wide, sign) || (!makesWay && overlaps(wide, (places[i] as LabelPlace).box)));
+      return i !== own && (overlaps(wide, sign) || (!makesWay && overlaps(line, (places[i] as LabelPlace).box)));
     });
     if (meetsOther) return false;
     const { left, top, right, bottom } = grown(box, FROM_LEADER_PX);
