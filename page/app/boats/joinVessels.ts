@@ -56,7 +56,9 @@ export function joinVessels(parts: PageParts): void {
   const answered = () => follow(true);
   core.onWatchState(() => follow());
 
-  boats.gone.add((id) => {
+  boats.gone.add(async (id) => {
+    // Another device may have given her one already.
+    await sync.syncNow();
     const { crew: own, self } = crew.view;
     if (own?.vessel?.id !== id || !self.captain || !mayChangeActive()) return;
     const vessel = vessels.renew(id) ?? vessels.active;

@@ -4,7 +4,7 @@ import { DEFAULT_NMEA } from "../../../src/nmea/connectionSettings.ts";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import { syncedParams } from "../../../src/settings/settingsRecord.ts";
 import { VesselStore } from "../../../src/settings/vessels/vesselStore.ts";
-import { madeBackend } from "../../../test/made/madeBackend.ts";
+import { madeBackend, madePerson } from "../../../test/made/madeBackend.ts";
 import { BackendClient } from "../../backend/backendClient.ts";
 import { timeId } from "../../run/timeId.ts";
 import { BoatSettingsSync } from "./boatSettingsSync.ts";
@@ -152,4 +152,37 @@ test("a vessel that another account left on this device can be removed from it, 
   await client.signIn(ann.email, "correct horse");
   await now();
   expect(vessels.get(id)).toMatchObject({ name: "Plover", settings: { draft: 1.2 } });
+});
+
+test("a vessel that went with its account and goes on with another is listed once on each device, and no other one is taken for her", async () => {
+  const [cara, dora] = [await madePerson(backend, "Cara"), await madePerson(backend, "Dora")];
+  const [phone, tablet] = [await madeDevice(cara), await madeDevice(cara)];
+  const { id } = phone.active();
+  phone.vessels.update(id, { values: { name: "Petrel", draft: 1.4 } });
+  // Of the same name, and a smaller one.
+  const other = phone.vessels.add("Petrel");
+  await phone.now();
+  await tablet.now();
+  const goAboard = async (who: typeof cara, vessel: string) => {
+    const seat = { p_vessel: vessel, p_device: DEVICE, p_name: "Petrel", p_proof: PROOF, p_captain: true };
+    return (await who.rpc("claim_boat", seat)).body;
+  };
+  for (const vessel of [other, id]) expect(await goAboard(cara, vessel)).toBe(true);
+  await cara.rpc("delete_my_account");
+  const become = async ({ client, sync }: typeof phone) => {
+    await client.signIn(dora.email, "correct horse");
+    sync.setAccount(dora.id);
+    await sync.syncNow();
+  };
+  await become(phone);
+  expect(await goAboard(dora, id)).toBe("gone");
+  const next = phone.vessels.renew(id)?.id ?? "";
+  await phone.sync.syncNow();
+  tablet.state.mayChange = false;
+  await become(tablet);
+  expect(tablet.active().id).toBe(id);
+  tablet.state.mayChange = true;
+  await tablet.sync.syncNow();
+  expect(tablet.active()).toEqual({ id: next, name: "Petrel", draft: 1.4 });
+  expect(new Set(tablet.vessels.vessels.map((vessel) => vessel.id))).toEqual(new Set([next, other]));
 });

@@ -164,9 +164,10 @@ export class BoatSettingsSync {
     const p_vessels = [...vessels.keptRows().keys()];
     const answer = await client.rpc("my_boat_settings", { p_vessels });
     this.checked(account, "boats", answer);
-    const boats = answeredRows(answer, "boats").flatMap(boatOf);
+    const rows = answeredRows(answer, "boats");
     // What the account knows nothing of is offered to it.
-    vessels.mergeBoats(account, boats, mayChangeActive(), true);
+    vessels.mergeBoats(account, rows.flatMap(boatOf), mayChangeActive(), true);
+    vessels.replaceGone(rows.flatMap(goneOf), mayChangeActive());
   }
 
   private checked(account: string, stage: string, { data, error }: BackendAnswer): unknown {
@@ -177,11 +178,14 @@ export class BoatSettingsSync {
 }
 
 function boatOf(row: unknown): AccountBoat[] {
-  if (!isRecord(row) || typeof row.vessel_id !== "string" || row.vessel_id === "") return [];
+  if (!isRecord(row) || typeof row.vessel_id !== "string" || row.vessel_id === "" || row.gone === true) return [];
   const { vessel_id: id, name, settings, settings_at, editable } = row;
   const boat = { id, name: cleanName(name), settings: syncedParams(settings) };
   return [{ ...boat, at: asText(settings_at), editable: editable === true }];
 }
+
+const goneOf = (row: unknown): string[] =>
+  isRecord(row) && row.gone === true && typeof row.vessel_id === "string" ? [row.vessel_id] : [];
 
 function answerOf(data: unknown): BoatAnswer {
   const { status, name, settings, settings_at, was, moved } = recordOf(data);

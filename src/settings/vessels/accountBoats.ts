@@ -13,6 +13,7 @@ import {
   type PendingEdit,
   type PendingEdits,
   type ReplacedValue,
+  sameValues,
   type Vessel,
   type VesselSyncRow,
   withFields,
@@ -210,6 +211,47 @@ export function replaceGenerated(state: VesselsState, heir: Vessel): void {
   state.rows = new Map([...state.rows].filter(([known]) => known !== id));
   if (wasActive) state.activeId = heir.id;
   if (noteEdit(state, heir, next)) sendCrewEdit(state, heir, next);
+}
+
+/** Under another id she is the account's: one vessel alone has her name and her settings. */
+function twinOf(state: VesselsState, vessel: Vessel): Vessel | undefined {
+  const [twin, ...others] = state.vessels.filter(
+    (other) =>
+      other.id !== vessel.id &&
+      !other.archived &&
+      !other.readOnly &&
+      state.rows.get(other.id)?.owner === state.account &&
+      sameValues(other, vessel),
+  );
+  return vessel.name !== "" && others.length === 0 ? twin : undefined;
+}
+
+/** A vessel whose id is never given out again goes on under another one, which this answers. */
+export function renewVessel(state: VesselsState, vessel: Vessel): string {
+  const { id, nmea } = vessel;
+  const twin = twinOf(state, vessel);
+  const next = twin?.id ?? state.options.newId();
+  if (twin) {
+    const wasActive = state.activeId === id;
+    if (wasActive) state.put({ ...twin, nmea });
+    state.remove(id);
+    if (wasActive) state.activeId = next;
+  } else {
+    state.put(withFields(vessel, { readOnly: undefined }));
+    state.rename(id, next);
+    state.markChanged(next);
+  }
+  if (state.rows.has(id)) state.markChanged(id, true);
+  return next;
+}
+
+/** What devices of accounts that are gone left here is not listed beside the account's own. */
+export function replaceGone(state: VesselsState, ids: readonly string[], mayChangeActive: boolean): void {
+  for (const id of ids) {
+    const vessel = state.get(id);
+    const isInUse = vessel?.crew || state.crewHolds(id) || (id === state.activeId && !mayChangeActive);
+    if (vessel && !isInUse && twinOf(state, vessel)) renewVessel(state, vessel);
+  }
 }
 
 /** One boat of the account's. Answers whether her vessel changed. */

@@ -13,7 +13,9 @@ import {
   boatEditsToSend,
   mergeBoats,
   noteEdit,
+  renewVessel,
   replaceGenerated,
+  replaceGone,
 } from "./accountBoats.ts";
 import { followCrew, sendCrewEdit } from "./crewVessel.ts";
 import {
@@ -165,14 +167,10 @@ export class VesselStore {
 
   /** Gives her another id, where her own is never given out again. Answers her as she is then. */
   renew(id: string): Vessel | undefined {
-    const next = this.state.options.newId();
+    let next = "";
     this.change(() => {
       const vessel = this.get(id);
-      if (!vessel) return;
-      this.state.put(withFields(vessel, { readOnly: undefined }));
-      this.state.rename(id, next);
-      this.state.markChanged(next);
-      if (this.state.rows.has(id)) this.state.markChanged(id, true);
+      if (vessel) next = renewVessel(this.state, vessel);
     });
     this.tellAccount();
     return this.get(next);
@@ -248,6 +246,11 @@ export class VesselStore {
 
   mergeBoats(account: string, boats: readonly AccountBoat[], mayChangeActive: boolean, adopt = false): ChangeSummary {
     return this.change(() => mergeBoats(this.state, account, boats, mayChangeActive, adopt));
+  }
+
+  /** @param ids of boats that went with their accounts */
+  replaceGone(ids: readonly string[], mayChangeActive: boolean): ChangeSummary {
+    return this.change(() => replaceGone(this.state, ids, mayChangeActive));
   }
 
   keptRows(): ReadonlyMap<string, VesselRow> {

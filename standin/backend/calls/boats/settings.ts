@@ -5,7 +5,7 @@ import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
 import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
-import { isAboard, mayEditBoat, signedIn, wasOfCrew } from "../../rights.ts";
+import { isAboard, isGone, mayEditBoat, signedIn, wasOfCrew } from "../../rights.ts";
 import { syncedTable } from "../../store/syncedTables.ts";
 import { records } from "../records.ts";
 import { vessel } from "./seats.ts";
@@ -67,13 +67,13 @@ export const boatSettings: Feature = {
   ],
   calls: {
     my_boat_settings: call({ p_vessels: list(vessel, BOATS_MAX) }, signedIn, ({ p_vessels }, asked) =>
-      p_vessels.flatMap((id) => {
+      p_vessels.flatMap((id): object[] => {
         const { name, settings, at } = keptOf(id, asked);
         const editable = at !== null && mayEditBoat(id, asked);
         const isSeen = editable || isAboard(id, asked);
-        return isSeen
-          ? [{ vessel_id: id, name, settings, settings_at: at, editable: editable || mayEditBoat(id, asked) }]
-          : [];
+        // Another account's device may have left her to this one's, which has her under another id.
+        if (!isSeen) return isGone(id, asked) ? [{ vessel_id: id, gone: true }] : [];
+        return [{ vessel_id: id, name, settings, settings_at: at, editable: editable || mayEditBoat(id, asked) }];
       }),
     ),
     /** `p_base`: the time of the settings that the changes were made on. `moved`: there are newer ones. */
