@@ -168,6 +168,7 @@ const MAY: readonly Case[] = [
   ["boat_live_save", () => ({ ...seat(), p_publish: null, p_meta: null }), "ann"],
   ["place_boat", () => ({ p_vessel: "v1", ...SPOT }), "ann"],
   ["claim_boat", () => ({ ...seat(), p_name: "Duck", p_proof: "2".repeat(64), p_captain: false }), "ann"],
+  ["crew_people", () => ({ ...seat(), p_people: [] }), "ann"],
   ["vessel_hand_over", () => ({ p_vessel: "v1", p_to: "flo@boats.example" }), "ann"],
   ["live_share_create", () => ({ p_vessel: "v1", p_from: "all" }), "ann"],
   ["live_share_set_from", ({ link }) => ({ p_link: link, p_from: "all" }), "ann"],

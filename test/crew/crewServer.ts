@@ -27,6 +27,8 @@ export class CrewServer {
     switch (procedure) {
       case "crew_device_seat":
         return "mine";
+      case "crew_people":
+        return null;
       case "crew_ended":
         return this.ends.has(token);
       case "end_crew":

@@ -74,7 +74,7 @@ const PLAIN: Readonly<Record<string, unknown>> = {
   },
   ...{ p_before: LATER, p_after: "2020-01-01T00:00:00Z", p_sent_at: LATER, p_chart: BOX, p_near: BOX, p_run: "" },
   ...{ p_w: BOX[0], p_s: BOX[1], p_e: BOX[2], p_lon: -30, p_lat: 46.8, p_nm: 100, p_request: { mode: "overview" } },
-  ...{ p_photo: randomUUID(), p_photos: [], p_ids: [], p_mmsis: [1], p_msgs: [], p_spans: [] },
+  ...{ p_photo: randomUUID(), p_photos: [], p_ids: [], p_mmsis: [1], p_msgs: [], p_spans: [], p_people: [] },
   ...{ p_samples: [], p_rows: [], p_title: "Title", p_body: "Words", p_about: "", p_note: "", p_words: "x", p_rev: 1 },
   ...{
     p_proof: "f".repeat(64),

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { BoatClaim, type ClaimHost } from "../../page/model/boats/boatClaim.ts";
 import { isSeenBy, SHARES } from "../../src/social/sharingRules.ts";
+import type { CrewPerson } from "../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../../standin/backend/asked.ts";
 import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { BackendServer } from "../../standin/backend/server.ts";
@@ -80,14 +81,19 @@ class Life {
   private readonly proofs = new Map<string, string[]>();
   /** Of boats whose owner went aboard alone with a new phone: the key of the crew there, and who was invited. */
   private readonly secondCrews = new Map<string, { key: string; readonly mates: Set<string> }>();
-  /** By who was taken off a boat, and which: the keys that they had and the crews have still. */
-  private readonly lostKeys = new Map<string, readonly string[]>();
+  /** Who was taken off which boat, and is not back. */
+  private readonly takenOff = new Set<string>();
+  /** What the documents of each boat's crews say of people, and said before the last change. */
+  private readonly people = new Map<
+    string,
+    { readonly now: readonly CrewPerson[]; readonly before: readonly CrewPerson[] }
+  >();
   /** Boats with a second device of their owner aboard. */
   private readonly tablets = new Set<string>();
   /** With which buyers went on. */
   private readonly soldKeys = new Set<string>();
-  /** Devices of sellers that their boat's crew still tells of. */
-  private readonly leftAboard = new Map<string, readonly string[]>();
+  /** Who was let aboard which boat since she was sold. */
+  private readonly invited = new Map<string, Set<string>>();
   /** By a thing's id, whose it is; a link is a boat's. */
   private readonly whose = new Map<string, string>();
   /** What everybody was told last, by the question. */
@@ -184,12 +190,12 @@ class Life {
     return null;
   }
 
-  /** Who is not of a crew has keys of it, and who sold its boat perhaps the present one. None comes aboard by them. */
+  /** Who is not of a crew has keys of it, perhaps the present one. None comes aboard by them. */
   knock(): string | null {
     for (const [name, boat] of this.world.boats) {
       for (const who of this.world.people.keys()) {
         if (this.world.isOf(who, boat)) continue;
-        for (const p_proof of this.oldKeys(who, name).slice(-2)) {
+        for (const p_proof of this.oldKeys(who, name).slice(-3)) {
           for (const seat of this.devices(who, name)) {
             const isAboard = this.ask(who, "claim_boat", { ...seat, p_name: name, p_proof, p_captain: true }) === true;
             if (isAboard) return `${who} comes aboard ${name} by an old key`;
@@ -344,7 +350,7 @@ class Life {
     const claim = { ...this.seat(who, name), p_name: name, p_proof, p_captain: boat.owner === who };
     const answer = this.ask(who, hasPage ? "claim_boat" : "crew_device_seat", claim);
     if (answer !== (hasPage ? true : "mine")) throw new Error(`${who} cannot go aboard ${name}`);
-    this.isAboard(who, name);
+    this.isAboard(who, name, this.seat);
   }
 
   /** On a device that saw the crew's key change while nobody was signed in there. */
@@ -362,14 +368,42 @@ class Life {
     claim.start();
     await claim.sync();
     if (claim.vessel !== name) throw new Error(`${who} cannot go aboard ${name} later`);
-    this.isAboard(who, name);
+    this.isAboard(who, name, this.seat);
   }
 
-  private isAboard(who: string, name: string): void {
+  private isAboard(who: string, name: string, deviceOf: DeviceOf): void {
     const boat = this.boat(name);
     if (!boat.crew.has(who)) boat.crew.set(who, this.world.now);
-    this.lostKeys.delete(`${who} ${name}`);
+    this.takenOff.delete(`${who} ${name}`);
     this.wasOf(who, boat);
+    this.tell(who, name, deviceOf);
+  }
+
+  private documentOf = (name: string, deviceOf: DeviceOf): string => (deviceOf === this.newPhone ? `${name} 2` : name);
+
+  /** A device tells the backend what its crew's document says of people; a late one what it said before. */
+  private tell(who: string, name: string, deviceOf: DeviceOf, version: "now" | "before" = "now"): void {
+    const p_people = this.people.get(this.documentOf(name, deviceOf))?.[version] ?? [];
+    this.ask(who, "crew_people", { ...deviceOf(who, name), p_people });
+  }
+
+  /** Somebody of the crew lets a person aboard, or takes them off. */
+  private decide(by: string, name: string, deviceOf: DeviceOf, who: string, aboard: boolean): void {
+    const document = this.documentOf(name, deviceOf);
+    const before = this.people.get(document)?.now ?? [];
+    const word = { account: this.id(who), aboard, at: this.world.now };
+    this.people.set(document, { before, now: [...before.filter(({ account }) => account !== word.account), word] });
+    this.tell(by, name, deviceOf);
+    if (aboard) this.invited.get(name)?.add(who);
+  }
+
+  /** Whoever is aboard lets them in, to one of her crews or to both. */
+  invite(who: string, name: string): void {
+    const { owner, crew } = this.boat(name);
+    const [by] = crew.keys();
+    if (by === undefined || by === who || owner === who) return;
+    if (owner !== null && this.secondCrews.has(name) && this.chance(0.5)) this.inviteToSecond(who, name);
+    else this.decide(by, name, this.seat, who, true);
   }
 
   private madeKey(): string {
@@ -388,47 +422,69 @@ class Life {
     const p_proof = this.secondCrews.get(name)?.key;
     const claim = { ...this.newPhone(who, name), p_name: name, p_proof, p_captain: this.boat(name).owner === who };
     if (this.ask(who, "claim_boat", claim) !== true) throw new Error(`${who}'s new phone cannot go aboard ${name}`);
-    this.isAboard(who, name);
+    this.isAboard(who, name, this.newPhone);
   }
 
-  /** Who is aboard comes with another device. */
+  /** The owner's new phone goes aboard alone, or is there. */
+  goAlone(name: string): void {
+    const { owner } = this.boat(name);
+    if (owner === null) return;
+    if (!this.secondCrews.has(name)) this.secondCrews.set(name, { key: this.madeKey(), mates: new Set() });
+    this.claimSecond(owner, name);
+  }
+
+  /** They come with another device. */
   inviteToSecond(who: string, name: string): void {
     const { owner } = this.boat(name);
     if (owner === null) return;
-    const second = this.secondCrews.get(name) ?? { key: this.madeKey(), mates: new Set() };
-    this.secondCrews.set(name, second);
-    second.mates.add(who);
-    for (const person of [owner, who]) this.claimSecond(person, name);
+    this.goAlone(name);
+    this.secondCrews.get(name)?.mates.add(who);
+    this.decide(owner, name, this.newPhone, who, true);
+    this.claimSecond(who, name);
   }
 
-  /** The second crew goes on without somebody. Whoever is of the first alone hears nothing of it. */
+  /** Anybody of the second crew takes them off, which makes a new key. Others may sleep meanwhile. */
   takeOffSecond(who: string, name: string): void {
     const [boat, second] = [this.boat(name), this.secondCrews.get(name)];
     if (!second?.mates.has(who) || boat.owner === null) return;
-    this.takeOff(who, name);
+    const by = this.any([boat.owner, ...second.mates].filter((mate) => mate !== who));
+    this.decide(by, name, this.newPhone, who, false);
+    this.isOff(who, name);
     second.key = this.madeKey();
     boat.era += 1;
-    this.claimSecond(boat.owner, name);
-    this.listCrew(boat.owner, name, this.newPhone, second.mates);
-    // Their new phones are late, which costs them no seat in the first crew.
-    for (const mate of second.mates) this.claim(mate, name, this.chance(0.5));
-    for (const mate of second.mates) this.claimSecond(mate, name);
+    this.claimSecond(by, name);
+    for (const mate of second.mates) if (this.chance(0.5)) this.claimSecond(mate, name);
     for (const mate of boat.crew.keys()) this.wasOf(mate, boat);
   }
 
-  /** Whose device of that kind has the crew's new key tells who is of it, also who is late. */
-  private listCrew(who: string, name: string, deviceOf: Life["seat"], mates: Iterable<string>): void {
-    const crew = [who, ...mates].map((mate) => ({
-      ...{ device: deviceOf(mate, name).p_device, name: "", kind: "phone", aboard: false },
-    }));
-    this.ask(who, "boat_live_save", { ...deviceOf(who, name), p_publish: null, p_meta: { crew, start: null } });
+  /** Anybody aboard takes them off, also while her owner's devices sleep; else the owner does from ashore. */
+  async takeOff(who: string, name: string): Promise<void> {
+    const { crew, owner } = this.boat(name);
+    const mates = [...crew.keys()].filter((mate) => mate !== who);
+    const by = mates.length > 0 ? this.any(mates) : owner;
+    if (by === null) return;
+    if (!crew.has(by)) await this.changeKey(name, by);
+    this.decide(by, name, this.seat, who, false);
+    this.isOff(who, name);
+    await this.changeKey(name, by);
   }
 
-  takeOff(who: string, name: string): void {
-    const second = this.secondCrews.get(name);
-    if (second?.mates.delete(who))
-      this.lostKeys.set(`${who} ${name}`, [second.key, this.proofs.get(name)?.at(-1) ?? ""]);
+  isOff(who: string, name: string): void {
+    this.secondCrews.get(name)?.mates.delete(who);
     this.boat(name).crew.delete(who);
+    this.takenOff.add(`${who} ${name}`);
+  }
+
+  /** On the device in their hand, people block somebody: off their boats is who is not of the crew there. */
+  holdsOff(who: string, other: string): readonly string[] {
+    const boats = [...this.world.boats].filter(([, { owner, crew }]) => owner === who && crew.has(other));
+    return boats.flatMap(([name, { crew }]) => {
+      if (!crew.has(who)) return name;
+      const second = this.chance(0.5) ? this.secondCrews.get(name) : undefined;
+      if (second) this.claimSecond(who, name);
+      else this.claim(who, name);
+      return second && !second.mates.has(other) ? name : [];
+    });
   }
 
   wasOf(who: string, boat: Boat): void {
@@ -456,22 +512,18 @@ class Life {
     this.claim(owner, name);
   }
 
-  /** The crew goes on without some of them. Answers whether somebody can make its new key. */
-  async changeKey(name: string): Promise<boolean> {
+  /** The crew goes on under a new key, which some hear of later. */
+  async changeKey(name: string, by: string): Promise<void> {
     const boat = this.boat(name);
-    const maker = boat.owner === null ? [...boat.crew.keys()][0] : boat.owner;
-    if (maker === undefined) return false;
     this.newKey(name);
     boat.era += 1;
-    const stay = [...boat.crew.keys()].filter((who) => who !== maker);
-    for (const who of stay) boat.crew.delete(who);
-    if (boat.crew.has(maker)) this.claim(maker, name, this.chance(0.5));
-    else await this.claimLate(maker, name);
-    this.listCrew(maker, name, this.seat, stay);
-    for (const who of this.secondCrews.get(name)?.mates ?? []) this.claimSecond(who, name);
-    for (const who of stay) this.claim(who, name, this.chance(0.5));
-    if (maker === boat.owner) this.wakeTablet(maker, name);
-    return true;
+    const others = [...boat.crew.keys()].filter((who) => who !== by);
+    if (boat.crew.has(by)) this.claim(by, name, this.chance(0.5));
+    else await this.claimLate(by, name);
+    for (const who of others) if (this.chance(0.5)) this.claim(who, name, this.chance(0.5));
+    // Her owner reads on also ashore.
+    for (const who of [...others, boat.owner ?? by]) this.wasOf(who, boat);
+    if (by === boat.owner) this.wakeTablet(by, name);
   }
 
   /** It sleeps mostly, and its page tells of each key once there is another. Its core may have told of that one. */
@@ -481,6 +533,7 @@ class Life {
     if (this.chance(0.5)) this.ask(owner, "crew_device_seat", { ...tablet, p_proof: last });
     const claim = { ...tablet, p_name: name, p_proof: before, p_captain: true };
     if (this.ask(owner, "claim_boat", claim) !== true) throw new Error(`${owner}'s tablet is not aboard ${name}`);
+    this.tell(owner, name, this.tablet, "before");
     this.tablets.add(name);
   }
 
@@ -496,33 +549,31 @@ class Life {
     this.secondCrews.delete(name);
   }
 
-  /** The buyer goes on with the crew's key, and takes no device of the seller's off, if he was aboard. */
-  changeOwner(seller: string, buyer: string, name: string, isSellerAboard: boolean): void {
-    const devices = [
-      ...(isSellerAboard ? [this.seat(seller, name).p_device] : []),
-      ...(this.tablets.delete(name) ? [this.tablet(seller, name).p_device] : []),
-      ...(this.secondCrews.delete(name) ? [this.newPhone(seller, name).p_device] : []),
-    ];
-    if (this.boat(name).crew.has(buyer) && this.chance(0.5)) {
-      this.soldKeys.add(this.proofs.get(name)?.at(-1) ?? "");
-      this.leftAboard.set(name, devices);
-    } else {
-      this.newKey(name);
-      this.leftAboard.delete(name);
-    }
+  /** The buyer may go on with the crew's key, and its document may tell of the seller still. */
+  changeOwner(seller: string, buyer: string, name: string): void {
+    this.tablets.delete(name);
+    this.secondCrews.delete(name);
+    this.invited.set(name, new Set());
+    const document = this.people.get(name)?.now ?? [];
+    this.people.set(name, { before: document, now: [...document, { account: this.id(seller), aboard: true, at: 0 }] });
+    if (this.boat(name).crew.has(buyer) && this.chance(0.5)) this.soldKeys.add(this.proofs.get(name)?.at(-1) ?? "");
+    else this.newKey(name);
     if (this.boat(name).crew.has(buyer)) this.claim(buyer, name);
   }
 
-  /** Who sold a boat, or was taken off her, comes aboard her by no key from then. The last ones are the newest. */
+  /** Who sold a boat comes aboard her by no key from then, and who was taken off by none at all. The last ones are the newest. */
   oldKeys(who: string, name: string): readonly string[] {
     const keys = this.proofs.get(name) ?? [];
-    const isSold = this.world.boats.get(name)?.sold.has(who) === true && this.soldKeys.has(keys.at(-1) ?? "");
-    return [...keys.slice(0, isSold ? undefined : -1), ...(this.lostKeys.get(`${who} ${name}`) ?? [])];
+    const second = this.secondCrews.get(name);
+    if (this.takenOff.has(`${who} ${name}`)) return second ? [...keys, second.key] : keys;
+    return keys.slice(0, this.hasSoldKey(who, name) ? undefined : -1);
   }
 
-  /** The one that the crew has. */
-  hasOldKey = (who: string, name: string): boolean =>
-    this.oldKeys(who, name).includes(this.proofs.get(name)?.at(-1) ?? "");
+  /** The crew has it still, and has not let them aboard since. */
+  private hasSoldKey = (who: string, name: string): boolean =>
+    this.world.boats.get(name)?.sold.has(who) === true &&
+    this.soldKeys.has(this.proofs.get(name)?.at(-1) ?? "") &&
+    this.invited.get(name)?.has(who) !== true;
 
   sail(name: string): void {
     const boat = this.boat(name);
@@ -544,9 +595,7 @@ class Life {
       track: [[lon, lat, this.world.now]],
       takeover: true,
     };
-    const crew = this.leftAboard.get(name)?.map((device) => ({ device, name: "Left", kind: "phone", aboard: true }));
-    const p_meta = crew ? { crew, start: null } : null;
-    const saved = this.ask(who, "boat_live_save", { ...this.seat(who, name), p_publish: fix, p_meta });
+    const saved = this.ask(who, "boat_live_save", { ...this.seat(who, name), p_publish: fix, p_meta: null });
     if ((saved as { held: boolean }).held !== true) throw new Error(`${who} cannot tell where ${name} is`);
     const p_samples = [{ sample_at: fixed_at, lon, lat }];
     this.ask(who, "publish_boat_instrument_samples", { ...this.seat(who, name), p_samples });
@@ -634,6 +683,8 @@ class Life {
   }
 }
 
+type DeviceOf = (who: string, boat: string) => { readonly p_vessel: string; readonly p_device: string };
+
 interface Cast {
   readonly who: string;
   readonly other: string;
@@ -647,6 +698,8 @@ const ON_BOATS: Readonly<Record<string, (who: string, boat: Boat) => boolean>> =
   "is taken off": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "is invited to a second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "is taken off the second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
+  "goes aboard alone with a new phone, and may block a mate of": (who, { owner, crew }) =>
+    owner === who && crew.size > 1,
   sells: (who, { owner, crew }) => owner === who && crew.size > 1,
 };
 
@@ -665,6 +718,7 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     for (const pair of [`${who} ${other}`, `${other} ${who}`]) life.scene.friends.delete(pair);
   },
   blocks(life, { who, other }) {
+    for (const boat of life.holdsOff(who, other)) life.isOff(other, boat);
     life.ask(who, "block_person", { p_user: life.id(other) });
     life.scene.blocks.add(`${who} ${other}`);
     life.scene.lists.get(who)?.delete(other);
@@ -698,20 +752,23 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     boat.sharedAt = life.scene.now;
     if (before === "crew") boat.friendsAt = life.scene.now;
   },
-  async "comes aboard"(life, { who, boat }) {
+  "comes aboard"(life, { who, boat }) {
     const { crew, owner } = life.boat(boat);
     // Somebody of her crew lets them in.
     if (crew.size === 0 && owner !== who) return;
-    if (owner !== who && life.hasOldKey(who, boat) && !(await life.changeKey(boat))) return;
+    if (!crew.has(who)) life.invite(who, boat);
     life.claim(who, boat);
   },
-  async "is taken off"(life, { who, boat: name }) {
-    const boat = life.boat(name);
-    const since = boat.crew.get(who);
-    if (since === undefined || boat.owner === who) return;
-    life.takeOff(who, name);
-    if (await life.changeKey(name)) return;
-    boat.crew.set(who, since);
+  async "is taken off"(life, { who, boat }) {
+    const { crew, owner } = life.boat(boat);
+    if (crew.has(who) && owner !== who) await life.takeOff(who, boat);
+  },
+  "goes aboard alone with a new phone, and may block a mate of"(life, { who, boat }) {
+    const { crew, owner } = life.boat(boat);
+    if (owner !== who || !crew.has(who)) return;
+    life.goAlone(boat);
+    const mates = [...crew.keys()].filter((mate) => mate !== who);
+    if (mates.length > 0 && life.chance(0.5)) DOINGS.blocks?.(life, { who, other: life.any(mates), boat });
   },
   "is invited to a second crew of"(life, { who, boat: name }) {
     const { owner, crew } = life.boat(name);
@@ -720,12 +777,11 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
   "is taken off the second crew of": (life, { who, boat }) => life.takeOffSecond(who, boat),
   async leaves(life, { who, boat: name }) {
     const boat = life.boat(name);
-    const isKeyMaker = (mate: string) => mate !== who && (boat.owner === null || boat.owner === mate);
-    if (!boat.crew.has(who) || (boat.owner !== who && ![...boat.crew.keys()].some(isKeyMaker))) return;
+    if (!boat.crew.has(who) || (boat.owner !== who && boat.crew.size < 2)) return;
     life.release(who, name);
     boat.crew.delete(who);
-    // Who is ashore hears of it later.
-    if (boat.owner === null || boat.crew.has(boat.owner)) await life.changeKey(name);
+    const [mate] = boat.crew.keys();
+    if (mate !== undefined) await life.changeKey(name, mate);
   },
   sells(life, { who, other, boat: name }) {
     const boat = life.boat(name);
@@ -745,11 +801,10 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
       era: boat.era + 1,
       soldAt: now,
     });
-    const isSellerAboard = boat.crew.has(who);
     for (const mate of [...boat.crew.keys()]) if (mate !== other) boat.crew.delete(mate);
     life.wasOf(other, boat);
     life.scene.links = life.scene.links.filter((link) => link.boat !== name);
-    life.changeOwner(who, other, name, isSellerAboard);
+    life.changeOwner(who, other, name);
     life.hasFleet();
   },
   "shares a link to"(life, { who, boat: name }) {

@@ -1,10 +1,8 @@
-// Who is aboard a boat, and was: devices have seats by a proof that only her crew can make. It changes with the crew's key.
-import { PUBLISHED_DEVICES_MAX } from "../../../src/watch/crew/boatLive/publishedCrew.ts";
+// Who is aboard a boat, and was: devices have seats by a proof that only her crew can make, while the crew says no other.
+import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS } from "./flotillas.ts";
-import { endTies } from "./ties.ts";
-
-const TOLD_AT_ONCE_MS = 60_000;
+import { ABOARD_TOLD, endTies } from "./ties.ts";
 
 interface Claim {
   readonly p_vessel: string;
@@ -35,28 +33,34 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
 };
 
 /**
- * Her buyer may go on with the key of the crew that he was of. Who sold her has it still, and is aboard again only with a
- * device of which that crew tells since, and that was not of it then: nobody may have taken that one off.
+ * A key that the backend doesn't know: her owner, also with a device that is new aboard; else with a device that has a seat the
+ * captain, whom her crew told to be aboard, and anybody while nobody owns her. Null: there is no such boat.
  */
-const isCrewsProof = ({ p_vessel, p_device, p_proof }: Claim, asked: Asked): boolean => {
-  const { db, me } = asked;
-  const values = { p_vessel, p_proof };
-  const isThis = "vessel = :p_vessel AND proof = :p_proof";
-  const isOne = db.get(
-    `SELECT 1 FROM crew_proofs WHERE ${isThis} AND NOT is_over
-      AND NOT EXISTS (SELECT 1 FROM known_proofs WHERE ${isThis} AND account = :me AND is_lost)`,
-    { ...values, me },
-  );
-  if (!isOne) return false;
-  if (!db.get(`SELECT 1 FROM sold_proofs WHERE ${isThis}`, values) || !hasCrewsPast(p_vessel, asked)) return true;
-  const told = db.get(
-    `SELECT 1 FROM boat_live, json_tree(crew) AS told WHERE vessel = :p_vessel AND told.key = 'device' AND atom = :p_device
-      AND NOT EXISTS (SELECT 1 FROM sold_devices WHERE vessel = :p_vessel AND device = :p_device)
-      AND NOT EXISTS (SELECT 1 FROM seats WHERE seats.vessel = :p_vessel AND seats.device = :p_device AND account <> :me)`,
+function mayBringKey({ p_vessel, p_device }: Claim, { db, me }: Asked): boolean | null {
+  const boat = db.get<{ may: number }>(
+    `SELECT owner IS :me OR EXISTS (SELECT 1 FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me
+      AND (captain OR owner IS NULL OR account IN ${ABOARD_TOLD})) AS may
+    FROM boats WHERE vessel = :p_vessel`,
     { p_vessel, p_device, me },
   );
-  return told !== undefined;
-};
+  return boat ? boat.may === 1 : null;
+}
+
+/**
+ * Whoever was taken off has it in vain. Her buyer may go on with the key of the crew that he was of: who sold her has it still,
+ * and needs to be let aboard since.
+ */
+function isCrewsProof({ p_vessel, p_proof }: Claim, asked: Asked): boolean {
+  const values = { p_vessel, p_proof, me: asked.me };
+  const isThis = "vessel = :p_vessel AND proof = :p_proof";
+  const has = (rows: string) => asked.db.get(`SELECT 1 FROM ${rows}`, values) !== undefined;
+  const word = "crew_words WHERE vessel = :p_vessel AND account = :me";
+  if (!has(`crew_proofs WHERE ${isThis} AND NOT is_over`) || has(`${word} AND is_off`)) return false;
+  const isSold = has(
+    `sold_proofs JOIN boats USING (vessel) WHERE ${isThis} AND sold_at >= coalesce((SELECT at FROM ${word}), 0)`,
+  );
+  return !isSold || !hasCrewsPast(p_vessel, asked);
+}
 
 /** With the last account that had her. */
 export const isGone = (vessel: string, { db }: Asked): boolean =>
@@ -71,12 +75,12 @@ const hasLostId = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
   }) !== undefined;
 
 /**
- * Who has the crew's proof is of the crew, and who looks after the boat may bring a new one. One that nobody is aboard of
- * and nobody owns is anybody's, without what others have of her (`wasOfCrew`). "gone": her id is never given to them again.
+ * Who has the crew's proof is of the crew, unless they were taken off. One that nobody is aboard of and nobody owns is
+ * anybody's, without what others have of her (`wasOfCrew`). "gone": her id is never given to them again.
  */
 export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
   if (isGone(claim.p_vessel, asked)) return "gone";
-  const may = isCrewsProof(claim, asked) || (looksAfter(claim.p_vessel, asked) ?? true);
+  const may = isCrewsProof(claim, asked) || (mayBringKey(claim, asked) ?? true);
   return may || (hasLostId(claim, asked) && "gone");
 }
 
@@ -93,55 +97,38 @@ interface Key {
   /** The first key of a crew that goes on from one to the next. */
   readonly crew: string;
   readonly is_over: number;
-  /** Somebody of the crew brought it with another device, and nobody has followed: it ends with the crew's own. */
-  readonly is_beside: number;
 }
 
 const keyOf = (vessel: string, proof: string, { db }: Asked): Key | undefined =>
-  db.get<Key>("SELECT crew, is_over, is_beside FROM crew_proofs WHERE vessel = :vessel AND proof = :proof", {
-    ...{ vessel, proof },
-  });
+  db.get<Key>("SELECT crew, is_over FROM crew_proofs WHERE vessel = :vessel AND proof = :proof", { vessel, proof });
 
 /** No crew of hers has it now, as far as was told. */
 export const isNewKey = ({ p_vessel, p_proof }: Claim, asked: Asked): boolean =>
   keyOf(p_vessel, p_proof, asked)?.is_over !== 0;
 
-/** Of which crew the account is with another device. Her owner alone begins a new one on a boat that has one. */
-const crewBeside = (vessel: string, { db, me }: Asked): string | undefined =>
-  db.get<{ crew: string }>(
-    `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) JOIN boats USING (vessel)
-    WHERE vessel = :vessel AND seats.account = :me AND owner IS NOT :me ORDER BY is_over, is_beside LIMIT 1`,
-    { vessel, me },
-  )?.crew;
-
 /**
- * `before`: the key from which a device changes that looks after the boat, and takes its crew along; null: it doesn't. A key
- * that ended returns only with a device whose own still counts: any other is late.
+ * `before`: the key by which the device had its seat until now. Who follows to a known one changes nothing. One that ended
+ * returns only with a device of its crew whose own still counts: any other is late.
  */
-function bringKey({ p_vessel, p_proof }: Claim, before: string | null, asked: Asked): void {
+function bringKey({ p_vessel, p_proof }: Claim, before: string | undefined, asked: Asked): void {
   const known = keyOf(p_vessel, p_proof, asked);
   // Whoever got the boat may be aboard by a key from before that.
-  const left = before === null ? null : (keyOf(p_vessel, before, asked) ?? { crew: before, is_over: 0, is_beside: 0 });
-  if (known && (left?.is_over !== 0 || (known.is_over === 1 && known.crew !== left.crew))) return;
-  const beside = left ? undefined : crewBeside(p_vessel, asked);
-  const crew = known?.crew ?? left?.crew ?? beside ?? p_proof;
-  const isBeside = left ? left.is_beside === 1 || left.crew !== crew : beside !== undefined;
+  const left = before === undefined ? undefined : (keyOf(p_vessel, before, asked) ?? { crew: before, is_over: 0 });
+  if (known && (known.is_over === 0 || left?.is_over !== 0 || known.crew !== left.crew)) return;
+  const crew = left?.crew ?? p_proof;
   asked.db.run(
-    `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, FALSE, FALSE, :crew, :isBeside)
-    ON CONFLICT DO UPDATE SET is_over = FALSE, has_lost_id = FALSE, is_beside = is_beside AND excluded.is_beside`,
-    { p_vessel, p_proof, crew, isBeside },
+    `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, FALSE, FALSE, :crew)
+    ON CONFLICT DO UPDATE SET is_over = FALSE, has_lost_id = FALSE`,
+    { p_vessel, p_proof, crew },
   );
-  if (before === null || !left) return;
-  endTies(asked, "newKey", {
-    ...{ vessel: p_vessel, proof: p_proof, before, crew: left.crew, isCrews: left.is_beside === 0 },
-  });
+  if (before !== undefined) endTies(asked, "newKey", { vessel: p_vessel, proof: p_proof, before, crew });
 }
 
 /** Of a boat that is there. */
 export function takeSeat(claim: SeatClaim, asked: Asked): void {
   const { db, me, nowMs } = asked;
   const { p_vessel, p_device, p_proof, p_captain } = claim;
-  const values = { p_vessel, p_device, p_proof, me, nowMs };
+  const values = { p_vessel, p_device, p_proof, me };
   const seat = db.get<{ proof: string }>(
     "SELECT proof FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me",
     values,
@@ -150,50 +137,41 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
     "SELECT min(since) AS since FROM seats WHERE vessel = :p_vessel AND account = :me",
     values,
   ) ?? { since: null };
-  const hasChanged = seat !== undefined && seat.proof !== p_proof && looksAfter(p_vessel, asked) === true;
-  bringKey(claim, hasChanged ? seat.proof : null, asked);
+  bringKey(claim, seat?.proof === p_proof ? undefined : seat?.proof, asked);
   db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain, :since, :p_proof)", {
     ...{ ...values, p_captain, since: since ?? nowMs },
   });
-  db.run(
-    `DELETE FROM late_seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me
-      AND :p_proof NOT IN (SELECT proof FROM known_proofs WHERE vessel = :p_vessel AND account = :me)`,
-    values,
-  );
-  db.run("UPDATE known_proofs SET is_lost = FALSE WHERE vessel = :p_vessel AND account = :me AND is_lost", values);
-  db.run("INSERT OR IGNORE INTO known_proofs VALUES (:p_vessel, :p_proof, :me, FALSE)", values);
   beginStay(p_vessel, me, asked);
   asked.readmit();
-  // A device tells of a new key and of the crew at once, and either may be heard first.
-  const told = db.get<{ crew: string }>(
-    `SELECT crew FROM boat_live WHERE vessel = :p_vessel AND device = :p_device AND account = :me AND crew IS NOT NULL
-      AND saved_at > :nowMs - ${TOLD_AT_ONCE_MS}`,
-    values,
-  );
-  if (told) hearCrew(p_vessel, p_device, told.crew, asked);
 }
 
 /**
- * A device with its crew's present key tells which devices are of it, also those that are silent. Whoever has not followed to
- * that key, and has none among them, was taken off. `crew`: as the device told it.
+ * That her crew let somebody aboard or took them off, as who is aboard tells: the latest word holds, whatever keys they have.
+ * Nobody takes off her owner, or lets themselves aboard. A word of a time to come is one of now: its clock is ahead.
  */
-export function hearCrew(vessel: string, device: string, crew: string, asked: Asked): void {
-  const { db, me } = asked;
-  const devices = db
-    .all<{ atom: unknown }>("SELECT atom FROM json_tree(:crew) WHERE key = 'device'", { crew })
-    .map(({ atom }) => atom);
-  // The list may be cut there.
-  if (!devices.includes(device) || devices.length >= PUBLISHED_DEVICES_MAX) return;
-  const takenOff = db.all<{ person: string }>(
-    `SELECT late.account AS person FROM seats JOIN late_seats AS late ON late.vessel = seats.vessel AND next_proof = proof
-    WHERE seats.vessel = :vessel AND seats.device = :device AND seats.account = :me
-      AND late.account IS NOT (SELECT owner FROM boats WHERE vessel = :vessel)
-      AND late.account NOT IN (SELECT account FROM known_proofs WHERE vessel = :vessel AND proof = next_proof)
-      AND late.account IN (SELECT account FROM known_proofs WHERE vessel = :vessel AND NOT is_lost)
-    GROUP BY late.account HAVING NOT max(late.device IN (SELECT value FROM json_each(:devices)))`,
-    { vessel, device, me, devices: JSON.stringify(devices) },
+export function hearOf(vessel: string, { account, aboard, at }: CrewPerson, asked: Asked): void {
+  const { db, me, nowMs } = asked;
+  const isNews = db.run(
+    `INSERT INTO crew_words SELECT vessel, accounts.id, NOT :aboard, min(:at, :nowMs) FROM boats, accounts
+      WHERE vessel = :vessel AND accounts.id = :account AND accounts.id IS NOT owner AND accounts.id <> :me
+    ON CONFLICT DO UPDATE SET is_off = excluded.is_off, at = excluded.at WHERE excluded.at > crew_words.at`,
+    { vessel, account, aboard, at, me, nowMs },
   );
-  for (const { person } of takenOff) endTies(asked, "takenOff", { vessel, person });
+  if (isNews > 0 && !aboard) endTies(asked, "takenOff", { vessel, person: account });
+}
+
+/** Her owner's block takes off her boats whoever is not of the crew with which she was aboard last. */
+export function takeOffBlocked(person: string, asked: Asked): void {
+  const { db, me, nowMs } = asked;
+  const crewOf = (account: string) =>
+    `SELECT coalesce(crew, proof) FROM seats LEFT JOIN crew_proofs USING (vessel, proof)
+    WHERE seats.vessel = boats.vessel AND account = ${account}`;
+  const boats = db.all<{ vessel: string }>(
+    `SELECT vessel FROM boats WHERE owner = :me AND vessel IN (SELECT vessel FROM seats WHERE account = :person)
+      AND coalesce((${crewOf(":me")} ORDER BY seats.rowid DESC LIMIT 1), '') NOT IN (${crewOf(":person")})`,
+    { me, person },
+  );
+  for (const { vessel } of boats) hearOf(vessel, { account: person, aboard: false, at: nowMs }, asked);
 }
 
 /** Who was aboard until the crew's key changed goes on; anybody else sees what is from then on. */
@@ -212,13 +190,12 @@ export function beginStay(vessel: string, account: string, { db }: Asked): void 
   );
 }
 
-/** A device that lost its seat as the crew's key changed, however often, and has the present one. Not the owner's: those stay. */
+/** A device that lost its seat as the boat was sold or the crew's key changed, and has the present one. The owner's stay. */
 export const hasSeatStill = (claim: Claim, asked: Asked): boolean =>
   isCrewsProof(claim, asked) &&
   asked.db.get(
-    `SELECT 1 FROM boats WHERE vessel = :vessel AND owner IS NOT :me AND vessel IN (
-      SELECT vessel FROM crew_stays WHERE account = :me AND until_at IS NULL
-      UNION ALL SELECT vessel FROM late_seats WHERE account = :me)`,
+    `SELECT 1 FROM boats JOIN crew_stays USING (vessel) WHERE vessel = :vessel AND owner IS NOT :me AND account = :me
+      AND (until_at IS NULL OR until_at IN (era_at, sold_at))`,
     { vessel: claim.p_vessel, me: asked.me },
   ) !== undefined;
 

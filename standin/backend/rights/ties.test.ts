@@ -30,16 +30,18 @@ async function madeCrew() {
     const p_meta = { crew, start: null };
     return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta })).body.status;
   };
-  /** Her crew on that device goes on with these. */
-  const list = (
+  /** A device tells whom its crew let aboard and took off at that time. */
+  const tell = async (
     who: MadePerson,
-    mates: readonly string[],
+    { aboard = [], off = [] }: { readonly aboard?: readonly MadePerson[]; readonly off?: readonly MadePerson[] },
     p_device = deviceOf(who),
-    p_publish: object | null = null,
+    at = clock.now,
   ) => {
-    const crew = [p_device, ...mates].map((device) => ({ device, name: "", kind: "phone", aboard: false }));
-    return who.rpc("boat_live_save", { ...seat(who), p_device, p_publish, p_meta: { crew, start: null } });
+    const word = (isAboard: boolean) => (person: MadePerson) => ({ account: person.id, aboard: isAboard, at });
+    const p_people = [...aboard.map(word(true)), ...off.map(word(false))];
+    return (await who.rpc("crew_people", { ...seat(who), p_device, p_people })).status;
   };
+  const isAboard = async (who: MadePerson) => (await who.rpc("relay_ticket", { p_topic: "boat-duck" })).status === 200;
   /** What somebody is told of the boat by everything that may tell of her. */
   const told = async (who: MadePerson) => {
     const answers = await Promise.all([
@@ -54,7 +56,7 @@ async function madeCrew() {
     const text = JSON.stringify(answers.map(({ body }) => body));
     return { home: text.includes(String(HOME[0])), away: text.includes(String(AWAY[0])), text };
   };
-  return { ...made, cara, eve, clock, deviceOf, seat, claim, sail, list, told };
+  return { ...made, cara, eve, clock, deviceOf, seat, claim, sail, tell, told, isAboard };
 }
 
 it("tells who was taken off a crew nothing any more, and hears nothing from them", async () => {
@@ -82,6 +84,37 @@ it("tells who was taken off a crew nothing any more, and hears nothing from them
   expect([await claim(ann, third, true), await claim(ben, third)]).toEqual([true, true]);
   const again = await told(ben);
   expect(["locker", "Only for us"].map((words) => again.text.includes(words))).toEqual([true, false]);
+});
+
+it("ends the seats of who is taken off by a mate while the owner's phone sleeps, whatever that one tells later", async () => {
+  const { ann, ben, cara, eve, clock, claim, sail, seat, tell, told, isAboard } = await madeCrew();
+  for (const who of [ann, ben, cara]) {
+    expect([await claim(who, OLD, who === ann), await tell(who, { aboard: [ann, ben, cara] })]).toEqual([true, 200]);
+  }
+  clock.now += DAY_MS;
+  const asked = async (who: MadePerson, p_proof: string) =>
+    (await who.rpc("crew_device_seat", { ...seat(who), p_proof })).body;
+  // Of Eve's account her crew has not heard: the key alone can tell her from who was taken off.
+  expect([await claim(eve), await isAboard(eve)]).toEqual([true, true]);
+  // His own word keeps him no seat.
+  await tell(ben, { aboard: [ben] }, undefined, clock.now + DAY_MS);
+  expect([await tell(cara, { aboard: [ann, cara], off: [ben] }), await asked(cara, NEW)]).toEqual([200, "mine"]);
+  expect([await sail(cara, AWAY, "Only for us"), await sail(ben, HOME, "Here I am")]).toEqual(["ok", "refused"]);
+  expect(await told(ben)).toMatchObject({ home: false, away: false, text: expect.not.stringContaining("Only for us") });
+  expect([await isAboard(eve), await claim(eve), await claim(eve, NEW)]).toEqual([false, false, true]);
+
+  clock.now += DAY_MS;
+  expect([await claim(ann, OLD, true), await tell(ann, { aboard: [ben] }, undefined, T0)]).toEqual([true, 200]);
+  for (const proof of [OLD, NEW]) expect([await claim(ben, proof), await asked(ben, proof)]).toEqual([false, "none"]);
+  expect([await tell(ben, { aboard: [ben], off: [cara] }), await isAboard(cara), await isAboard(ann)]).toEqual([
+    ...[403, true, true],
+  ]);
+  // The owner is taken off by nobody.
+  await tell(cara, { off: [ann] });
+  expect([await isAboard(ann), await claim(ann, NEW, true)]).toEqual([true, true]);
+  clock.now += 1;
+  await tell(ann, { aboard: [ben] });
+  expect([await claim(ben, NEW), await isAboard(ben)]).toEqual([true, true]);
 });
 
 it("shows nobody by a captain's link where the boat was while they were taken off her crew", async () => {
@@ -195,23 +228,30 @@ it("brings nobody back by what a late device of the owner tells, and lets honest
 });
 
 it("keeps neither a seat for who brought a key of their own beside the crew's, whoever takes them off, nor what they read tomorrow", async () => {
-  const { ann, ben, cara, clock, claim, seat, told } = await madeCrew();
-  const [tablet, third, fourth] = ["0d0d0d0d0d0d", "3".repeat(64), "4".repeat(64)];
+  const { ann, ben, cara, eve, clock, claim, seat, tell, told, isAboard } = await madeCrew();
+  const [third, fourth] = ["3".repeat(64), "4".repeat(64)];
   for (const who of [ann, ben, cara]) await claim(who, OLD, true);
-  // Changed there, too, it leaves the others aboard.
-  for (const proof of [third, fourth]) expect(await claim(ben, proof, true, tablet)).toBe(true);
+  expect(await tell(ann, { aboard: [ben, cara] })).toBe(200);
+  clock.now += 1;
+  // With a device that is not aboard yet only her owner does that. Changed there, too, it leaves the others aboard.
+  expect([
+    await claim(ben, third, true, TABLET),
+    await claim(ben, third, true),
+    await claim(ben, fourth, true),
+  ]).toEqual([...[false, true, true]]);
   expect([await claim(ann, OLD, true), await claim(cara, OLD, true)]).toEqual([true, true]);
   const p_samples = [{ sample_at: new Date(clock.now + DAY_MS).toISOString(), depth: 77.7 }];
   await ben.rpc("publish_boat_instrument_samples", { ...seat(ben), p_samples });
   expect((await told(ann)).text).toContain("77.7");
-  expect([await claim(cara, NEW, true), await claim(ann, NEW, true)]).toEqual([true, true]);
-  const his = [await claim(ben, fourth, true, tablet), await claim(ben, third, true, tablet), await claim(ben, OLD)];
-  expect([...his, (await ben.rpc("relay_ticket", { p_topic: "boat-duck" })).status]).toEqual([
-    false,
-    false,
-    false,
-    403,
-  ]);
+  expect([await claim(cara, NEW, true), await tell(ann, { off: [ben] })]).toEqual([true, 200]);
+  expect((await told(ann)).text).not.toContain("77.7");
+  const his = [
+    await claim(ben, fourth, true),
+    await claim(ben, third, true),
+    await claim(ben, OLD),
+    await isAboard(ben),
+  ];
+  expect([...his, await claim(eve, fourth), await claim(eve, NEW)]).toEqual([false, false, false, false, false, true]);
 });
 
 it("leaves a flotilla to who is in it longest while who led it is of no boat there", async () => {
@@ -232,101 +272,98 @@ it("leaves a flotilla to who is in it longest while who led it is of no boat the
 });
 
 /** All are aboard, and Ann's new phone went there alone. */
-async function twoCrews(isCaptain = false) {
+async function twoCrews() {
   const made = await madeCrew();
-  const { ann, ben, cara, claim, list } = made;
+  const { ann, ben, cara, clock, claim, tell } = made;
   const [newPhone, second, next] = ["0c0c0c0c0c0c", "5".repeat(64), "6".repeat(64)];
-  for (const who of [ann, ben, cara]) expect(await claim(who, OLD, isCaptain || who === ann)).toBe(true);
+  for (const who of [ann, ben, cara]) expect(await claim(who, OLD, who === ann)).toBe(true);
   expect(await claim(ann, second, true, newPhone)).toBe(true);
-  const changeKey = { first: () => claim(ann, NEW, true), second: () => claim(ann, next, true, newPhone) };
-  const listCrew = {
-    first: (...mates: string[]) => list(ann, mates),
-    second: (...mates: string[]) => list(ann, mates, newPhone),
-  };
-  const isAboard = async (who: MadePerson) => (await who.rpc("relay_ticket", { p_topic: "boat-duck" })).status === 200;
-  return { ...made, keys: { first: [OLD, NEW], second: [second, next] } as const, changeKey, listCrew, isAboard };
+  await tell(ann, { aboard: [ann, ben, cara] });
+  await tell(ann, { aboard: [ann] }, newPhone);
+  clock.now += DAY_MS;
+  const crews = {
+    first: { device: undefined, keys: [OLD, NEW] },
+    second: { device: newPhone, keys: [second, next] },
+  } as const;
+  /** Each step as one of the crews takes it, by Ann's device there. */
+  const steps = (crew: keyof typeof crews) => ({
+    word: (words: Parameters<typeof tell>[1]) => tell(ann, words, crews[crew].device),
+    key: () => claim(ann, crews[crew].keys[1], true, crews[crew].device),
+  });
+  return { ...made, crews, steps, newPhone };
 }
 
 it.each([
-  ["first", "with another device", TABLET],
-  ["second", "with another device", TABLET],
-  ["second", "with the phone that was in the first", undefined],
+  ["first", "second", "word", "key"],
+  ["second", "first", "word", "key"],
+  ["first", "second", "key", "word"],
+  ["second", "first", "key", "word"],
 ] as const)(
-  "ends all seats of who is taken off the %s of a boat's two crews, and is in the second %s",
-  async (crew, _, his) => {
-    const { ann, ben, cara, claim, seat, sail, told, deviceOf, keys, changeKey, listCrew, isAboard } = await twoCrews();
-    expect(await claim(ben, keys.second[0], false, his)).toBe(true);
-    expect([await changeKey[crew](), await claim(cara, crew === "first" ? NEW : OLD)]).toEqual([true, true]);
-    await listCrew[crew](...(crew === "first" ? [deviceOf(cara)] : []));
+  "ends all seats of who is taken off the %s of a boat's two crews, until the %s lets them aboard, hearing the %s before the %s",
+  async (crew, other, sooner, later) => {
+    const { ann, ben, cara, clock, claim, seat, sail, told, crews, steps, isAboard } = await twoCrews();
+    expect(await claim(ben, crews.second.keys[0], false, TABLET)).toBe(true);
+    const takeOff = { word: () => steps(crew).word({ aboard: [ann], off: [ben] }), key: steps(crew).key };
+    for (const step of [sooner, later]) await takeOff[step]();
     await sail(ann, AWAY, "Only for us");
     expect(await told(ben)).toMatchObject({ away: false, text: expect.not.stringContaining("Only for us") });
-    const [known, other] = [[keys.first[0], keys.second[0]], crew === "first" ? keys.second[0] : keys.first[0]];
-    for (const proof of known) {
+    // Also by a key that he never had.
+    for (const proof of [...crews.first.keys, ...crews.second.keys]) {
       expect([await claim(ben, proof), await claim(ben, proof, false, TABLET)]).toEqual([false, false]);
       expect((await ben.rpc("crew_device_seat", { ...seat(ben), p_proof: proof })).body).toBe("none");
     }
-    expect(await isAboard(ben)).toBe(false);
-    // Who was only late, or is invited again, is of both once more.
-    expect([await claim(ben, keys[crew][1]), await claim(ben, other, false, TABLET)]).toEqual([true, true]);
-  },
-);
-
-it("keeps the seats of who left one of a boat's two crews by himself, and of whose second device is late", async () => {
-  const left = await twoCrews();
-  expect(await left.claim(left.ben, left.keys.second[0], false, TABLET)).toBe(true);
-  await left.ben.rpc("release_boat", left.seat(left.ben));
-  expect([await left.changeKey.first(), await left.isAboard(left.ben)]).toEqual([true, true]);
-
-  const { ben, claim, changeKey, isAboard } = await twoCrews(true);
-  await changeKey.first();
-  expect([await claim(ben, NEW, true), await claim(ben, OLD, true, TABLET)]).toEqual([true, true]);
-  expect([await changeKey.second(), await isAboard(ben)]).toEqual([true, true]);
-});
-
-it.each(["first", "second"] as const)(
-  "keeps the seat of who sleeps while somebody else is taken off the %s of a boat's two crews, and is in both",
-  async (crew) => {
-    const { ben, cara, claim, deviceOf, keys, changeKey, listCrew, isAboard } = await twoCrews();
-    for (const who of [ben, cara])
-      expect(await claim(who, keys.second[0], false, `${deviceOf(who).slice(1)}0`)).toBe(true);
-    const his = { first: deviceOf(ben), second: `${deviceOf(ben).slice(1)}0` };
-    const other = crew === "first" ? "second" : "first";
-    await changeKey[crew]();
-    expect([await isAboard(ben), await isAboard(cara)]).toEqual([true, true]);
-    await listCrew[crew](his[crew]);
-    expect([await isAboard(ben), await isAboard(cara)]).toEqual([true, false]);
-    expect(await claim(ben, keys[other][0], false, his[other])).toBe(true);
-    expect(await claim(ben, keys[crew][1], false, his[crew])).toBe(true);
-  },
-);
-
-it("ends all seats of who is taken off one of a boat's two crews also when the crew is heard before its new key", async () => {
-  const { ann, ben, cara, clock, claim, list, deviceOf, keys, changeKey, isAboard } = await twoCrews();
-  for (const who of [ben, cara]) await claim(who, keys.second[0], false, `${deviceOf(who).slice(1)}0`);
-  const fixed_at = new Date(clock.now).toISOString();
-  const fix = { tier: 2, lon: HOME[0], lat: HOME[1], heading: null, speed: 0, fixed_at, track: null };
-  await list(ann, [deviceOf(cara)], undefined, fix);
-  expect(await isAboard(ben)).toBe(true);
-  await changeKey.first();
-  expect([await isAboard(ben), await isAboard(cara)]).toEqual([false, true]);
-});
-
-it("gives a phone its seat back that slept while the crew's key changed twice, also when another device left meanwhile", async () => {
-  const { ann, ben, clock, claim, seat } = await madeCrew();
-  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
-  const third = "3".repeat(64);
-  for (const proof of [NEW, third]) {
+    // Who sleeps meanwhile, and was of the first alone, has the seat still.
+    expect([await isAboard(ben), await isAboard(cara)]).toEqual([false, true]);
     clock.now += DAY_MS;
-    expect(await claim(ann, proof, true)).toBe(true);
-  }
-  // His tablet followed, and was signed out.
-  expect(await claim(ben, third, false, TABLET)).toBe(true);
+    await steps(other).word({ aboard: [ann, ben] });
+    expect([await claim(ben, crews[other].keys[0]), await isAboard(ben)]).toEqual([true, true]);
+  },
+);
+
+it("takes off by her owner's block who is not of the crew with which she was aboard last, until they are invited again", async () => {
+  const { ann, ben, cara, clock, claim, crews, steps, newPhone, isAboard } = await twoCrews();
+  await steps("second").word({ aboard: [cara] });
+  expect(await claim(cara, crews.second.keys[0], false, TABLET)).toBe(true);
+  for (const who of [ben, cara]) await ann.rpc("block_person", { p_user: who.id });
+  expect([await isAboard(ben), await claim(ben), await isAboard(cara)]).toEqual([false, false, true]);
+  clock.now += DAY_MS;
+  await steps("second").word({ aboard: [ben] });
+  expect(await claim(ben, crews.second.keys[0])).toBe(true);
+  // Her old phone is found: its crew is hers again.
+  expect([await claim(ann, OLD, true), await claim(ben)]).toEqual([true, true]);
+  await ann.rpc("block_person", { p_user: ben.id });
+  expect([await isAboard(ben), await claim(ann, crews.second.keys[0], true, newPhone)]).toEqual([true, true]);
+  clock.now += 1;
+  await ann.rpc("block_person", { p_user: ben.id });
+  expect(await isAboard(ben)).toBe(false);
+});
+
+it("keeps the seat of who left one of a boat's two crews by himself, and of a phone that slept over two new keys", async () => {
+  const { ann, ben, clock, claim, seat, crews, steps, isAboard } = await twoCrews();
+  expect(await claim(ben, crews.second.keys[0], false, TABLET)).toBe(true);
+  await steps("first").key();
+  expect([await claim(ann, "3".repeat(64), true), await isAboard(ben)]).toEqual([true, true]);
+  const asked = async () => (await ben.rpc("crew_device_seat", { ...seat(ben), p_proof: "3".repeat(64) })).body;
+  // His tablet is signed out, and he leaves the first crew.
   await ben.rpc("release_boat", { ...seat(ben), p_device: TABLET });
-  const asked = async (p_proof: string) => (await ben.rpc("crew_device_seat", { ...seat(ben), p_proof })).body;
-  expect([await asked(NEW), await asked(third)]).toEqual(["none", "mine"]);
-  // Who left by himself is not brought back.
+  expect([await asked(), await isAboard(ben)]).toEqual(["mine", true]);
+  clock.now += 1;
   await ben.rpc("release_boat", seat(ben));
-  expect(await asked(third)).toBe("none");
+  expect([await asked(), await claim(ben, "3".repeat(64))]).toEqual(["none", true]);
+});
+
+it("gives a mate's device its seat back without a page when an older build's new key or a sale ended it", async () => {
+  const { ann, ben, cara, clock, claim, seat } = await madeCrew();
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  const asked = async (p_proof: string) => (await ben.rpc("crew_device_seat", { ...seat(ben), p_proof })).body;
+  expect([await claim(ann, NEW, true), await asked(OLD), await asked(NEW)]).toEqual([true, "none", "mine"]);
+  clock.now += DAY_MS;
+  await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email });
+  for (const proof of ["3".repeat(64), "4".repeat(64)]) {
+    clock.now += DAY_MS;
+    expect([await asked(proof), await claim(cara, proof, true)]).toEqual(["none", true]);
+  }
+  expect(await asked("4".repeat(64))).toBe("mine");
 });
 
 it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {

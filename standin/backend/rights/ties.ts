@@ -7,12 +7,9 @@ import { LEADER } from "./flotillas.ts";
 export interface Endings {
   /** A device leaves the boat by itself. */
   left: { readonly vessel: string; readonly device: string };
-  /**
-   * Her crew goes on under another key, which who was taken off does not get. `before`: the proof of the old one. `isCrews`:
-   * that was its own, and what was brought beside it ends, too.
-   */
-  newKey: Readonly<Record<"vessel" | "proof" | "before" | "crew", string>> & { readonly isCrews: boolean };
-  /** A crew of hers goes on without them, as it told. */
+  /** A crew of hers goes on under another key. `before`: the proof of the old one. */
+  newKey: Readonly<Record<"vessel" | "proof" | "before" | "crew", string>>;
+  /** A crew of hers took them off, as it told. */
   takenOff: { readonly vessel: string; readonly person: string };
   /** Somebody goes on with a boat of nobody without the proof of her last crew. */
   begunAnew: { readonly vessel: string; readonly proof: string };
@@ -31,9 +28,8 @@ interface Tie {
 
 const OWNER = "(SELECT owner FROM boats WHERE vessel = :vessel)";
 const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over)";
-/** Rows of `crew_proofs`: the keys that end with a new one. */
-const ENDING =
-  "vessel = :vessel AND proof <> :proof AND NOT is_over AND (proof = :before OR (:isCrews AND crew = :crew))";
+/** Of a statement's own vessel. */
+export const ABOARD_TOLD = "(SELECT account FROM crew_words WHERE crew_words.vessel = seats.vessel AND NOT is_off)";
 const LED_BY_OTHERS = `UPDATE flotillas SET owner = ${LEADER} WHERE owner = :me`;
 const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
@@ -72,9 +68,6 @@ const TIES: Readonly<Record<string, Tie>> = {
   ownership: {
     ends: {
       sold: [
-        `INSERT OR IGNORE INTO sold_devices SELECT vessel, device FROM seats WHERE vessel = :vessel
-          UNION SELECT vessel, atom FROM boat_live, json_tree(crew) AS told
-            WHERE vessel = :vessel AND told.key = 'device' AND atom IS NOT NULL`,
         `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs,
           sold_at = :nowMs WHERE vessel = :vessel`,
         "UPDATE photos SET author = :buyer WHERE kind = 'boat' AND vessel = :vessel AND author = :me",
@@ -99,10 +92,9 @@ const TIES: Readonly<Record<string, Tie>> = {
     ends: {
       // Where nobody owns her, who was taken off may have been quicker.
       newKey: [
-        "INSERT OR IGNORE INTO crew_proofs VALUES (:vessel, :before, FALSE, FALSE, :crew, FALSE)",
-        `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL WHERE ${ENDING}`,
-        `DELETE FROM known_proofs WHERE vessel = :vessel
-          AND proof IN (SELECT proof FROM crew_proofs WHERE vessel = :vessel AND is_over)`,
+        "INSERT OR IGNORE INTO crew_proofs VALUES (:vessel, :before, FALSE, FALSE, :crew)",
+        `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL
+          WHERE vessel = :vessel AND crew = :crew AND proof <> :proof AND NOT is_over`,
       ],
       begunAnew: [
         "DELETE FROM crew_proofs WHERE vessel = :vessel AND proof = :proof",
@@ -121,27 +113,15 @@ const TIES: Readonly<Record<string, Tie>> = {
   /** Between a boat and a device aboard. Those of her owner stay. */
   seat: {
     ends: {
-      left: [
-        "DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me",
-        "DELETE FROM late_seats WHERE vessel = :vessel AND device = :device AND account = :me",
-      ],
-      // Who was taken off is not to be told from who is asleep, until the crew tells of its devices.
+      left: ["DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me"],
+      // Whom her crews never told to be aboard the key alone can tell from who was taken off.
       newKey: [
-        `UPDATE late_seats SET next_proof = :proof WHERE vessel = :vessel AND next_proof NOT IN ${PROOFS}`,
-        `INSERT OR REPLACE INTO late_seats SELECT vessel, account, device, :proof FROM seats
-          WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}`,
-        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}`,
+        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}
+          AND account NOT IN ${ABOARD_TOLD}`,
       ],
-      // She may have two crews. Whoever is taken off one loses the keys of both, until a key that they had not lets them in.
-      takenOff: [
-        "UPDATE known_proofs SET is_lost = TRUE WHERE vessel = :vessel AND account = :person",
-        "DELETE FROM seats WHERE vessel = :vessel AND account = :person",
-      ],
-      sold: [
-        `INSERT OR REPLACE INTO late_seats SELECT vessel, account, device, NULL FROM seats
-          WHERE vessel = :vessel AND account IS NOT ${OWNER}`,
-        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`,
-      ],
+      // Also from another crew of hers.
+      takenOff: ["DELETE FROM seats WHERE vessel = :vessel AND account = :person"],
+      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
     },
     hangs: {
       // Others would go on calling a device that left.

@@ -16,6 +16,7 @@ import { InstrumentRelay } from "../instruments/instrumentRelay.ts";
 import { CrewEnds } from "../joining/crewEnds.ts";
 import { JoinAnswerer } from "../joining/joinAnswerer.ts";
 import { Pairing, type PairingHost } from "../joining/pairing.ts";
+import { CrewPeopleTeller } from "../joining/peopleTeller.ts";
 import { CrewSeatReader } from "../joining/seatReader.ts";
 import { randomId } from "../randomId.ts";
 import { FrameChannel } from "../sealing/frameChannel.ts";
@@ -68,6 +69,7 @@ export function startCrew(c: CrewStepContext, core: CrewSurroundings): CrewParts
   const link: TickLink = Object.assign(joinFolders(newLinkState(pieces, new InstrumentRelay(), NO_DEMAND), FOLDERS), {
     answerer: new JoinAnswerer(selfId, pairing, transport),
     seats: new CrewSeatReader(selfId, transport),
+    people: new CrewPeopleTeller(selfId, transport),
   });
   link.lastM = c.m;
   goOn(link, c);

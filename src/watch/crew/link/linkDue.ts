@@ -6,12 +6,12 @@ import type { TickLink } from "./linkTick.ts";
  * would wake the core again and again. Null: nothing waits.
  */
 export function linkDue(link: TickLink): number | null {
-  const { channel, hist, transport, pairing, answerer, seats, ends, camera, folders, lastM } = link;
+  const { channel, hist, transport, pairing, answerer, seats, people, ends, camera, folders, lastM } = link;
   let next = Number.POSITIVE_INFINITY;
   const take = (atM: number | null): void => {
     if (atM !== null && atM > lastM && atM < next) next = atM;
   };
-  for (const piece of [channel, hist, transport, pairing, answerer, seats, ends, camera]) take(piece.due());
+  for (const piece of [channel, hist, transport, pairing, answerer, seats, people, ends, camera]) take(piece.due());
   for (const folder of folders) folder.due?.().forEach(take);
   return Number.isFinite(next) ? Math.ceil(next) : null;
 }

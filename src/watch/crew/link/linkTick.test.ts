@@ -48,7 +48,11 @@ function linked({ doc = madeCrewDoc("me", "ben"), account, sure = false, seat, u
     hist: piece("hist"),
     camera: piece("camera"),
   });
-  const readers = { answerer: piece("answerer"), seats: piece("seats", { step: seat, unclaimed }) };
+  const readers = {
+    answerer: piece("answerer"),
+    seats: piece("seats", { step: seat, unclaimed }),
+    people: piece("people"),
+  };
   const c = new MadeStep();
   return { c, calls, link: Object.assign(link, readers) as TickLink, ops: () => calls.splice(0).map(([op]) => op) };
 }
@@ -56,12 +60,12 @@ function linked({ doc = madeCrewDoc("me", "ben"), account, sure = false, seat, u
 describe("a tick", () => {
   it("keeps its order, and asks nothing of a crew where there is none", () => {
     const before = ["alignGrid", "channel.tick", "pairing.tick", "tableStep", "partingStep", "answerer.step"];
-    const server = ["seats.step", "ends.step"];
+    const server = ["people.step", "seats.step", "ends.step"];
     const after = ["pressStep", "callTick", "camera.sync", "transport.bridgeTick", "transport.route"];
     const { link, c, ops } = linked({});
     tick(link, c, null);
     expect(ops()).toEqual([
-      ...[...before, "seats.step", "seats.unclaimed", "ends.step"],
+      ...[...before, "people.step", "seats.step", "seats.unclaimed", "ends.step"],
       ...["shareStep", "clockStep", "digestStep"],
       ...[...after, "gridStep", "beat", "flushDue"],
     ]);

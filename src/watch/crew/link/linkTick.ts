@@ -4,13 +4,15 @@ import type { CoreInput } from "../../input.ts";
 import { sessionAccount } from "../account/session.ts";
 import { crewVessel } from "../document/crewRoles.ts";
 import type { JoinAnswerer } from "../joining/joinAnswerer.ts";
+import type { CrewPeopleTeller } from "../joining/peopleTeller.ts";
 import type { CrewSeatReader } from "../joining/seatReader.ts";
 import { crewOf, keyProofs, type Link, others } from "./linkState.ts";
 
-/** What only the tick asks: whether somebody wants to join, and whose boat it is. */
+/** What only the tick asks and tells: whether somebody wants to join, whose boat it is, and who is of her crew. */
 export interface ServerReaders {
   readonly answerer: JoinAnswerer;
   readonly seats: CrewSeatReader;
+  readonly people: CrewPeopleTeller;
 }
 
 export type TickLink = Link & ServerReaders;
@@ -23,6 +25,7 @@ export function tick(link: TickLink, c: CrewStepContext, fetched: CoreInput | nu
   link.tableStep(c);
   link.partingStep(c);
   link.answerer.step(c, crewOf(link), fetched, null);
+  link.people.step(c, crewOf(link)?.doc ?? null, fetched);
   readSeat(link, c, fetched);
   readEnd(link, c, fetched);
   if (crewOf(link)) {

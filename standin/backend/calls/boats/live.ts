@@ -6,7 +6,7 @@ import { SHARING } from "../../../../src/social/sharingRules.ts";
 import { flag, jsonText, latitude, list, number, optional, record, text, time, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
-import { hasSeatAt, hearCrew, mayEditBoat, sharedSince, signedIn, TRACKS_SEEN } from "../../rights.ts";
+import { hasSeatAt, mayEditBoat, sharedSince, signedIn, TRACKS_SEEN } from "../../rights.ts";
 import { boatChanged, projectionOf } from "./projection.ts";
 import { device, vessel } from "./seats.ts";
 
@@ -181,7 +181,6 @@ export const live: Feature = {
           db.run("INSERT OR REPLACE INTO boat_starts VALUES (:id, :by, :start, :nowMs)", {
             ...{ id, by, nowMs, start: meta.start === null ? null : Math.round(meta.start) },
           });
-          if (meta.crew !== null) hearCrew(id, by, meta.crew, asked);
         }
         const held = fix !== null && mayHold(asked, id, by, fix.takeover === true);
         if (held) {

@@ -1,9 +1,11 @@
 import { expect, it } from "vitest";
 import { fromB64url } from "../../../../src/bytes.ts";
 import { CrewEnds } from "../../../../src/watch/crew/joining/crewEnds.ts";
+import { CrewPeopleTeller } from "../../../../src/watch/crew/joining/peopleTeller.ts";
 import { CrewSeatReader } from "../../../../src/watch/crew/joining/seatReader.ts";
 import type { HttpRequest } from "../../../../src/watch/request.ts";
 import { madeBackend } from "../../../../test/made/madeBackend.ts";
+import { madeCrewDoc, written, wrote } from "../../../../test/made/madeCrewDoc.ts";
 import { MadeStep } from "../../../../test/made/madeLink.ts";
 import { readBoatTicket } from "../../relay/boatTickets.ts";
 
@@ -71,7 +73,7 @@ it("remembers the crews that ended, also for who is not signed in", async () => 
 });
 
 it("understands the watch core's own questions", async () => {
-  const { backend, ann } = await madeBackend();
+  const { backend, ann, ben } = await madeBackend();
   const c = new MadeStep();
   c.t = Date.now();
   const session = { accessToken: ann.token, refreshToken: "", expiresAt: c.t + 3_600_000 };
@@ -91,6 +93,16 @@ it("understands the watch core's own questions", async () => {
   const seats = new CrewSeatReader(phone.p_device, transport);
   seats.step(c, crew, null);
   expect((await answers()).map((answer) => seats.step(c, crew, answer))).toEqual(["mine"]);
+
+  // Ben is aboard, and was taken off as their devices have it.
+  await ben.rpc("claim_boat", { ...boat, ...tablet, ...first });
+  const people = new CrewPeopleTeller(phone.p_device, transport);
+  const signedIn = wrote(madeCrewDoc("ann", "ben"), "ben", { account: ben.id }, 10);
+  const aboard = written(signedIn, { t: "captain-settings", values: { vesselId: "v1" } }, 11, "ann");
+  const doc = written(aboard, { t: "member", id: "ben", status: "removed" }, c.t, "ann");
+  people.step(c, doc, null);
+  expect((await answers()).map(({ status }) => status)).toEqual([200]);
+  expect((await ben.rpc("relay_ticket", { p_topic: "boat-v1" })).status).toBe(403);
 
   const ends = new CrewEnds(c, transport);
   const tokens = { end: "e".repeat(43), removed: "r".repeat(43) };

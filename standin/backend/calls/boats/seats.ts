@@ -1,6 +1,6 @@
 // Which devices are aboard a boat, and which crews have ended.
 import { b64url } from "../../../../src/bytes.ts";
-import { flag, matching, text } from "../../arguments.ts";
+import { flag, list, matching, record, text, whole } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
@@ -9,7 +9,9 @@ import {
   beginBoat,
   endTies,
   hasSeat,
+  hasSeatAt,
   hasSeatStill,
+  hearOf,
   isNewKey,
   mayClaim,
   outlivesBoat,
@@ -21,6 +23,8 @@ export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
 /** Who is of the crew can make it; it changes with the crew's key. */
 const proof = matching(/^[0-9a-f]{64}$/);
+const person = record({ account: text(64), aboard: flag, at: whole(0, Number.MAX_SAFE_INTEGER) });
+const PEOPLE_MAX = 64;
 const token = matching(/^[\w-]{43}$/);
 const ENDS_PER_DAY = 1000;
 /** Whoever made up one after the other would find all boats that show themselves to boats nearby. */
@@ -109,6 +113,19 @@ export const seats: Feature = {
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, device TEXT NOT NULL, next_proof TEXT,
       PRIMARY KEY (vessel, account, device)) STRICT;
     INSERT INTO late_seats SELECT vessel, account, '', NULL FROM crew_stays JOIN boats USING (vessel) WHERE until_at = era_at`,
+    // Whom a boat's crews took off or let aboard last, and when by their own clocks.
+    `CREATE TABLE crew_words (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, is_off INTEGER NOT NULL, at INTEGER NOT NULL,
+      PRIMARY KEY (vessel, account)) STRICT;
+    INSERT INTO crew_words SELECT vessel, account, TRUE, max(until_at) FROM crew_stays
+      WHERE (vessel, account) IN (SELECT vessel, account FROM known_proofs WHERE is_lost) AND vessel IN (SELECT vessel FROM boats)
+      GROUP BY vessel, account HAVING max(until_at IS NULL) = 0;
+    INSERT OR IGNORE INTO crew_words SELECT DISTINCT vessel, account, FALSE, sold_at + 1 FROM seats JOIN boats USING (vessel)
+      WHERE account IS NOT owner AND (vessel, account) IN (SELECT vessel, account FROM crew_stays WHERE is_kept);
+    DROP TABLE known_proofs;
+    DROP TABLE late_seats;
+    DROP TABLE sold_devices;
+    ALTER TABLE crew_proofs DROP COLUMN is_beside`,
   ],
   calls: {
     /**
@@ -157,6 +174,14 @@ export const seats: Feature = {
       takeSeat({ ...args, p_captain: false }, asked);
       return "mine";
     }),
+    /** Whom the device's crew let aboard and took off, after each change. `at`: wall ms, by the crew's own clock. */
+    crew_people: call(
+      { p_vessel: vessel, p_device: device, p_people: list(person, PEOPLE_MAX) },
+      hasSeatAt,
+      ({ p_vessel, p_people }, asked) => {
+        for (const person of p_people) hearOf(p_vessel, person, asked);
+      },
+    ),
     /** With it a device comes onto the boat's topic of the relay. */
     relay_ticket: call({ p_topic: matching(/^boat-.{1,64}$/) }, hasSeat, ({ p_topic }, { accounts, me, nowMs }) => {
       const ticket = { vessel: p_topic.slice("boat-".length), account: me, untilMs: nowMs + TICKET_LIFE_MS };

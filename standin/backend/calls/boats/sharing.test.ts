@@ -109,27 +109,34 @@ it("shows nobody where a boat was before she was sold, though her buyer was aboa
   expect([JSON.stringify(body).includes("-30.001"), body.fix]).toMatchObject([false, { lon: -30.002 }]);
 });
 
-it("lets who sold a boat aboard again once her new crew tells of it, though all have the key from before", async () => {
+it("lets who sold a boat aboard again once her new crew lets them, though all have the key from before", async () => {
   const { ann, cara, dan, claim, sell } = await madeCrew();
-  const [phone = "", p_device = ""] = [ann, dan].map(({ id }) => id.replaceAll("-", "").slice(0, 12));
+  const p_device = dan.id.replaceAll("-", "").slice(0, 12);
   const tablet = "0d0d0d0d0d0d";
   await claim(ann, OLD, true);
   await claim(ann, OLD, true, tablet);
   await claim(dan, OLD);
-  await ann.rpc("release_boat", { p_vessel: "v1", p_device: phone });
+  const soldMs = Date.now();
   await sell(ann);
   const came = async (who: MadePerson, device?: string, proof = OLD) => (await claim(who, proof, false, device)).body;
   expect([await came(dan), await came(cara), await came(ann)]).toEqual([true, true, false]);
-  const fixed_at = new Date().toISOString();
-  const p_publish = { tier: 2, lon: -30, lat: 46.8, heading: null, speed: 0, fixed_at };
-  const crew = [phone, tablet].map((device) => ({ device, name: "Ann's", kind: "phone", aboard: true }));
-  await dan.rpc("boat_live_save", { p_vessel: "v1", p_device, p_publish, p_meta: { crew, start: null } });
-  // The tablet was never taken off, and is let in by a new key alone.
-  await ann.rpc("release_boat", { p_vessel: "v1", p_device: tablet });
-  expect([await came(ann, tablet), await came(ann)]).toEqual([false, true]);
-  expect([await came(dan, undefined, NEW), await came(ann, tablet), await came(ann, tablet, NEW)]).toEqual([
-    ...[true, false, true],
-  ]);
+  const tell = (at: number) =>
+    dan.rpc("crew_people", { p_vessel: "v1", p_device, p_people: [{ account: ann.id, aboard: true, at }] });
+  // Her devices were never taken off.
+  await tell(soldMs - 1);
+  expect([await came(ann), await came(ann, tablet)]).toEqual([false, false]);
+  await tell(Date.now() + 1000);
+  expect([await came(ann), await came(dan, undefined, NEW), await came(ann, tablet, NEW)]).toEqual([true, true, true]);
+});
+
+it("lets who sold a boat aboard by a new key of her buyer's, also where an older build tells of nobody", async () => {
+  const { ann, dan, claim, sell } = await madeCrew();
+  const came = async (who: MadePerson, proof: string) => (await claim(who, proof)).body;
+  await claim(ann, OLD, true);
+  await claim(dan, OLD);
+  await sell(ann);
+  expect([await came(dan, OLD), await came(ann, OLD)]).toEqual([true, false]);
+  expect([await came(dan, NEW), await came(ann, OLD), await came(ann, NEW)]).toEqual([true, false, true]);
 });
 
 it("lets nobody aboard by a key that had ended before a sale, though a device of the buyer still has it", async () => {

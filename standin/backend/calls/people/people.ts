@@ -12,6 +12,7 @@ import {
   PHOTOS_SEEN,
   signedIn,
   standingTo,
+  takeOffBlocked,
 } from "../../rights.ts";
 
 export const people: Feature = {
@@ -51,6 +52,7 @@ export const people: Feature = {
     ),
     block_person: call({ p_user: uuid }, isSomebodyElse, ({ p_user: person }, asked) => {
       endTies(asked, "blocked", { person });
+      takeOffBlocked(person, asked);
       tellBlocks(asked, person);
     }),
     /** Friends see where the other was from now on: nothing of the time between. */

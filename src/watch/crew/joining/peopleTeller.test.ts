@@ -1,0 +1,44 @@
+import { expect, it } from "vitest";
+import { madeCrewDoc, written, wrote } from "../../../../test/made/madeCrewDoc.ts";
+import { MadeStep } from "../../../../test/made/madeLink.ts";
+import { madeServer } from "../../../../test/made/madeServer.ts";
+import { CrewPeopleTeller } from "./peopleTeller.ts";
+
+it("tells of its crew's people once for each change, at once also where the last try failed, and after a while again", () => {
+  const c = new MadeStep();
+  const { server } = madeServer(c.t);
+  const teller = new CrewPeopleTeller("0a0a0a0a0a0a", { server });
+  let doc = wrote(madeCrewDoc("ann", "ben"), "ben", { account: "B" }, 10);
+  const without = doc;
+  doc = written(doc, { t: "captain-settings", values: { vesselId: "v1" } }, 10, "ann");
+  /** What is told now. */
+  const step = (ms = 0, crew = doc) => {
+    teller.step(c.pass(ms), crew, null);
+    return c.requests.map(({ body }) => JSON.parse(`${body}`).p_people);
+  };
+  const answered = (ok: boolean) => {
+    const { id } = c.requests.splice(0)[0] ?? {};
+    teller.step(c, doc, { kind: "fetched", id, ok, body: "null" });
+  };
+  const people = (aboard: boolean, at: number) => [[{ account: "B", aboard, at }]];
+  expect([step(0, without), step(), teller.due()]).toEqual([[], people(true, 1), 20_000]);
+  answered(true);
+  doc = wrote(doc, "ben", { label: "Phone" }, 11);
+  expect([step(1000), teller.due()]).toEqual([[], null]);
+
+  doc = written(doc, { t: "member", id: "ben", status: "removed" }, 12, "ann");
+  server.online = false;
+  expect([step(), teller.due()]).toEqual([[], null]);
+  server.online = true;
+  expect(step()).toEqual(people(false, 12));
+  answered(false);
+  expect([step(), teller.due()]).toEqual([[], c.m + 600_000]);
+  doc = written(doc, { t: "member", id: "ben", status: "active" }, 13, "ann");
+  expect(step(1000)).toEqual(people(true, 13));
+  answered(false);
+  expect([step(599_999), step(1)]).toEqual([[], people(true, 13)]);
+  doc = written(doc, { t: "member", id: "ben", status: "removed" }, 14, "ann");
+  step();
+  answered(false);
+  expect(step(1)).toEqual(people(false, 14));
+});

@@ -1,0 +1,78 @@
+// Tells the backend whom the crew let aboard and took off: who was taken off has no seat on the boat any more.
+import type { CrewStepContext } from "../../context.ts";
+import type { CoreInput } from "../../input.ts";
+import { liveToken, RPC_RETRY_MS, RPC_TIMEOUT_MS, rpcRequest } from "../account/rpcRequest.ts";
+import { sessionAccount } from "../account/session.ts";
+import type { CrewDoc } from "../document/crewDoc.ts";
+import { crewPeople } from "../document/crewPeople.ts";
+import { crewVessel } from "../document/crewRoles.ts";
+import type { Transport } from "../transport/transport.ts";
+
+const NEVER = Number.NEGATIVE_INFINITY;
+
+/** What the crew says, and to whom and of which boat. */
+interface News {
+  readonly scope: string;
+  readonly people: string;
+}
+
+const NONE: News = { scope: "", people: "" };
+const areSame = (a: News, b: News): boolean => a.scope === b.scope && a.people === b.people;
+
+export class CrewPeopleTeller {
+  private readonly selfId: string;
+  private readonly transport: Pick<Transport, "server">;
+  private calls = 0;
+  private members: CrewDoc["members"] | null = null;
+  /** What they say of people, as JSON. */
+  private people = "";
+  private news = NONE;
+  private told = NONE;
+  private call: { readonly id: string; readonly news: News; readonly untilM: number } | null = null;
+  private nextM = NEVER;
+
+  constructor(selfId: string, transport: Pick<Transport, "server">) {
+    this.selfId = selfId;
+    this.transport = transport;
+  }
+
+  /** `doc`: null in no crew. */
+  step(c: CrewStepContext, doc: CrewDoc | null, fetched: CoreInput | null): void {
+    this.hear(c, fetched);
+    const { session, backend, online } = this.transport.server;
+    const token = liveToken(session, c.t);
+    const vesselId = doc && crewVessel(doc)?.edit.id;
+    if (!vesselId || !backend || token === null || online !== true) {
+      this.news = NONE;
+      return;
+    }
+    if (doc.members !== this.members) {
+      this.members = doc.members;
+      this.people = JSON.stringify(crewPeople(doc));
+    }
+    const news = { scope: [backend.url, sessionAccount(session), vesselId].join("\n"), people: this.people };
+    // A change, and the return of the internet, wait for no retry.
+    if (!areSame(news, this.news)) this.nextM = NEVER;
+    this.news = news;
+    if (this.call || areSame(news, this.told) || c.m < this.nextM) return;
+    this.calls += 1;
+    this.call = { id: `crew-people-${this.calls}`, news, untilM: c.m + RPC_TIMEOUT_MS };
+    const args = { p_vessel: vesselId, p_device: this.selfId, p_people: JSON.parse(news.people) };
+    c.request(rpcRequest({ backend, token }, this.call.id, "crew_people", args));
+  }
+
+  due(): number | null {
+    if (this.call) return this.call.untilM;
+    return this.news === NONE || areSame(this.news, this.told) ? null : this.nextM;
+  }
+
+  private hear(c: CrewStepContext, fetched: CoreInput | null): void {
+    const { call } = this;
+    if (!call) return;
+    const isAnswered = fetched?.id === call.id;
+    if (!isAnswered && c.m < call.untilM) return;
+    this.call = null;
+    if (isAnswered && fetched.ok === true) this.told = call.news;
+    else if (areSame(call.news, this.news)) this.nextM = c.m + RPC_RETRY_MS;
+  }
+}
