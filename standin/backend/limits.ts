@@ -11,7 +11,7 @@ export const LIMITS_SCHEMA = [
 const DAY_MS = 86_400_000;
 const MINUTE_MS = 60_000;
 
-/** Counts this one, or refuses it with "day_limit" or "rate_limited". What is refused later is not counted. */
+/** Counts this one, or refuses it with "day_limit" or "rate_limited". Of what is refused later a `VainTry` alone counts. */
 export function countOne({ db, me, nowMs }: Asked, what: string, most: { perDay?: number; perMinute?: number }): void {
   const since = (from: number) =>
     db.get<{ n: number }>("SELECT count(*) AS n FROM counted WHERE account = :me AND what = :what AND at > :from", {
@@ -23,7 +23,26 @@ export function countOne({ db, me, nowMs }: Asked, what: string, most: { perDay?
   const { perDay = Infinity, perMinute = Infinity } = most;
   if (since(nowMs - DAY_MS) >= perDay) throw tooMany("day_limit");
   if (since(nowMs - MINUTE_MS) >= perMinute) throw tooMany("rate_limited");
-  db.run("INSERT INTO counted VALUES (:me, :what, :nowMs)", { me, what, nowMs });
+  addCount({ db, me, nowMs }, what);
+}
+
+const addCount = ({ db, me, nowMs }: Pick<Asked, "db" | "me" | "nowMs">, what: string): void =>
+  void db.run("INSERT INTO counted VALUES (:me, :what, :nowMs)", { me, what, nowMs });
+
+/** A refusal by which somebody learns something, and could go on asking. */
+export class VainTry extends Refusal {
+  /** As `countOne` calls it. */
+  private readonly what: string;
+
+  constructor(what: string, { status, code, message, hint, details }: Refusal) {
+    super(status, code, message, hint, details);
+    this.what = what;
+  }
+
+  /** Once the refusal has taken back what was done, its count too. */
+  count(asked: Parameters<typeof addCount>[0]): void {
+    addCount(asked, this.what);
+  }
 }
 
 const tooMany = (hint: string): Refusal => new Refusal(429, "P0001", "Too many", hint);

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { isRecord, parseJson } from "../../src/json.ts";
 import { perform, type Services } from "./asked.ts";
 import type { Call } from "./feature.ts";
+import { VainTry } from "./limits.ts";
 import { badRequest } from "./refusal.ts";
 
 export const ANSWERS_SCHEMA = [
@@ -15,6 +16,15 @@ const ANSWER_KEPT_MS = 30 * 86_400_000;
 
 export function callProcedure(name: string, call: Call, args: unknown, me: string | null, services: Services): unknown {
   if (!isRecord(args)) throw badRequest("The arguments are no record");
+  try {
+    return answerOf(name, call, args, me, services);
+  } catch (error) {
+    if (error instanceof VainTry && me !== null) error.count({ db: services.db, me, nowMs: services.now() });
+    throw error;
+  }
+}
+
+function answerOf(name: string, call: Call, args: object, me: string | null, services: Services): unknown {
   return perform(services, me, (asked) => {
     if (me === null || !call.answersOnce) return call.answer(args, asked);
     const { db, nowMs } = asked;

@@ -19,6 +19,7 @@ const NOT_HANDED_OVER: ReadonlyMap<string, MessageKey> = new Map([
   ["not_owner", "social.vessel.onlyOwnerTransfers"],
   ["no_account", "social.vessel.noAccount"],
   ["owns_already", "social.vessel.alreadyOwns"],
+  ["day_limit", "social.vessel.dayLimit"],
 ]);
 
 export interface BoatSettingsSyncOptions {

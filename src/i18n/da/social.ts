@@ -165,6 +165,7 @@ export const daSocial: Translation<"da", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Kun fartøjets ejer kan overdrage det.",
   "social.vessel.noAccount": "Ingen konto med den e-mail eller det id.",
   "social.vessel.alreadyOwns": "Den konto ejer allerede fartøjet.",
+  "social.vessel.dayLimit": "Du har prøvet så mange gange, som Quillomarn tillader i dag. Prøv igen i morgen.",
   "social.vessel.notHere": "Fartøjet er ikke på denne enhed endnu. Prøv igen om lidt.",
   "social.vessel.gone": "Fartøjet tilbydes ikke længere denne enhed.",
   "social.vessel.typeAccount": "Skriv den anden kontos e-mail eller id.",

@@ -167,6 +167,7 @@ export const deSocial: Translation<"de", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Nur der Eigner kann das Schiff übertragen.",
   "social.vessel.noAccount": "Kein Konto mit dieser E-Mail oder Kennung.",
   "social.vessel.alreadyOwns": "Diesem Konto gehört das Schiff schon.",
+  "social.vessel.dayLimit": "Du hast es heute so oft versucht, wie Quillomarn erlaubt. Versuche es morgen wieder.",
   "social.vessel.notHere": "Dieses Schiff ist noch nicht auf diesem Gerät. Versuche es gleich noch einmal.",
   "social.vessel.gone": "Dieses Schiff wird diesem Gerät nicht mehr angeboten.",
   "social.vessel.typeAccount": "Gib E-Mail oder Kennung des anderen Kontos ein.",

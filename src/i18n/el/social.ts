@@ -169,6 +169,7 @@ export const elSocial: Translation<"el", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Μόνο ο ιδιοκτήτης του σκάφους μπορεί να το μεταβιβάσει.",
   "social.vessel.noAccount": "Κανένας λογαριασμός με αυτό το email ή ID.",
   "social.vessel.alreadyOwns": "Αυτός ο λογαριασμός έχει ήδη το σκάφος.",
+  "social.vessel.dayLimit": "Δοκιμάσατε όσες φορές επιτρέπει σήμερα το Quillomarn. Δοκιμάστε αύριο.",
   "social.vessel.notHere": "Αυτό το σκάφος δεν είναι ακόμη σε αυτή τη συσκευή. Δοκιμάστε ξανά σε λίγο.",
   "social.vessel.gone": "Αυτό το σκάφος δεν προσφέρεται πια σε αυτή τη συσκευή.",
   "social.vessel.typeAccount": "Γράψτε το email ή το ID του άλλου λογαριασμού.",

@@ -181,6 +181,7 @@ export const social = {
   "social.vessel.onlyOwnerTransfers": "Only the vessel’s owner can transfer it.",
   "social.vessel.noAccount": "No account with that email or id.",
   "social.vessel.alreadyOwns": "That account already owns this vessel.",
+  "social.vessel.dayLimit": "You have tried as often as Quillomarn allows today. Try again tomorrow.",
   "social.vessel.notHere": "This vessel is not on this device yet. Try again in a moment.",
   "social.vessel.gone": "This vessel is no longer offered to this device.",
   "social.vessel.typeAccount": "Type the other account’s email or id.",

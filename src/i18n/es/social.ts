@@ -168,6 +168,7 @@ export const esSocial: Translation<"es", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Solo el propietario del barco puede traspasarlo.",
   "social.vessel.noAccount": "No hay ninguna cuenta con ese correo o identificador.",
   "social.vessel.alreadyOwns": "Esa cuenta ya es propietaria de este barco.",
+  "social.vessel.dayLimit": "Lo has intentado tantas veces como Quillomarn permite hoy. Inténtalo mañana.",
   "social.vessel.notHere": "Este barco aún no está en este dispositivo. Inténtalo de nuevo en un momento.",
   "social.vessel.gone": "Este barco ya no se ofrece a este dispositivo.",
   "social.vessel.typeAccount": "Escribe el correo o el identificador de la otra cuenta.",

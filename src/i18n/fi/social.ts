@@ -167,6 +167,7 @@ export const fiSocial: Translation<"fi", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Vain aluksen omistaja voi siirtää sen.",
   "social.vessel.noAccount": "Tuolla sähköpostilla tai tunnuksella ei ole tiliä.",
   "social.vessel.alreadyOwns": "Tuo tili omistaa jo tämän aluksen.",
+  "social.vessel.dayLimit": "Olet yrittänyt niin usein kuin Quillomarn tänään sallii. Yritä huomenna uudelleen.",
   "social.vessel.notHere": "Tämä alus ei ole vielä tällä laitteella. Yritä hetken kuluttua uudelleen.",
   "social.vessel.gone": "Tätä alusta ei enää tarjota tälle laitteelle.",
   "social.vessel.typeAccount": "Kirjoita toisen tilin sähköposti tai tunnus.",

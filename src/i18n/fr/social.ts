@@ -169,6 +169,7 @@ export const frSocial: Translation<"fr", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Seul le propriétaire du bateau peut le céder.",
   "social.vessel.noAccount": "Aucun compte avec cet e-mail ou cet identifiant.",
   "social.vessel.alreadyOwns": "Ce compte possède déjà ce bateau.",
+  "social.vessel.dayLimit": "Vous avez essayé aussi souvent que Quillomarn le permet aujourd’hui. Réessayez demain.",
   "social.vessel.notHere": "Ce bateau n’est pas encore sur cet appareil. Réessayez dans un instant.",
   "social.vessel.gone": "Ce bateau n’est plus proposé à cet appareil.",
   "social.vessel.typeAccount": "Tapez l’e-mail ou l’identifiant de l’autre compte.",

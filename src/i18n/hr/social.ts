@@ -166,6 +166,7 @@ export const hrSocial: Translation<"hr", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Plovilo može prenijeti samo njegov vlasnik.",
   "social.vessel.noAccount": "Nema računa s tom e-poštom ili ID-om.",
   "social.vessel.alreadyOwns": "To je plovilo već na tom računu.",
+  "social.vessel.dayLimit": "Pokušali ste onoliko puta koliko Quillomarn danas dopušta. Pokušajte sutra.",
   "social.vessel.notHere": "Ovo plovilo još nije na ovom uređaju. Pokušajte ponovno za koji trenutak.",
   "social.vessel.gone": "Ovo se plovilo više ne nudi ovom uređaju.",
   "social.vessel.typeAccount": "Upišite e-poštu ili ID drugog računa.",

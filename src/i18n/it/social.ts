@@ -167,6 +167,7 @@ export const itSocial: Translation<"it", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Solo il proprietario dell’imbarcazione può cederla.",
   "social.vessel.noAccount": "Nessun account con quell’e-mail o ID.",
   "social.vessel.alreadyOwns": "Quell’account possiede già questa imbarcazione.",
+  "social.vessel.dayLimit": "Hai provato tutte le volte che Quillomarn consente oggi. Riprova domani.",
   "social.vessel.notHere": "Questa imbarcazione non è ancora su questo dispositivo. Riprova tra un momento.",
   "social.vessel.gone": "Questa imbarcazione non è più offerta a questo dispositivo.",
   "social.vessel.typeAccount": "Scrivi l’e-mail o l’ID dell’altro account.",

@@ -165,6 +165,7 @@ export const nbSocial: Translation<"nb", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Bare eieren av fartøyet kan overføre det.",
   "social.vessel.noAccount": "Ingen konto med den e-postadressen eller ID-en.",
   "social.vessel.alreadyOwns": "Den kontoen eier allerede fartøyet.",
+  "social.vessel.dayLimit": "Du har prøvd så mange ganger som Quillomarn tillater i dag. Prøv igjen i morgen.",
   "social.vessel.notHere": "Fartøyet er ikke på denne enheten ennå. Prøv igjen om litt.",
   "social.vessel.gone": "Fartøyet tilbys ikke lenger til denne enheten.",
   "social.vessel.typeAccount": "Skriv e-postadressen eller ID-en til den andre kontoen.",

@@ -166,6 +166,8 @@ export const nlSocial: Translation<"nl", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Alleen de eigenaar van het schip kan het overdragen.",
   "social.vessel.noAccount": "Er is geen account met dat e-mailadres of die id.",
   "social.vessel.alreadyOwns": "Dit schip is al van dat account.",
+  "social.vessel.dayLimit":
+    "Je hebt het vandaag zo vaak geprobeerd als Quillomarn toestaat. Probeer het morgen opnieuw.",
   "social.vessel.notHere": "Dit schip staat nog niet op dit apparaat. Probeer het zo meteen opnieuw.",
   "social.vessel.gone": "Dit schip wordt dit apparaat niet meer aangeboden.",
   "social.vessel.typeAccount": "Typ het e-mailadres of de id van het andere account.",

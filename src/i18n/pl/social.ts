@@ -173,6 +173,7 @@ export const plSocial: Translation<"pl", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Tylko właściciel jednostki może ją przekazać.",
   "social.vessel.noAccount": "Nie ma konta z tym adresem e-mail lub identyfikatorem.",
   "social.vessel.alreadyOwns": "To konto już jest właścicielem tej jednostki.",
+  "social.vessel.dayLimit": "Prób było dziś tyle, na ile pozwala Quillomarn. Spróbuj jutro.",
   "social.vessel.notHere": "Tej jednostki nie ma jeszcze na tym urządzeniu. Spróbuj za chwilę.",
   "social.vessel.gone": "Ta jednostka nie jest już proponowana temu urządzeniu.",
   "social.vessel.typeAccount": "Wpisz e-mail lub identyfikator drugiego konta.",

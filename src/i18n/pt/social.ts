@@ -168,6 +168,7 @@ export const ptSocial: Translation<"pt", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Só o proprietário do barco o pode transferir.",
   "social.vessel.noAccount": "Nenhuma conta com esse e-mail ou identificador.",
   "social.vessel.alreadyOwns": "Essa conta já é proprietária deste barco.",
+  "social.vessel.dayLimit": "Tentou tantas vezes quantas o Quillomarn permite hoje. Tente amanhã.",
   "social.vessel.notHere": "Este barco ainda não está neste dispositivo. Tente de novo daqui a pouco.",
   "social.vessel.gone": "Este barco já não é oferecido a este dispositivo.",
   "social.vessel.typeAccount": "Escreva o e-mail ou o identificador da outra conta.",

@@ -165,6 +165,7 @@ export const svSocial: Translation<"sv", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Bara fartygets ägare kan överlåta det.",
   "social.vessel.noAccount": "Inget konto med den e-postadressen eller det id:t.",
   "social.vessel.alreadyOwns": "Det kontot äger redan fartyget.",
+  "social.vessel.dayLimit": "Du har försökt så många gånger som Quillomarn tillåter i dag. Försök igen i morgon.",
   "social.vessel.notHere": "Fartyget finns inte på den här enheten än. Försök igen om en stund.",
   "social.vessel.gone": "Fartyget erbjuds inte längre till den här enheten.",
   "social.vessel.typeAccount": "Skriv det andra kontots e-postadress eller id.",

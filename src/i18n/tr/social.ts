@@ -166,6 +166,7 @@ export const trSocial: Translation<"tr", typeof social> = {
   "social.vessel.onlyOwnerTransfers": "Tekneyi yalnızca sahibi devredebilir.",
   "social.vessel.noAccount": "O e-posta veya kimlikle bir hesap yok.",
   "social.vessel.alreadyOwns": "O hesap zaten bu teknenin sahibi.",
+  "social.vessel.dayLimit": "Quillomarn’in bugün izin verdiği kadar denediniz. Yarın yeniden deneyin.",
   "social.vessel.notHere": "Bu tekne henüz bu cihazda değil. Birazdan yeniden deneyin.",
   "social.vessel.gone": "Bu tekne artık bu cihaza sunulmuyor.",
   "social.vessel.typeAccount": "Diğer hesabın e-postasını veya kimliğini yazın.",

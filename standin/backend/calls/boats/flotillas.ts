@@ -5,7 +5,7 @@ import { text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
 import { call, type Feature, once } from "../../feature.ts";
-import { countOne } from "../../limits.ts";
+import { countOne, VainTry } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import {
   ABOARD_SEEN,
@@ -144,7 +144,7 @@ export const flotillas: Feature = {
         WHERE replace(id, '-', '') = :code`,
         { code },
       );
-      if (!found) throw refused("no_such_code");
+      if (!found) throw new VainTry("flotilla", refused("no_such_code"));
       const isIn = db.get(`SELECT 1 FROM ${FLEETS} WHERE flotilla = :id AND vessel = :vessel`, {
         ...{ id: found.id, vessel },
       });

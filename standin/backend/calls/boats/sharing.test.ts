@@ -69,6 +69,15 @@ it.each(["seller", "buyer"])(
   },
 );
 
+it("lets nobody try out which addresses have an account", async () => {
+  const { ann, dan, claim } = await madeCrew();
+  await claim(ann, OLD, true);
+  const handOver = async (p_to: string) => (await ann.rpc("vessel_hand_over", { p_vessel: "v1", p_to })).body.hint;
+  const hints = new Set<string>();
+  for (let n = 0; n < 10; n += 1) hints.add(await handOver(`nobody${n}@boats.example`));
+  expect([[...hints], await handOver(dan.email)]).toEqual([["no_account"], "day_limit"]);
+});
+
 it("gives a boat to somebody who uses her only after choosing so", async () => {
   const { ann, dan, claim, sell } = await madeCrew();
   await claim(ann, OLD, true);

@@ -3,7 +3,7 @@ import { isSeenBy, SHARES, SHARING, type Share } from "../../../../src/social/sh
 import { oneOf, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
-import { countOne } from "../../limits.ts";
+import { countOne, VainTry } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import {
   BOATS_PUBLIC,
@@ -144,7 +144,8 @@ export const sharing: Feature = {
       const account =
         accounts.find(to)?.id ?? db.get<{ id: string }>("SELECT id FROM accounts WHERE id = :to", { to })?.id;
       // Nobody learns of a block, nor by it whose address that is.
-      if (account === undefined || standingTo(asked, account) === "blocked") throw refused("no_account");
+      if (account === undefined || standingTo(asked, account) === "blocked")
+        throw new VainTry("hand over", refused("no_account"));
       if (account === me) throw refused("owns_already");
       // Or whoever came aboard first would own her, and be the seller.
       if (!db.get("SELECT 1 FROM boats WHERE vessel = :p_vessel", { p_vessel })) {
