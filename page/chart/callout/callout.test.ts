@@ -111,7 +111,7 @@ test("two labels side by side do not read as one", () => {
   ];
   const [rock, disc] = arrangeThings(things, { left: -422, top: -195, right: 422, bottom: 195 }, []);
   const { left = 0, right = 0, ...across } = rock?.label.box ?? { top: 0, bottom: 0 };
-  expect(disc && overlaps({ ...across, left: left - 9, right: right + 9 }, disc.label.box)).toBe(false);
+  expect(disc && overlaps({ ...across, left: left - 5, right: right + 5 }, disc.label.box)).toBe(false);
 });
 
 const LOW_PHONE = {

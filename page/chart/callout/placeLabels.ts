@@ -40,7 +40,7 @@ export interface LabelRoom {
 
 const FROM_LEADER_PX = 3;
 /** Side by side nearer to each other two labels read as one. */
-const BESIDE_PX = 10;
+const BESIDE_PX = 6;
 /** The second time around the others have left their first places. */
 const ROUNDS = 2;
 
