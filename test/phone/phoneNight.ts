@@ -101,7 +101,7 @@ class Night {
   private isSilenced = false;
   private wellInsideSinceM: number | null = null;
   /** Where she was silenced, as the phone told it, whose core may be late; until she has been back or has gone on. */
-  private silencedAt: { readonly distance: number } | null = null;
+  private silencedAt: { readonly distance: number; readonly engine: number } | null = null;
   /** How many engines ended with that Silence: with the second it is lost, and after a restart the siren sounds anew. */
   private silenceEnds = 0;
   private lastAtEdgeM = 0;
@@ -221,7 +221,8 @@ class Night {
           this.sirenAtM = this.distance;
           this.isSilenced = true;
           this.silenceEnds = 0;
-          this.silencedAt = { distance: Math.min(this.distance, Number(recordOf(phone.state.drag).distance)) };
+          const distance = Math.min(this.distance, Number(recordOf(phone.state.drag).distance));
+          this.silencedAt = { distance, engine: this.engines };
         }
       },
     ]);
@@ -286,7 +287,12 @@ class Night {
   private hear(words: string): void {
     this.said.push(`${this.time} ${words}`);
     const row = parseJson(words.replace(/^ {2}log /, ""));
-    if (isRecord(row) && row.kind === "phone-input-lost") this.note(recordOf(recordOf(row.input).input), this.named);
+    if (!isRecord(row) || row.kind !== "phone-input-lost") return;
+    const { input, cmd } = recordOf(row.input);
+    this.note(recordOf(input), this.named);
+    // The second engine that was killed with a Silence in hand may have died of what it did before.
+    const isSecond = this.silencedAt !== null && this.engines > this.silencedAt.engine;
+    if (recordOf(cmd).type === "anchor.silence" && isSecond) this.silencedAt = null;
   }
 
   /** Nobody can tell where she is then. */
