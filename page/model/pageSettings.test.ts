@@ -5,19 +5,12 @@ import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import { busSentences } from "../../test/made/madeBoat.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { MadeDevice } from "../../test/made/madeDevice.ts";
+import { madeTexts } from "../../test/made/madeTexts.ts";
 import type { CoreStanding } from "../core/coreHandle.ts";
 import { AisPicture } from "./ais/aisPicture.ts";
 import { CoreSettings } from "./coreSettings.ts";
 import { mayFollowCrew } from "./crew/crewBoat.ts";
 import { PageSettings } from "./pageSettings.ts";
-
-function madeTexts(kept: Record<string, string> = {}) {
-  const texts = new Map(Object.entries(kept));
-  return {
-    getItem: (key: string) => texts.get(key) ?? null,
-    setItem: (key: string, text: string) => void texts.set(key, text),
-  };
-}
 
 test("each setting is kept where it belongs, and found again after a reload", () => {
   const texts = madeTexts();
@@ -35,7 +28,7 @@ test("an older record's boat, alarms and wind source go to the first vessel", ()
     trueWindFrom: "gps",
     nmea: { enabled: true, host: "b" },
   };
-  const texts = madeTexts({ "quillomarn:v1": JSON.stringify(old) });
+  const texts = madeTexts(new Map([["quillomarn:v1", JSON.stringify(old)]]));
   const settings = new PageSettings({ texts });
   expect(settings.params).toMatchObject({ draft: 1.1, groundAlarmMode: "both", trueWindFrom: "gps" });
   expect(settings.nmea).toMatchObject({ enabled: true, host: "b" });

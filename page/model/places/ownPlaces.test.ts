@@ -1,17 +1,10 @@
 import "../../../test/made/pageGlobals.ts";
 import { expect, test } from "vitest";
+import { madeTexts } from "../../../test/made/madeTexts.ts";
 import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { PlaceLists } from "./placeLists.ts";
 import { PlaceStandings } from "./placeStandings.ts";
 
-const madeTexts = () => {
-  const kept = new Map<string, string>();
-  return {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => void kept.set(key, text),
-    removeItem: (key: string) => void kept.delete(key),
-  };
-};
 const outbox = { items: () => [], state: () => null, onChange: () => () => {}, add: async () => "" };
 
 test("an answer that is no list takes away neither the user's own places nor her lists", async () => {

@@ -1,14 +1,8 @@
 import { expect, it, vi } from "vitest";
+import { madeTexts } from "../../../test/made/madeTexts.ts";
 import { keptTideFirst } from "./keptTide.ts";
 
 const { signal } = new AbortController();
-function madeTexts() {
-  const kept = new Map<string, string>();
-  return {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => void kept.set(key, text),
-  };
-}
 
 const model = (z0: number) => ({ kind: "harmonic", cons: [], z0, datum: "LAT", label: "", obtainedAt: null }) as const;
 

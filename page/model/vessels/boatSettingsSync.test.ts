@@ -5,6 +5,7 @@ import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import { syncedParams } from "../../../src/settings/settingsRecord.ts";
 import { VesselStore } from "../../../src/settings/vessels/vesselStore.ts";
 import { madeBackend, madePerson } from "../../../test/made/madeBackend.ts";
+import { madeTexts } from "../../../test/made/madeTexts.ts";
 import { BackendClient } from "../../backend/backendClient.ts";
 import { timeId } from "../../run/timeId.ts";
 import { BoatSettingsSync } from "./boatSettingsSync.ts";
@@ -20,15 +21,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   backend.faults.clear();
 });
-
-const madeTexts = () => {
-  const texts = new Map<string, string>();
-  return {
-    getItem: (key: string) => texts.get(key) ?? null,
-    setItem: (key: string, text: string) => void texts.set(key, text),
-    removeItem: (key: string) => void texts.delete(key),
-  };
-};
 
 async function madeDevice(owner = ann) {
   const settings = { url: backend.origin, key: backend.accounts.key };

@@ -4,6 +4,7 @@ import { setLang, type Worded, worded } from "../../../src/i18n/index.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
+import { madeTexts } from "../../../test/made/madeTexts.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import { fixRow } from "../../model/anchor/fixRow.ts";
 import { NativeAnchorAlarm } from "../../model/anchor/nativeAnchorAlarm.ts";
@@ -112,14 +113,6 @@ const watchOf = (state: object): PageAnchorWatch => {
   };
   return watch as unknown as PageAnchorWatch;
 };
-
-function madeTexts(kept = new Map<string, string>()): DeviceTexts {
-  return {
-    getItem: (key) => kept.get(key) ?? null,
-    setItem: (key, text) => void kept.set(key, text),
-    removeItem: (key) => void kept.delete(key),
-  };
-}
 
 describe("the line of pauses", () => {
   let line: Worded | null;
