@@ -63,8 +63,12 @@ export class RemovedGuest {
     const friend: CrewMember = { id: FRIEND, joinedAt: at, name: cell(MARK, at), status: cell("active", at), key };
     const members = Object.values(doc.members).map((member) => ({ ...member, label: cell(MARK, at), key }));
     const told = { ...doc, members: Object.fromEntries([...members, friend].map((member) => [member.id, member])) };
-    const next = nextKeyCell((count) => this.random.bytes(count), told, 7);
-    return { ...told, epoch: cell(next.cell, at), anchors: { [`${at.wall}:${MARK}`]: cell("raised", at) } };
+    // All have one device key, so that one box is everybody's: to seal one takes milliseconds.
+    const alone = { ...told, members: { [FRIEND]: friend } };
+    const { n, keys } = nextKeyCell((count) => this.random.bytes(count), alone, 7).cell;
+    const boxes = Object.fromEntries(activeMembers(told).map(({ id }) => [id, keys[FRIEND]]));
+    const epoch = cell({ n, keys: boxes }, at);
+    return { ...told, epoch, anchors: { [`${at.wall}:${MARK}`]: cell("raised", at) } };
   }
 
   private say(to: MadeCrewDevice, as: string, body: DocPayload): void {
