@@ -42,7 +42,7 @@ async function runTests(words: readonly string[], how: { readonly givesWay?: boo
 
 /**
  * All at once, for whole programs wait much. Those that wait for clocks are the first to get the processor when theirs is
- * up: else a busy machine makes them late.
+ * up: else a busy machine makes them late. Unit tests need nothing that is built first, and do not wait for it.
  */
 async function runAll(words: readonly string[]): Promise<Results> {
   // Three runners print at once: none may draw over another.
@@ -52,11 +52,15 @@ async function runAll(words: readonly string[]): Promise<Results> {
     const givesWay = !projects.includes("waiting");
     return runTests(["--passWithNoTests", "--maxWorkers=50%", ...chosen, ...words], { givesWay });
   };
+  const programs = async () => {
+    await prepared;
+    return run("programs");
+  };
   const waiting = async () => {
-    await serverInstalled;
+    await Promise.all([prepared, serverInstalled]);
     return run("waiting");
   };
-  const all = await Promise.all([run("programs"), waiting(), run("code")]);
+  const all = await Promise.all([run("code"), programs(), waiting()]);
   return { files: all.flatMap(({ files }) => files), isStray: all.some(({ isStray }) => isStray) };
 }
 
@@ -68,25 +72,31 @@ const [page, accounts] = [join(folder, "page"), join(folder, "accounts")];
 const serverInstalled = words.length === 0 && installServer().catch(() => {});
 // Types and lint are judged while the first tests wait for their programs.
 const checking = command("check");
-const prepared = Promise.all([
-  // Here and not within the time of the tests that read the data.
-  command("data"),
+// Once and not within the time of the tests that read the data: who wants them meanwhile waits for them.
+const building = command("data");
+
+/** What whole programs begin with. */
+async function prepare(): Promise<void> {
   // A few files alone may not need them.
-  words.length === 0 && buildForAll(page),
-  words.length === 0 &&
-    beginForAll(accounts).then(
-      () => true,
-      () => false,
-    ),
-]);
+  const [pageBuilt, accountsBegun] = await Promise.all([
+    words.length === 0 && buildForAll(page),
+    words.length === 0 &&
+      beginForAll(accounts).then(
+        () => true,
+        () => false,
+      ),
+    building,
+  ]);
+  // Where it fails, each application says why.
+  if (pageBuilt) process.env.QM_BUILT_PAGE = page;
+  if (accountsBegun) process.env.QM_BEGUN_ACCOUNTS = accounts;
+}
+const prepared = prepare();
+const running = runAll(words);
 // Tests that find none fail and say so.
 installChromium();
-const [built, pageBuilt, accountsBegun] = await prepared;
-// Where it fails, each application says why.
-if (pageBuilt) process.env.QM_BUILT_PAGE = page;
-if (accountsBegun) process.env.QM_BEGUN_ACCOUNTS = accounts;
 
-const first = await runAll(words);
+const first = await running;
 let stray = first.isStray;
 const files = new Map(first.files.map((file) => [file.name, file]));
 const failing = () => [...files.values()].filter(({ status }) => status !== "passed").map(({ name }) => name);
@@ -104,7 +114,7 @@ if (stray) {
   stray = second.isStray;
   for (const file of second.files) files.set(file.name, file);
 }
-const checked = await checking;
+const [checked, built] = await Promise.all([checking, building]);
 
 const countOf = (status: string) =>
   [...files.values()].flatMap((file) => file.assertionResults).filter((result) => result.status === status).length;
