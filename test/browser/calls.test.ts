@@ -8,7 +8,7 @@ import { servedApplication } from "./servedApplication.ts";
 import { followVoices, heard, VOICE_ARGS } from "./voices.ts";
 
 // Without a chart the pages leave the machine to the calls.
-const served = servedApplication(["--disable-3d-apis", ...VOICE_ARGS]);
+const served = servedApplication({ args: ["--disable-3d-apis", ...VOICE_ARGS] });
 let ada: Page;
 let ben: Page;
 

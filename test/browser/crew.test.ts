@@ -12,7 +12,7 @@ const PLACES = [
 ] as const;
 
 // The made-up devices have a camera, too.
-const served = servedApplication(VOICE_ARGS);
+const served = servedApplication({ args: VOICE_ARGS, isCharted: false });
 let sam: Page;
 let ben: Page;
 

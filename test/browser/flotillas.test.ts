@@ -5,7 +5,7 @@ import { isWhole, SLOW_MS } from "./builtPage.ts";
 import { inFlotillas, sendFlotilla, TOGETHER } from "./flotillaPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
-const served = servedApplication();
+const served = servedApplication({ isCharted: false });
 
 const known = (table: "seats" | "boat_live", vessel: string) => knownBoat(served.application, table, vessel);
 

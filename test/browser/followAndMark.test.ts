@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
-const served = servedApplication();
+const served = servedApplication({ isCharted: false });
 
 let page: Page;
 

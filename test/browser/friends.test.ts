@@ -7,7 +7,7 @@ import { servedApplication } from "./servedApplication.ts";
 
 const BOAT = "Wild Duck";
 
-const served = servedApplication();
+const served = servedApplication({ isCharted: false });
 
 const label = (page: Page, name: string) => page.locator(".qm-social-label", { hasText: name }).first();
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedSailors } from "./sailors.ts";
-import { KEEPS_PAGE } from "./servedApplication.ts";
+import { KEEPS_PAGE, setCharted } from "./servedApplication.ts";
 
 const BOAT = "Solveig";
 const TITLE = "She held all night";
@@ -50,6 +50,7 @@ test(
     await page.getByRole("button", { name: "Edit", exact: true }).waitFor();
     await ann.close();
 
+    setCharted(sailors.application, false);
     const { page: other, context: ben } = await sailors.open("second");
     const caption = other.locator(".qm-social-label", { hasText: BOAT });
     const profile = other.getByRole("button", { name: "Open profile" });

@@ -5,7 +5,7 @@ import { SLOW_MS } from "./builtPage.ts";
 import { command, crewOf, hearCore, signedIn } from "./coreOfPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
-const served = servedApplication(["--disable-3d-apis"]);
+const served = servedApplication({ args: ["--disable-3d-apis"] });
 let ada: Page;
 let ben: Page;
 /** Ada's boat had it until an account was deleted. */

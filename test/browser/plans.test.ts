@@ -2,9 +2,9 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
-import { phonePage, servedApplication } from "./servedApplication.ts";
+import { phonePage, servedApplication, setCharted } from "./servedApplication.ts";
 
-const served = servedApplication();
+const served = servedApplication({ isCharted: false });
 
 let page: Page;
 
@@ -79,6 +79,8 @@ test(
     await expect.poll(() => drawnStops(), { timeout: SLOW_MS }).toEqual([]);
     await openPlans(other);
     await other.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();
+    // The next test needs an island.
+    setCharted(served.application, true);
     await page.reload();
     await openPlans(page);
     await page.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();

@@ -17,7 +17,7 @@ const SPOTS: readonly Spot[] = [
 ];
 const COMMENT = "She is tied up at our stern.";
 
-const served = servedApplication();
+const served = servedApplication({ isCharted: false });
 
 async function opened(email: string): Promise<Page> {
   const context = await served.browser.newContext({ viewport: { width: 844, height: 390 } });

@@ -2,7 +2,7 @@
 import type { BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import type { LocalApplication } from "../../scripts/localApplication.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { type ServedOptions, servedApplication } from "./servedApplication.ts";
 
 export interface Sailor {
   readonly page: Page;
@@ -16,8 +16,8 @@ export interface Sailors {
   readonly open: (who: "account" | "second", options?: BrowserContextOptions) => Promise<Sailor>;
 }
 
-export function servedSailors(): Sailors {
-  const served = servedApplication();
+export function servedSailors(options?: ServedOptions): Sailors {
+  const served = servedApplication(options);
   return {
     get application() {
       return served.application;

@@ -6,7 +6,7 @@ import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { phonePage, servedApplication } from "./servedApplication.ts";
 
-const served = servedApplication();
+const served = servedApplication({ isCharted: false });
 
 /** Where on the screen the map shows a place. */
 const screenPoint = (page: Page, { lon, lat }: { lon: number; lat: number }) =>

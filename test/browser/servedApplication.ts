@@ -51,12 +51,29 @@ export interface Served {
   readonly browser: Browser;
 }
 
-/** Both are there once the tests run. `args`: more of the browser's. */
-export function servedApplication(args: readonly string[] = []): Served {
+export interface ServedOptions {
+  /** Of the browser's, besides the usual ones. */
+  readonly args?: readonly string[];
+  /**
+   * Off where no test looks at depths, land or charted marks: to fetch, reckon and paint them takes half the processor time
+   * of a page with a chart. Boats, posts, marks and plans are drawn on an empty one as well. A page that is to keep itself
+   * for when there is no network does so after its first chart alone.
+   */
+  readonly isCharted?: boolean;
+}
+
+/** Whether the data service has anything charted, for pages that open from now on. */
+export function setCharted({ data }: LocalApplication, isCharted: boolean): void {
+  Object.assign(data.service, { fault: isCharted ? undefined : "missing", faulty: /^blocks\// });
+}
+
+/** Both are there once the tests run. */
+export function servedApplication({ args = [], isCharted = true }: ServedOptions = {}): Served {
   let served: Served | undefined;
   let browser: Browser | undefined;
   beforeAll(async () => {
     const application = await LocalApplication.start({ folder: madeFolder() });
+    setCharted(application, isCharted);
     browser = await testedBrowser(args);
     served = { application, browser };
   }, 4 * SLOW_MS);
