@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { testedBrowser } from "./servedApplication.ts";
+import { setCharted, testedBrowser } from "./servedApplication.ts";
 
 const RATE = 48_000;
 const EVERY_S = 10;
@@ -50,9 +50,12 @@ beforeAll(async () => {
   const sound = join(madeFolder(), "beeps.wav");
   writeFileSync(sound, beeps());
   application = await LocalApplication.start({ folder: madeFolder() });
+  setCharted(application, false);
   const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
   browser = await testedBrowser([...media, `--use-file-for-fake-audio-capture=${sound}`]);
-  const context = await browser.newContext({ permissions: ["microphone"], deviceScaleFactor: 1 });
+  // All pixels of the strip, and few of the chart beside it.
+  const viewport = { width: 844, height: 390 };
+  const context = await browser.newContext({ viewport, permissions: ["microphone"], deviceScaleFactor: 1 });
   context.setDefaultTimeout(2 * SLOW_MS);
   await context.addInitScript(() => {
     localStorage.setItem("quillomarn:record-sound", JSON.stringify({ mode: "anchoring", offered: true }));

@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart, KEEPS_PAGE, servedApplication } from "./servedApplication.ts";
+import { drawNoChart, KEEPS_PAGE, servedApplication, setCharted } from "./servedApplication.ts";
 
 const served = servedApplication();
 
@@ -133,6 +133,7 @@ test(
   "with the largest words pages stay within their panel on a phone held sideways, in German too",
   async () => {
     const { application, browser } = served;
+    setCharted(application, false);
     const context = await browser.newContext({ locale: "de-DE", viewport: { width: 740, height: 360 } });
     context.setDefaultTimeout(2 * SLOW_MS);
     const page = await context.newPage();
