@@ -403,7 +403,7 @@ class Life {
     const [by] = crew.keys();
     if (by === undefined || by === who || owner === who) return;
     if (owner !== null && this.secondCrews.has(name) && this.chance(0.5)) this.inviteToSecond(who, name);
-    else this.decide(by, name, this.seat, who, true);
+    this.decide(by, name, this.seat, who, true);
   }
 
   private madeKey(): string {
@@ -547,6 +547,17 @@ class Life {
     // Nobody else makes keys for the second crew.
     for (const mate of second?.mates ?? []) this.ask(mate, "release_boat", this.newPhone(mate, name));
     this.secondCrews.delete(name);
+  }
+
+  /** They left with all devices, but one of them is switched off and has its seat still. */
+  leaveAsleep(who: string, name: string, teller: string): void {
+    const claim = { p_name: name, p_proof: this.proofs.get(name)?.at(-1), p_captain: false };
+    this.ask(who, "claim_boat", { ...this.tablet(who, name), ...claim });
+    for (const document of [name, `${name} 2`]) {
+      const before = this.people.get(document)?.now ?? [];
+      this.people.set(document, { before, now: before.filter(({ account }) => account !== this.id(who)) });
+    }
+    this.claim(teller, name);
   }
 
   /** The buyer may go on with the crew's key, and its document may tell of the seller still. */
@@ -781,7 +792,10 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     life.release(who, name);
     boat.crew.delete(who);
     const [mate] = boat.crew.keys();
-    if (mate !== undefined) await life.changeKey(name, mate);
+    if (mate === undefined) return;
+    const teller = boat.owner ?? mate;
+    if (boat.crew.has(teller)) life.leaveAsleep(who, name, teller);
+    await life.changeKey(name, mate);
   },
   sells(life, { who, other, boat: name }) {
     const boat = life.boat(name);

@@ -146,10 +146,33 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
 }
 
 /**
- * That her crew let somebody aboard or took them off, as who is aboard tells: the latest word holds, whatever keys they have.
- * Nobody takes off her owner, or lets themselves aboard. A word of a time to come is one of now: its clock is ahead.
+ * A device tells of all whom its crew has aboard or took off. Who is not among them left, perhaps with a device asleep: that
+ * is taken from who looks after the boat.
  */
-export function hearOf(vessel: string, { account, aboard, at }: CrewPerson, asked: Asked): void {
+export function hearPeople(seat: Omit<Claim, "p_proof">, people: readonly CrewPerson[], asked: Asked): void {
+  const { p_vessel: vessel, p_device } = seat;
+  for (const person of people) hearOf(vessel, person, asked);
+  const own = asked.db.get<{ crew: string }>(
+    `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof)
+    WHERE vessel = :vessel AND device = :p_device AND NOT is_over`,
+    { vessel, p_device },
+  );
+  // One without the present key may not have heard of them yet.
+  if (!own || !looksAfter(vessel, asked)) return;
+  const left = asked.db.run(
+    `DELETE FROM crew_words WHERE vessel = :vessel AND NOT is_off AND account NOT IN (SELECT value FROM json_each(:accounts))
+      AND account NOT IN (SELECT account FROM seats JOIN crew_proofs USING (vessel, proof)
+        WHERE vessel = :vessel AND crew <> :crew)`,
+    { vessel, crew: own.crew, accounts: JSON.stringify(people.map(({ account }) => account)) },
+  );
+  if (left > 0) endTies(asked, "leftCrew", { vessel });
+}
+
+/**
+ * The latest word holds, whatever keys somebody has. Nobody takes off her owner, or lets themselves aboard. A word of a time to
+ * come is one of now: its clock is ahead.
+ */
+function hearOf(vessel: string, { account, aboard, at }: CrewPerson, asked: Asked): void {
   const { db, me, nowMs } = asked;
   const isNews = db.run(
     `INSERT INTO crew_words SELECT vessel, accounts.id, NOT :aboard, min(:at, :nowMs) FROM boats, accounts

@@ -303,7 +303,10 @@ it.each([
   async (crew, other, sooner, later) => {
     const { ann, ben, cara, clock, claim, seat, sail, told, crews, steps, isAboard } = await twoCrews();
     expect(await claim(ben, crews.second.keys[0], false, TABLET)).toBe(true);
-    const takeOff = { word: () => steps(crew).word({ aboard: [ann], off: [ben] }), key: steps(crew).key };
+    const takeOff = {
+      word: () => steps(crew).word({ aboard: crew === "first" ? [ann, cara] : [ann], off: [ben] }),
+      key: steps(crew).key,
+    };
     for (const step of [sooner, later]) await takeOff[step]();
     await sail(ann, AWAY, "Only for us");
     expect(await told(ben)).toMatchObject({ away: false, text: expect.not.stringContaining("Only for us") });
@@ -351,6 +354,26 @@ it("keeps the seat of who left one of a boat's two crews by himself, and of a ph
   await ben.rpc("release_boat", seat(ben));
   expect([await asked(), await claim(ben, "3".repeat(64))]).toEqual(["none", true]);
 });
+
+it.each([
+  ["before", ["word", "key"]],
+  ["after", ["key", "word"]],
+] as const)(
+  "ends the seat of a device that sleeps while its person leaves the crew, as told %s the new key",
+  async (_, order) => {
+    const { ann, ben, cara, clock, claim, seat, tell, isAboard } = await madeCrew();
+    for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+    await claim(ben, OLD, false, TABLET);
+    await tell(ann, { aboard: [ben, cara] });
+    clock.now += DAY_MS;
+    await ben.rpc("release_boat", seat(ben));
+    const steps = { word: () => tell(ann, { aboard: [cara] }), key: () => claim(ann, NEW, true) };
+    for (const step of order) await steps[step]();
+    expect([await isAboard(ben), await claim(ben), await isAboard(cara)]).toEqual([false, false, true]);
+    // Nobody took him off.
+    expect(await claim(ben, NEW)).toBe(true);
+  },
+);
 
 it("gives a mate's device its seat back without a page when an older build's new key or a sale ended it", async () => {
   const { ann, ben, cara, clock, claim, seat } = await madeCrew();

@@ -9,6 +9,8 @@ export interface Endings {
   left: { readonly vessel: string; readonly device: string };
   /** A crew of hers goes on under another key. `before`: the proof of the old one. */
   newKey: Readonly<Record<"vessel" | "proof" | "before" | "crew", string>>;
+  /** Somebody left a crew of hers by themselves, as it told. */
+  leftCrew: { readonly vessel: string };
   /** A crew of hers took them off, as it told. */
   takenOff: { readonly vessel: string; readonly person: string };
   /** Somebody goes on with a boat of nobody without the proof of her last crew. */
@@ -30,6 +32,9 @@ const OWNER = "(SELECT owner FROM boats WHERE vessel = :vessel)";
 const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over)";
 /** Of a statement's own vessel. */
 export const ABOARD_TOLD = "(SELECT account FROM crew_words WHERE crew_words.vessel = seats.vessel AND NOT is_off)";
+/** Whom no crew of hers tells to be aboard the key alone can tell from who was taken off. */
+const WITHOUT_KEY = `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}
+  AND account NOT IN ${ABOARD_TOLD}`;
 const LED_BY_OTHERS = `UPDATE flotillas SET owner = ${LEADER} WHERE owner = :me`;
 const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
@@ -114,11 +119,8 @@ const TIES: Readonly<Record<string, Tie>> = {
   seat: {
     ends: {
       left: ["DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me"],
-      // Whom her crews never told to be aboard the key alone can tell from who was taken off.
-      newKey: [
-        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}
-          AND account NOT IN ${ABOARD_TOLD}`,
-      ],
+      newKey: [WITHOUT_KEY],
+      leftCrew: [WITHOUT_KEY],
       // Also from another crew of hers.
       takenOff: ["DELETE FROM seats WHERE vessel = :vessel AND account = :person"],
       sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],

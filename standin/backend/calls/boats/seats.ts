@@ -11,7 +11,7 @@ import {
   hasSeat,
   hasSeatAt,
   hasSeatStill,
-  hearOf,
+  hearPeople,
   isNewKey,
   mayClaim,
   outlivesBoat,
@@ -174,13 +174,11 @@ export const seats: Feature = {
       takeSeat({ ...args, p_captain: false }, asked);
       return "mine";
     }),
-    /** Whom the device's crew let aboard and took off, after each change. `at`: wall ms, by the crew's own clock. */
+    /** All whom the device's crew has aboard or took off, after each change. `at`: since when, wall ms, by the crew's own clock. */
     crew_people: call(
       { p_vessel: vessel, p_device: device, p_people: list(person, PEOPLE_MAX) },
       hasSeatAt,
-      ({ p_vessel, p_people }, asked) => {
-        for (const person of p_people) hearOf(p_vessel, person, asked);
-      },
+      ({ p_people, ...seat }, asked) => hearPeople(seat, p_people, asked),
     ),
     /** With it a device comes onto the boat's topic of the relay. */
     relay_ticket: call({ p_topic: matching(/^boat-.{1,64}$/) }, hasSeat, ({ p_topic }, { accounts, me, nowMs }) => {
