@@ -170,6 +170,21 @@ it("believes nobody to be aboard two boats at once: both are seen, and one of th
   expect((await met())[0]).toEqual(["eider", "heron"]);
 });
 
+it.each([
+  [36, "a fast ferry", true],
+  [50, "one that creeps along faster than any boat", false],
+])("shows who is nearby at %i m/s: %s", async (mps, _, isShown) => {
+  const { ann, ben, clock, lie } = await madeFleet();
+  const stepLon = (mps * 60) / 76_200;
+  for (let minute = 10; minute >= 0; minute -= 1) {
+    clock.now += 60_000;
+    await lie(ben, "gannet", -30);
+    await lie(ann, "duck", -30 - minute * stepLon);
+  }
+  const { body } = await ann.rpc("social_sync", { p_device: "", p_chart: [-31, 46, -28, 47], p_near: null });
+  expect(body.chart.some(({ name }: { name: string }) => name === "gannet")).toBe(isShown);
+});
+
 it("gives friends no place that is not believed, neither by her readings nor by her track", async () => {
   const { ann, ben, clock, lie } = await madeFleet();
   const { token } = (await ann.rpc("create_friend_invite")).body;

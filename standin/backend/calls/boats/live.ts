@@ -14,7 +14,8 @@ import { device, vessel } from "./seats.ts";
 const SILENT_MS = 90_000;
 /** Receivers err. */
 const SENT_BY_M = 1000;
-const COMPARED_MS = 60_000;
+/** Whoever goes on being too fast is found so again before they are believed. */
+const COMPARED_MS = SHARING.doubtedMs;
 const POINTS_MAX = 50_000;
 const CREW_MAX = 20_000;
 /** A journey is made of these. */
@@ -68,7 +69,7 @@ const isReached = (from: Place, to: Place, ms: number): boolean =>
 /**
  * From when on it is believed that a boat is here: later, when she cannot have come here since she last told where she was.
  * A new boat goes on from where her account was aboard another one. Who tells of two boats far apart is believed to be
- * aboard the one they told of last. Compared is a place of a minute ago, so that many small steps are no way to be faster.
+ * aboard the one they told of last. Compared is a place of some minutes ago, so that many small steps are no way to be faster.
  */
 function believedFrom(asked: Asked, vessel: string, place: Place): number {
   const { db, me, nowMs } = asked;
