@@ -20,6 +20,7 @@ import { ChartMarks } from "../chart/features/chartMarks.ts";
 import { mountMapCredits } from "../chart/hud/mapCredits.ts";
 import { NameLayers } from "../chart/lettering/nameLayers.ts";
 import { ChartMap } from "../chart/map/chartMap.ts";
+import { publishForDebugging } from "../chart/map/debugChip.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { View } from "../elements/view.ts";
 import type { Insets } from "../model/insets.ts";
@@ -101,6 +102,7 @@ function openChart(container: HTMLElement, box: Bbox, card: View): ChartMap {
   joinHachures(screen, { viewOnly: true, profile: VISITOR_BLOCKS });
   const padding = { ...roomBeside(card) };
   chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
+  publishForDebugging({ map: chart.map });
   mountMapCredits(chart, { mount: (_, element) => container.after(element) });
   return chart;
 }

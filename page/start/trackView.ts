@@ -11,6 +11,9 @@ const ASK_MS = 10_000;
 /** What is not there by then does not come by waiting. */
 const PREPARING_MS = 300_000;
 
+/** Until the link may have been stopped. Each answer holds the whole track. */
+const AGAIN_MS = 300_000;
+
 type Shown = "loading" | "offline" | "notReady" | SharedTrack;
 
 function wordsOf(shown: Shown): string {
@@ -29,11 +32,31 @@ function cardOf(shown: Shown): unknown {
     <p class="qm-line" role="status">${words}</p>`;
 }
 
-function drawChart(page: PublicPage, segments: [lon: number, lat: number][][]): void {
+/** Answers how to take it off the chart. */
+function drawChart(page: PublicPage, segments: [lon: number, lat: number][][]): () => void {
   const chart = page.openChart(boxOf(segments));
-  if (!chart) return;
+  if (!chart) return () => {};
   const viewed = chart.add(new ViewedTrack(chart.visibility));
-  chart.onReady(() => viewed.setViewedTrack(segments));
+  let shown = segments;
+  const draw = () => viewed.setViewedTrack(shown);
+  chart.onReady(draw);
+  return () => {
+    shown = [];
+    draw();
+  };
+}
+
+/** While somebody looks at the page, and when they come back to it. */
+function whenGone(read: () => Promise<SharedTrack | null>, hear: (track: SharedTrack) => void): void {
+  const ask = async () => {
+    const track = document.visibilityState === "visible" ? await read() : null;
+    if (track?.state !== "gone") return;
+    clearInterval(timer);
+    document.removeEventListener("visibilitychange", ask);
+    hear(track);
+  };
+  const timer = setInterval(ask, AGAIN_MS);
+  document.addEventListener("visibilitychange", ask);
 }
 
 async function start(): Promise<void> {
@@ -50,14 +73,23 @@ async function start(): Promise<void> {
     page.card.draw();
   };
   const startedMs = performance.now();
+  const read = async () => {
+    const { data, error } = await backendClient.rpc("track_view", { p_token: token });
+    return error ? null : readSharedTrack(data);
+  };
   const ask = async (): Promise<void> => {
     if (token === null) return show({ state: "gone", boat: "", name: "", lines: [] });
-    const { data, error } = await backendClient.rpc("track_view", { p_token: token });
-    const track = error ? null : readSharedTrack(data);
+    const track = await read();
     if (track && track.state !== "preparing") {
       show(track);
       if (track.boat) document.title = t("sharing.track.pageTitleBoat", { boat: track.boat });
-      if (track.lines.length > 0) drawChart(page, positionsOf(track.lines));
+      const clear = track.lines.length > 0 ? drawChart(page, positionsOf(track.lines)) : null;
+      if (track.state === "gone") return;
+      whenGone(read, (gone) => {
+        document.title = t("sharing.track.pageTitle");
+        clear?.();
+        show(gone);
+      });
       return;
     }
     if (track && performance.now() - startedMs > PREPARING_MS) return show("notReady");

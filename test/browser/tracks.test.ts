@@ -67,6 +67,7 @@ test(
     await guest.getByRole("heading", { name: "To the bay" }).waitFor();
     await guest.locator("canvas").first().waitFor();
     await expect.poll(() => hasHills(guest), { timeout: 4 * SLOW_MS }).toBe(true);
+    await expect.poll(() => drawnLines(guest, "viewed-track")).toBeGreaterThan(0);
 
     // It can be stopped from the account's other devices, which were on before there was a link.
     await other.getByRole("button", { name: "Menu" }).first().click();
@@ -83,14 +84,12 @@ test(
     await page.getByRole("button", { name: "Delete" }).click();
     await page.getByText("To the bay deleted").waitFor();
     await page.getByText(/^No tracks yet/).waitFor();
-    const isGone = async () => {
-      await guest.reload();
-      return guest
-        .getByText(/no longer shared|^To the bay/)
-        .first()
-        .innerText();
+    const whenSeenAgain = async () => {
+      await guest.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+      return guest.locator("main").innerText();
     };
-    await expect.poll(isGone, { timeout: SLOW_MS }).toMatch(/no longer shared/);
+    await expect.poll(whenSeenAgain, { timeout: SLOW_MS }).toMatch(/no longer shared/);
+    await expect.poll(() => drawnLines(guest, "viewed-track"), { timeout: SLOW_MS }).toBe(0);
     // Whoever opens a link did not ask for anything to stay on his device. The notice is put away by the browser made ready.
     expect((await kept(guest)).filter((name) => name !== SAFETY_READ_KEY)).toEqual([]);
   },
