@@ -276,7 +276,8 @@ class Night {
     const isHeld = this.sirenSinceM !== null && clock.m - this.sirenSinceM >= SIREN_MS;
     const isBack = clock.m - (this.wellInsideSinceM ?? clock.m) >= FORGOTTEN_MS;
     const goesOn = distance > this.sirenAtM + RADIUS_M / 2 + CLEAR_M;
-    if (isHeld ? isBack || goesOn : distance < RADIUS_M) {
+    // One that sounds on is the same, whatever she did while the phone heard no position.
+    if (isHeld ? isBack || goesOn : distance < RADIUS_M && phone.sounds !== "siren") {
       this.sirenSinceM = null;
       this.outsideSinceM = null;
     }
