@@ -5,7 +5,7 @@ import { servedSailors } from "./sailors.ts";
 
 const NAME = "Otter Cove";
 
-const sailors = servedSailors({ isCharted: false });
+const sailors = servedSailors();
 
 test(
   "a place told at a tapped spot is its sailor's alone until it is approved; then others find it",

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { servedApplication, setCharted } from "./servedApplication.ts";
 
 type Spot = readonly [number, number];
 
@@ -17,7 +17,7 @@ const SPOTS: readonly Spot[] = [
 ];
 const COMMENT = "She is tied up at our stern.";
 
-const served = servedApplication({ isCharted: false });
+const served = servedApplication();
 
 async function opened(email: string): Promise<Page> {
   const context = await served.browser.newContext({ viewport: { width: 844, height: 390 } });
@@ -86,6 +86,8 @@ test(
     // Two charts at once are much for a machine without a graphics card.
     await ann.goto("about:blank");
 
+    // From here on only posts are looked at.
+    setCharted(served.application, false);
     const ben = await opened(served.application.second.email);
     const heading = ben.getByRole("heading", { name: TITLE });
     await tapUntil(
