@@ -9,7 +9,7 @@ import { servedApplication } from "./servedApplication.ts";
 import { followVoices, heard, VOICE_ARGS } from "./voices.ts";
 
 // Without a chart the pages leave the machine to the calls.
-const served = servedApplication({ args: ["--disable-3d-apis", ...VOICE_ARGS] });
+const served = servedApplication({ args: ["--disable-3d-apis", ...VOICE_ARGS], isCharted: false });
 
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: typeof name === "string" }).first();

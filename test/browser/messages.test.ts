@@ -7,7 +7,7 @@ import { bodyWithFiles } from "../../src/watch/chat/chatBody.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { command, crewOf, hearCore } from "./coreOfPage.ts";
-import { testedBrowser } from "./servedApplication.ts";
+import { setCharted, testedBrowser } from "./servedApplication.ts";
 
 const VESSEL = "0b0a0000-0000-7000-8000-000000000001";
 
@@ -40,6 +40,7 @@ const shows = (page: Page, text: string) => page.getByText(text, { exact: true }
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
+  setCharted(application, false);
   // Messages need no chart, and drawing two of them takes a machine without a graphics card minutes.
   browser = await testedBrowser(["--disable-3d-apis"]);
 }, 4 * SLOW_MS);

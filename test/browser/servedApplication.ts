@@ -4,6 +4,7 @@ import { afterAll, beforeAll } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
+import { keepInPassing } from "../made/passingFile.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
 /** A page on a phone held upright, for the fingers of a test. */
@@ -74,6 +75,7 @@ export function servedApplication({ args = [], isCharted = true }: ServedOptions
   beforeAll(async () => {
     const application = await LocalApplication.start({ folder: madeFolder() });
     setCharted(application, isCharted);
+    keepInPassing(application.backend);
     browser = await testedBrowser(args);
     served = { application, browser };
   }, 4 * SLOW_MS);

@@ -126,6 +126,8 @@ test(
   "the depth under the boat is said aloud once that is switched on",
   async () => {
     const { context, page } = await open("about:blank", true);
+    // It is the sounder that speaks: what is charted would take half of the page's processor time.
+    await context.route(/\/blocks\/v1\//, (route) => route.abort());
     await context.grantPermissions(["geolocation"]);
     const said: string[] = [];
     await page.exposeFunction("heardVoice", (text: string) => said.push(text));

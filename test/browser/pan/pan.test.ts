@@ -18,7 +18,7 @@ let page: Page;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
-  browser = await readyBrowser();
+  browser = await readyBrowser([], { serviceWorkers: "block" });
   const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
   context.setDefaultTimeout(2 * SLOW_MS);
   page = await context.newPage();
