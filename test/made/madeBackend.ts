@@ -1,4 +1,6 @@
 // The stand-in backend with people who are signed in, for tests. It ends after the tests of its file.
+import { copyFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll } from "vitest";
 import { BackendServer } from "../../standin/backend/server.ts";
 import { madeFolder } from "./madeFolder.ts";
@@ -30,21 +32,41 @@ export interface MadeBackend {
 }
 
 const running: BackendServer[] = [];
+const FILE = "backend.sqlite";
+/**
+ * Files with all tables and both people, who have not signed in yet: to make one takes longer than most tests. By the
+ * time at which they were made, where that is made up too.
+ */
+const begun = new Map<number | undefined, string>();
 
 export async function madeBackend(
-  options: Partial<Parameters<typeof BackendServer.start>[0]> = {},
+  options: Omit<Parameters<typeof BackendServer.start>[0], "folder"> = {},
 ): Promise<MadeBackend> {
-  const backend = await BackendServer.start({ folder: madeFolder(), ...options });
+  const folder = madeFolder();
+  const at = options.now?.();
+  const first = begun.get(at);
+  if (first) copyFileSync(first, join(folder, FILE));
+  const backend = await BackendServer.start({ folder, ...options });
   keepInPassing(backend);
   running.push(backend);
+  for (const name of ["Ann", "Ben"]) await accountOf(backend, name);
+  if (!first) {
+    const file = join(madeFolder(), FILE);
+    copyFileSync(join(folder, FILE), file);
+    begun.set(at, file);
+  }
   const [ann, ben] = [await madePerson(backend, "Ann"), await madePerson(backend, "Ben")];
   return { backend, ann, ben, nobody: senderOf(backend) };
 }
 
+async function accountOf({ accounts }: BackendServer, name: string): Promise<Pick<MadePerson, "id" | "email">> {
+  const email = `${name.toLowerCase()}@boats.example`;
+  return { email, id: accounts.find(email)?.id ?? (await accounts.ensure(email, "correct horse", name)) };
+}
+
 /** One more, where two are not enough. */
 export async function madePerson(backend: BackendServer, name: string): Promise<MadePerson> {
-  const email = `${name.toLowerCase()}@boats.example`;
-  const id = await backend.accounts.ensure(email, "correct horse", name);
+  const { id, email } = await accountOf(backend, name);
   const mail = backend.accounts.writeMail("sign-in", email, backend.origin);
   const token = backend.accounts.signInWithLink(mail?.token ?? "").access_token;
   return { id, email, token, ...senderOf(backend, token) };
