@@ -33,7 +33,10 @@ export function dragHoldMargin(radius: number): number {
   return radius / 2;
 }
 
-/** Nearer than this a boat surely lies in her circle: at its edge the GPS alone takes her in and out. */
+/**
+ * Nearer than this a boat surely lies in her circle: at its edge the GPS alone takes her in and out. By one that may be
+ * off by more than the circle nobody can tell.
+ */
 export function wellInsideM(radius: number, accuracyM: number | null): number {
-  return radius - Math.min(Math.max(5, accuracyM ?? 0), radius / 2);
+  return radius - Math.max(Math.min(5, radius / 2), accuracyM ?? 0);
 }

@@ -254,6 +254,21 @@ describe("the siren", () => {
     boat.judge.wake(boat.at(72_501));
     expect(boat.judge.state.dragging).toBe(isFree);
   });
+
+  it.each([20, 40])("by a GPS good to %d m she is free only once she has rested near the anchor", (accuracy) => {
+    boat.drag(1000, 40);
+    boat.silence(4000);
+    const rest = (from: number, to: number) => {
+      for (let second = from; second <= to; second += 1) boat.fix(second * 1000, 14, { accuracy });
+    };
+    boat.told();
+    rest(5, 200);
+    // Below deck it takes a boat that lies still out of her circle.
+    for (const second of [201, 203, 205]) boat.fix(second * 1000, 34, { accuracy });
+    expect(boat.told()).not.toContain(SIREN);
+    rest(206, 510);
+    expect(boat.judge.state.silenced).toBeNull();
+  });
 });
 
 describe("Silence", () => {

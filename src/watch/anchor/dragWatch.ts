@@ -607,10 +607,12 @@ export class DragWatch {
     const { silenced, radius, distance } = this.now;
     if (!silenced) return;
     const { left, rested, inside } = this.nearer;
-    const isBack = inside.take(c.m, distance, wellInsideM(radius, this.accuracy)) !== null;
+    const isWellInside = inside.take(c.m, distance, wellInsideM(radius, this.accuracy)) !== null;
     const nearer =
       left.take(c.m, distance, silenced.distance - HOLD_LEFT_RADII * radius) ??
       rested.take(c.m, distance, silenced.distance - dragHoldMargin(radius));
+    // From where she rests now it would hold nothing.
+    const isBack = isWellInside || (nearer !== null && nearer + dragHoldMargin(radius) <= radius);
     if (!isBack && nearer === null) return;
     if (nearer !== null) {
       this.hold = { ...this.hold, own: nearer, crew: 0 };
