@@ -160,6 +160,12 @@ function isNewAddress({ known, beside, followed }: Receivers, heard: Receiver, s
   return true;
 }
 
+/** The address of the network that another than the boat's own receiver stands in from; empty while none does. */
+export function standInAddress({ followed, home }: Receivers): string {
+  const address = addressOf(followed);
+  return address === addressOf(home) ? "" : address;
+}
+
 /** Of two at one address the one that also tells a speed: without one no depth alarm arms. */
 const isBetter = (a: Receiver, b: Receiver): boolean => a.address === b.address && tellsSpeed(a) && !tellsSpeed(b);
 

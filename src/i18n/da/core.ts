@@ -36,6 +36,7 @@ export const da: Translation<"da", typeof core> = {
   "core.apartTitle": "ANKERVAGT: TO GPS'ER ER UENIGE",
   "core.heldTitle": "ANKERVAGT: GPS STÅR STILLE",
   "core.leaptTitle": "ANKERVAGT: GPS ER SPRUNGET",
+  "core.newAddressTitle": "ANKERVAGT: EN ANDEN GPS",
   "core.sounderSilentTitle": "EKKOLODSALARM: INGEN DYBDEMÅLING",
   "core.dataLossTitle": "GRUNDSTØDNINGSALARM: INGEN DYBDEDATA",
   "core.dataLossLine":
@@ -82,6 +83,7 @@ export const da: Translation<"da", typeof core> = {
   "core.spoken.apart": "To GPS'er er uenige.",
   "core.spoken.held": "GPS står stille.",
   "core.spoken.leapt": "GPS er sprunget.",
+  "core.spoken.newAddress": "En anden GPS.",
   "core.spoken.noDepth": "Ingen dybdemåling.",
   "core.spoken.dataLoss": "Dybdedata mistet.",
   "core.spoken.hazard": "Fare.",
@@ -141,6 +143,7 @@ export const da: Translation<"da", typeof core> = {
   "core.gpsElsewhere": "En anden GPS på netværket er mere end {distance} væk: kun bådens egen overvåges",
   "core.gpsCoarse": "Positionerne er kun nøjagtige til {distance}: et slæbende anker ses måske sent eller slet ikke",
   "core.gpsLeapt": "{gps} er sprunget {distance}: et slæbende anker ses ikke, før positionen er tilbage",
+  "core.gpsNewAddress": "En GPS på en anden netværksadresse giver nu bådens position: den kan være en anden båds",
   "core.soundersDiffer": "Ekkolodderne er uenige: ekkolodsalarmen er ikke aktiv",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

@@ -39,6 +39,7 @@ export const de: Translation<"de", typeof core> = {
   "core.apartTitle": "ANKERWACHE: ZWEI GPS WEICHEN AB",
   "core.heldTitle": "ANKERWACHE: GPS STEHT STILL",
   "core.leaptTitle": "ANKERWACHE: GPS IST GESPRUNGEN",
+  "core.newAddressTitle": "ANKERWACHE: ANDERES GPS",
   "core.sounderSilentTitle": "ECHOLOT-ALARM: KEINE TIEFENMESSUNG",
   "core.dataLossTitle": "TIEFENALARM: KEINE TIEFENDATEN",
   "core.dataLossLine": "Dem Tiefenalarm fehlen die nötigen Gezeiten- oder Tiefendaten, er kann nicht vorausschauen.",
@@ -87,6 +88,7 @@ export const de: Translation<"de", typeof core> = {
   "core.spoken.apart": "Zwei GPS weichen ab.",
   "core.spoken.held": "GPS steht still.",
   "core.spoken.leapt": "GPS ist gesprungen.",
+  "core.spoken.newAddress": "Anderes GPS.",
   "core.spoken.noDepth": "Keine Tiefenmessung.",
   "core.spoken.dataLoss": "Tiefendaten verloren.",
   "core.spoken.hazard": "Gefahr.",
@@ -151,6 +153,8 @@ export const de: Translation<"de", typeof core> = {
   "core.gpsCoarse":
     "Die Positionen sind nur auf {distance} genau: Ein Slippen zeigt sich vielleicht spät oder gar nicht",
   "core.gpsLeapt": "{gps} ist um {distance} gesprungen: Ein Slippen zeigt sich erst, wenn es wieder stimmt",
+  "core.gpsNewAddress":
+    "Die Position des Boots kommt jetzt von einem GPS mit anderer Netzwerkadresse: Es kann einem anderen Boot gehören",
   "core.soundersDiffer": "Die Echolote widersprechen sich: Der Echolot-Alarm ist nicht scharf",
   "core.noun.phone": "Telefon",
   "core.noun.tablet": "Tablet",

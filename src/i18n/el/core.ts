@@ -39,6 +39,7 @@ export const el: Translation<"el", typeof core> = {
   "core.apartTitle": "ΕΠΙΤΗΡΗΣΗ ΑΓΚΥΡΑΣ: ΔΥΟ GPS ΔΙΑΦΕΡΟΥΝ",
   "core.heldTitle": "ΕΠΙΤΗΡΗΣΗ ΑΓΚΥΡΑΣ: ΤΟ GPS ΔΕΝ ΚΙΝΕΙΤΑΙ",
   "core.leaptTitle": "ΕΠΙΤΗΡΗΣΗ ΑΓΚΥΡΑΣ: ΤΟ GPS ΠΗΔΗΞΕ",
+  "core.newAddressTitle": "ΕΠΙΤΗΡΗΣΗ ΑΓΚΥΡΑΣ: ΑΛΛΟ GPS",
   "core.sounderSilentTitle": "ΣΥΝΑΓΕΡΜΟΣ ΒΥΘΟΜΕΤΡΟΥ: ΧΩΡΙΣ ΕΝΔΕΙΞΗ ΒΑΘΟΥΣ",
   "core.dataLossTitle": "ΣΥΝΑΓΕΡΜΟΣ ΠΡΟΣΑΡΑΞΗΣ: ΧΩΡΙΣ ΔΕΔΟΜΕΝΑ ΒΑΘΟΥΣ",
   "core.dataLossLine":
@@ -89,6 +90,7 @@ export const el: Translation<"el", typeof core> = {
   "core.spoken.apart": "Δύο GPS διαφέρουν.",
   "core.spoken.held": "Το GPS δεν κινείται.",
   "core.spoken.leapt": "Το GPS πήδηξε.",
+  "core.spoken.newAddress": "Άλλο GPS.",
   "core.spoken.noDepth": "Καμία ένδειξη βάθους.",
   "core.spoken.dataLoss": "Χάθηκαν δεδομένα βάθους.",
   "core.spoken.hazard": "Κίνδυνος.",
@@ -153,6 +155,7 @@ export const el: Translation<"el", typeof core> = {
   "core.gpsElsewhere": "Ένα άλλο GPS στο δίκτυο απέχει πάνω από {distance}: παρακολουθείται μόνο του σκάφους",
   "core.gpsCoarse": "Οι θέσεις έχουν ακρίβεια μόνο {distance}: η μετατόπιση ίσως φανεί αργά ή καθόλου",
   "core.gpsLeapt": "{gps}: η θέση πήδηξε κατά {distance} — η μετατόπιση δεν θα φανεί μέχρι να επανέλθει",
+  "core.gpsNewAddress": "Τη θέση του σκάφους δίνει τώρα ένα GPS με άλλη διεύθυνση δικτύου: ίσως ανήκει σε άλλο σκάφος",
   "core.soundersDiffer": "Τα βυθόμετρα διαφέρουν: ο συναγερμός βυθομέτρου δεν είναι οπλισμένος",
   "core.noun.phone": "τηλέφωνο",
   "core.noun.tablet": "tablet",

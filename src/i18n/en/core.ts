@@ -37,6 +37,7 @@ export const core = {
   "core.apartTitle": "ANCHOR WATCH: TWO GPS DIFFER",
   "core.heldTitle": "ANCHOR WATCH: GPS STANDS STILL",
   "core.leaptTitle": "ANCHOR WATCH: GPS HAS JUMPED",
+  "core.newAddressTitle": "ANCHOR WATCH: ANOTHER GPS",
   "core.sounderSilentTitle": "SOUNDER ALARM: NO DEPTH",
   "core.dataLossTitle": "GROUNDING ALARM: NO DEPTH DATA",
   "core.dataLossLine": "The grounding alarm lost the tide or depth data it needs and cannot see ahead.",
@@ -72,7 +73,7 @@ export const core = {
   "core.stall.both.noGps":
     "No GPS position for over two minutes, so the anchor watch and the grounding alarm cannot see the boat. Move the device where it can see the sky.",
   "core.stall.anchor.noFix": "No position for {min} min: the anchor alarm is not watching. {action}",
-  // the words spoken with an alarm or a notice, in the voice language, for the drag alarm, shallow water, the weather warning, the lagging core, a stopped anchor watch, grounding watch and both, a missing position, the same four doubts about it, a missing depth, lost grounding data, a charted hazard and a vessel on a collision course
+  // the words spoken with an alarm or a notice, in the voice language, for the drag alarm, shallow water, the weather warning, the lagging core, a stopped anchor watch, grounding watch and both, a missing position, the same five doubts about it, a missing depth, lost grounding data, a charted hazard and a vessel on a collision course
   "core.spoken.drag": "Anchor.",
   "core.spoken.shallow": "Shallow.",
   "core.spoken.weather": "Weather warning.",
@@ -85,6 +86,7 @@ export const core = {
   "core.spoken.apart": "Two GPS differ.",
   "core.spoken.held": "GPS stands still.",
   "core.spoken.leapt": "GPS has jumped.",
+  "core.spoken.newAddress": "Another GPS.",
   "core.spoken.noDepth": "No depth.",
   "core.spoken.dataLoss": "Grounding data lost.",
   "core.spoken.hazard": "Hazard.",
@@ -144,11 +146,12 @@ export const core = {
   "core.gpsOn": "The GPS on {whose}",
   "core.gpsStuck": "{gps} is stuck ({min} min): a drag won’t show until it moves again",
   "core.gpsStill": "{gps} has not moved in {min} min — its position may be stale",
-  // two GPS receivers that tell different places: both aboard, one of them perhaps on another boat; positions that may be off by more than the alarm circle; a GPS that jumped by miles within a second; and two depth sounders that differ while their alarm cannot arm
+  // two GPS receivers that tell different places: both aboard, one of them perhaps on another boat; positions that may be off by more than the alarm circle; a GPS that jumped by miles within a second; one at another address of the network that speaks since the boat’s own fell silent; and two depth sounders that differ while their alarm cannot arm
   "core.gpsApart": "Two GPS aboard are more than {distance} apart: one of them is wrong",
   "core.gpsElsewhere": "Another GPS on the network is more than {distance} away: only the boat’s own is watched",
   "core.gpsCoarse": "Positions are only good to {distance}: a drag may show late or not at all",
   "core.gpsLeapt": "{gps} has jumped by {distance}: a drag won’t show until it is back",
+  "core.gpsNewAddress": "A GPS at another network address now gives the boat’s position: it may be another boat’s",
   "core.soundersDiffer": "The depth sounders differ: the sounder alarm is not armed",
   // this device's kind, which texts of other namespaces use to name the device, alone or after a person's name
   "core.noun.phone": "phone",

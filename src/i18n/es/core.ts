@@ -38,6 +38,7 @@ export const es: Translation<"es", typeof core> = {
   "core.apartTitle": "VIGILANCIA DEL ANCLA: DOS GPS DIFIEREN",
   "core.heldTitle": "VIGILANCIA DEL ANCLA: EL GPS NO SE MUEVE",
   "core.leaptTitle": "VIGILANCIA DEL ANCLA: EL GPS HA SALTADO",
+  "core.newAddressTitle": "VIGILANCIA DEL ANCLA: OTRO GPS",
   "core.sounderSilentTitle": "ALARMA DE SONDA: SIN LECTURA",
   "core.dataLossTitle": "ALARMA DE ENCALLE: SIN DATOS DE PROFUNDIDAD",
   "core.dataLossLine":
@@ -88,6 +89,7 @@ export const es: Translation<"es", typeof core> = {
   "core.spoken.apart": "Dos GPS difieren.",
   "core.spoken.held": "El GPS no se mueve.",
   "core.spoken.leapt": "El GPS ha saltado.",
+  "core.spoken.newAddress": "Otro GPS.",
   "core.spoken.noDepth": "Sonda sin lectura.",
   "core.spoken.dataLoss": "Alarma de encalle sin datos.",
   "core.spoken.hazard": "Peligro.",
@@ -152,6 +154,7 @@ export const es: Translation<"es", typeof core> = {
   "core.gpsElsewhere": "Otro GPS de la red está a más de {distance}: solo se vigila el del barco",
   "core.gpsCoarse": "Las posiciones solo tienen una precisión de {distance}: un garreo puede verse tarde o no verse",
   "core.gpsLeapt": "{gps} ha saltado {distance}: un garreo no se verá hasta que vuelva",
+  "core.gpsNewAddress": "Un GPS con otra dirección de red da ahora la posición del barco: puede ser de otro barco",
   "core.soundersDiffer": "Las sondas no coinciden: la alarma de sonda no está armada",
   "core.noun.phone": "teléfono",
   "core.noun.tablet": "tableta",

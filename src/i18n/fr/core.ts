@@ -38,6 +38,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.apartTitle": "MOUILLAGE : DEUX GPS DIFFÈRENT",
   "core.heldTitle": "MOUILLAGE : LE GPS NE BOUGE PAS",
   "core.leaptTitle": "MOUILLAGE : LE GPS A SAUTÉ",
+  "core.newAddressTitle": "MOUILLAGE : AUTRE GPS",
   "core.sounderSilentTitle": "ALARME SONDEUR : PROFONDEUR INCONNUE",
   "core.dataLossTitle": "ALARME ÉCHOUEMENT : PAS DE DONNÉES",
   "core.dataLossLine":
@@ -86,6 +87,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.spoken.apart": "Deux GPS diffèrent.",
   "core.spoken.held": "Le GPS ne bouge pas.",
   "core.spoken.leapt": "Le GPS a sauté.",
+  "core.spoken.newAddress": "Autre GPS.",
   "core.spoken.noDepth": "Profondeur inconnue.",
   "core.spoken.dataLoss": "Données de profondeur perdues.",
   "core.spoken.hazard": "Danger.",
@@ -151,6 +153,8 @@ export const fr: Translation<"fr", typeof core> = {
   "core.gpsCoarse":
     "Les positions ne sont précises qu’à {distance} : si l’ancre chasse, cela peut se voir tard ou pas du tout",
   "core.gpsLeapt": "{gps} a sauté de {distance} : si l’ancre chasse, cela ne se verra pas tant qu’il n’est pas revenu",
+  "core.gpsNewAddress":
+    "Un GPS à une autre adresse du réseau donne maintenant la position du bateau : c’est peut-être celui d’un autre bateau",
   "core.soundersDiffer": "Les sondeurs ne sont pas d’accord : l’alarme sondeur n’est pas armée",
   "core.noun.phone": "téléphone",
   "core.noun.tablet": "tablette",

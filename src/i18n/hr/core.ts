@@ -37,6 +37,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.apartTitle": "NADZOR SIDRA: DVA GPS-A SE RAZLIKUJU",
   "core.heldTitle": "NADZOR SIDRA: GPS STOJI NA MJESTU",
   "core.leaptTitle": "NADZOR SIDRA: GPS JE SKOČIO",
+  "core.newAddressTitle": "NADZOR SIDRA: DRUGI GPS",
   "core.sounderSilentTitle": "ALARM EHOLOTA: NEMA OČITANJA DUBINE",
   "core.dataLossTitle": "ALARM NASUKAVANJA: NEMA PODATAKA O DUBINI",
   "core.dataLossLine":
@@ -84,6 +85,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.spoken.apart": "Dva GPS-a se razlikuju.",
   "core.spoken.held": "GPS stoji na mjestu.",
   "core.spoken.leapt": "GPS je skočio.",
+  "core.spoken.newAddress": "Drugi GPS.",
   "core.spoken.noDepth": "Nema očitanja dubine.",
   "core.spoken.dataLoss": "Podaci o dubini izgubljeni.",
   "core.spoken.hazard": "Opasnost.",
@@ -146,6 +148,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.gpsElsewhere": "Drugi GPS u mreži udaljen je više od {distance}: nadzire se samo brodski",
   "core.gpsCoarse": "Položaj je točan samo na {distance}: pomak broda može se vidjeti kasno ili nikako",
   "core.gpsLeapt": "{gps}: položaj je skočio za {distance} — pomak broda neće se vidjeti dok se ne vrati",
+  "core.gpsNewAddress": "Položaj broda sada daje GPS s druge mrežne adrese: možda je s drugog broda",
   "core.soundersDiffer": "Eholoti se ne slažu: alarm eholota nije aktivan",
   "core.noun.phone": "mobitel",
   "core.noun.tablet": "tablet",

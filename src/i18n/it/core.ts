@@ -38,6 +38,7 @@ export const it: Translation<"it", typeof core> = {
   "core.apartTitle": "SORVEGLIANZA DELL’ANCORA: DUE GPS NON CONCORDANO",
   "core.heldTitle": "SORVEGLIANZA DELL’ANCORA: IL GPS È FERMO",
   "core.leaptTitle": "SORVEGLIANZA DELL’ANCORA: IL GPS È SALTATO",
+  "core.newAddressTitle": "SORVEGLIANZA DELL’ANCORA: UN ALTRO GPS",
   "core.sounderSilentTitle": "ALLARME ECOSCANDAGLIO: NESSUNA LETTURA",
   "core.dataLossTitle": "ALLARME INCAGLIO: NESSUN DATO",
   "core.dataLossLine":
@@ -87,6 +88,7 @@ export const it: Translation<"it", typeof core> = {
   "core.spoken.apart": "Due GPS non concordano.",
   "core.spoken.held": "Il GPS è fermo.",
   "core.spoken.leapt": "Il GPS è saltato.",
+  "core.spoken.newAddress": "Un altro GPS.",
   "core.spoken.noDepth": "Nessuna lettura di profondità.",
   "core.spoken.dataLoss": "Dati fondali persi.",
   "core.spoken.hazard": "Pericolo.",
@@ -150,6 +152,8 @@ export const it: Translation<"it", typeof core> = {
   "core.gpsElsewhere": "Un altro GPS in rete è a più di {distance}: si sorveglia solo quello di bordo",
   "core.gpsCoarse": "Le posizioni sono precise solo a {distance}: un’ancora che ara può vedersi tardi o per niente",
   "core.gpsLeapt": "{gps} è saltato di {distance}: un’ancora che ara non si vedrà finché non torna",
+  "core.gpsNewAddress":
+    "La posizione della barca viene ora da un GPS con un altro indirizzo di rete: può essere di un’altra barca",
   "core.soundersDiffer": "Gli ecoscandagli non concordano: l’allarme ecoscandaglio non è armato",
   "core.noun.phone": "telefono",
   "core.noun.tablet": "tablet",

@@ -36,6 +36,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.apartTitle": "ANKERVAKT: TO GPS-ER ER UENIGE",
   "core.heldTitle": "ANKERVAKT: GPS-EN STÅR STILLE",
   "core.leaptTitle": "ANKERVAKT: GPS-EN HAR HOPPET",
+  "core.newAddressTitle": "ANKERVAKT: EN ANNEN GPS",
   "core.sounderSilentTitle": "EKKOLODDALARM: INGEN DYBDEAVLESNING",
   "core.dataLossTitle": "GRUNNSTØTINGSALARM: INGEN DYBDEDATA",
   "core.dataLossLine":
@@ -83,6 +84,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.spoken.apart": "To GPS-er er uenige.",
   "core.spoken.held": "GPS-en står stille.",
   "core.spoken.leapt": "GPS-en har hoppet.",
+  "core.spoken.newAddress": "En annen GPS.",
   "core.spoken.noDepth": "Ingen dybdeavlesning.",
   "core.spoken.dataLoss": "Dybdedata mangler.",
   "core.spoken.hazard": "Fare.",
@@ -142,6 +144,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.gpsCoarse":
     "Posisjonene er bare nøyaktige til {distance}: et slepende anker vises kanskje sent eller ikke i det hele tatt",
   "core.gpsLeapt": "{gps} har hoppet {distance}: et slepende anker vises ikke før den er tilbake",
+  "core.gpsNewAddress": "En GPS på en annen nettverksadresse gir nå båtens posisjon: den kan tilhøre en annen båt",
   "core.soundersDiffer": "Ekkoloddene er uenige: ekkoloddalarmen er ikke aktiv",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "nettbrett",

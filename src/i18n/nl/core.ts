@@ -37,6 +37,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.apartTitle": "ANKERWACHT: TWEE GPS’EN VERSCHILLEN",
   "core.heldTitle": "ANKERWACHT: GPS STAAT STIL",
   "core.leaptTitle": "ANKERWACHT: GPS IS VERSPRONGEN",
+  "core.newAddressTitle": "ANKERWACHT: EEN ANDERE GPS",
   "core.sounderSilentTitle": "DIEPTEMETERALARM: GEEN DIEPTEMETING",
   "core.dataLossTitle": "DIEPTEALARM: GEEN DIEPTEGEGEVENS",
   "core.dataLossLine":
@@ -83,6 +84,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.spoken.apart": "Twee GPS’en verschillen.",
   "core.spoken.held": "GPS staat stil.",
   "core.spoken.leapt": "GPS is versprongen.",
+  "core.spoken.newAddress": "Een andere GPS.",
   "core.spoken.noDepth": "Geen dieptemeting.",
   "core.spoken.dataLoss": "Dieptegegevens kwijt.",
   "core.spoken.hazard": "Gevaar.",
@@ -144,6 +146,8 @@ export const nl: Translation<"nl", typeof core> = {
   "core.gpsElsewhere": "Een andere GPS op het netwerk is meer dan {distance} weg: alleen die van de boot wordt bewaakt",
   "core.gpsCoarse": "De posities zijn maar op {distance} nauwkeurig: krabben zie je misschien laat of helemaal niet",
   "core.gpsLeapt": "{gps} is {distance} versprongen: krabben zie je pas als hij terug is",
+  "core.gpsNewAddress":
+    "Een GPS op een ander netwerkadres geeft nu de positie van de boot: die kan van een andere boot zijn",
   "core.soundersDiffer": "De dieptemeters verschillen: het dieptemeteralarm staat niet scherp",
   "core.noun.phone": "telefoon",
   "core.noun.tablet": "tablet",

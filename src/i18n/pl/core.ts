@@ -37,6 +37,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.apartTitle": "NADZÓR KOTWICY: DWA GPS-Y SIĘ RÓŻNIĄ",
   "core.heldTitle": "NADZÓR KOTWICY: GPS STOI W MIEJSCU",
   "core.leaptTitle": "NADZÓR KOTWICY: GPS PRZESKOCZYŁ",
+  "core.newAddressTitle": "NADZÓR KOTWICY: INNY GPS",
   "core.sounderSilentTitle": "ALARM ECHOSONDY: BRAK ODCZYTU GŁĘBOKOŚCI",
   "core.dataLossTitle": "ALARM MIELIZNY: BRAK DANYCH O GŁĘBOKOŚCI",
   "core.dataLossLine":
@@ -82,6 +83,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.spoken.apart": "Dwa GPS-y się różnią.",
   "core.spoken.held": "GPS stoi w miejscu.",
   "core.spoken.leapt": "GPS przeskoczył.",
+  "core.spoken.newAddress": "Inny GPS.",
   "core.spoken.noDepth": "Brak odczytu głębokości.",
   "core.spoken.dataLoss": "Utracono dane głębokości.",
   "core.spoken.hazard": "Zagrożenie.",
@@ -147,6 +149,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.gpsElsewhere": "Inny GPS w sieci jest dalej niż {distance}: nadzorowany jest tylko GPS jachtu",
   "core.gpsCoarse": "Pozycje są dokładne tylko do {distance}: wleczenie kotwicy może być widoczne późno albo wcale",
   "core.gpsLeapt": "{gps}: pozycja przeskoczyła o {distance} — dryf jachtu nie będzie widoczny, dopóki nie wróci",
+  "core.gpsNewAddress": "Pozycję jachtu podaje teraz GPS z innego adresu sieciowego: może należeć do innego jachtu",
   "core.soundersDiffer": "Echosondy podają różne głębokości: alarm echosondy nie jest uzbrojony",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

@@ -39,6 +39,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.apartTitle": "VIGILÂNCIA DA ÂNCORA: DOIS GPS DIFEREM",
   "core.heldTitle": "VIGILÂNCIA DA ÂNCORA: O GPS NÃO SE MOVE",
   "core.leaptTitle": "VIGILÂNCIA DA ÂNCORA: O GPS SALTOU",
+  "core.newAddressTitle": "VIGILÂNCIA DA ÂNCORA: OUTRO GPS",
   "core.sounderSilentTitle": "ALARME DA SONDA: SEM LEITURA",
   "core.dataLossTitle": "ALARME DE ENCALHE: SEM DADOS DE PROFUNDIDADE",
   "core.dataLossLine":
@@ -87,6 +88,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.spoken.apart": "Dois GPS diferem.",
   "core.spoken.held": "O GPS não se move.",
   "core.spoken.leapt": "O GPS saltou.",
+  "core.spoken.newAddress": "Outro GPS.",
   "core.spoken.noDepth": "Sonda sem leitura.",
   "core.spoken.dataLoss": "Alarme de encalhe sem dados.",
   "core.spoken.hazard": "Perigo.",
@@ -152,6 +154,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.gpsElsewhere": "Outro GPS na rede está a mais de {distance}: só o do barco é vigiado",
   "core.gpsCoarse": "As posições só têm uma precisão de {distance}: um garrar pode ver-se tarde ou não se ver",
   "core.gpsLeapt": "{gps} saltou {distance}: um garrar não será visto até voltar",
+  "core.gpsNewAddress": "Um GPS com outro endereço de rede dá agora a posição do barco: pode ser de outro barco",
   "core.soundersDiffer": "As sondas não coincidem: o alarme da sonda não está armado",
   "core.noun.phone": "telemóvel",
   "core.noun.tablet": "tablet",

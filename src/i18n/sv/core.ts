@@ -36,6 +36,7 @@ export const sv: Translation<"sv", typeof core> = {
   "core.apartTitle": "ANKARVAKT: TVÅ GPS:ER SKILJER SIG",
   "core.heldTitle": "ANKARVAKT: GPS STÅR STILL",
   "core.leaptTitle": "ANKARVAKT: GPS HAR HOPPAT",
+  "core.newAddressTitle": "ANKARVAKT: EN ANNAN GPS",
   "core.sounderSilentTitle": "EKOLODSLARM: INGEN DJUPAVLÄSNING",
   "core.dataLossTitle": "GRUNDSTÖTNINGSLARM: INGA DJUPDATA",
   "core.dataLossLine": "Grundstötningslarmet saknar de tidvattens- eller djupdata det behöver och kan inte se framåt.",
@@ -81,6 +82,7 @@ export const sv: Translation<"sv", typeof core> = {
   "core.spoken.apart": "Två GPS:er skiljer sig.",
   "core.spoken.held": "GPS står still.",
   "core.spoken.leapt": "GPS har hoppat.",
+  "core.spoken.newAddress": "En annan GPS.",
   "core.spoken.noDepth": "Ingen djupavläsning.",
   "core.spoken.dataLoss": "Djupdata saknas.",
   "core.spoken.hazard": "Fara.",
@@ -141,6 +143,7 @@ export const sv: Translation<"sv", typeof core> = {
   "core.gpsCoarse":
     "Positionerna är bara noggranna till {distance}: ett släpande ankare syns kanske sent eller inte alls",
   "core.gpsLeapt": "{gps} har hoppat {distance}: ett släpande ankare syns inte förrän den är tillbaka",
+  "core.gpsNewAddress": "En GPS på en annan nätverksadress ger nu båtens position: den kan tillhöra en annan båt",
   "core.soundersDiffer": "Ekoloden är oense: ekolodslarmet är inte aktivt",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "surfplatta",

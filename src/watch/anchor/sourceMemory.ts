@@ -14,6 +14,8 @@ export interface SourceMemory {
   readonly insideM: number | null;
   /** This device's own GPS finds that she drags. */
   readonly standsIn?: true;
+  /** The address that stood in for the boat's GPS when the watch began. */
+  readonly standIn?: string;
   /** The places of the watched source, and of this device. */
   readonly told: KnownPlaces | null;
   readonly own: KnownPlaces | null;
@@ -23,12 +25,13 @@ export interface SourceMemory {
 
 export function parseSourceMemory(value: unknown): SourceMemory | null {
   if (!isRecord(value)) return null;
-  const { savedAt, savedM, toldM, insideM, standsIn, told, own, boatRun } = value;
+  const { savedAt, savedM, toldM, insideM, standsIn, standIn, told, own, boatRun } = value;
   if (!isFiniteNumber(savedAt) || !isFiniteNumber(savedM) || !isFiniteNumber(toldM)) return null;
   return {
     ...{ savedAt, savedM, toldM },
     insideM: finiteOrNull(insideM),
     ...(standsIn === true && { standsIn }),
+    ...(typeof standIn === "string" && { standIn }),
     ...{ told: parseKnownPlaces(told), own: parseKnownPlaces(own) },
     boatRun: isRecord(boatRun) ? parseRun(boatRun) : null,
   };

@@ -2,6 +2,7 @@
 import { distanceM, type LatLon, validLatLon } from "../../geo.ts";
 import { HeadingSources } from "../../nmea/heading.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading, Receivers } from "../../nmea/reading.ts";
+import { standInAddress } from "../../nmea/receivers.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
 import { GPS_UERE_M, instrumentPositionAccuracy } from "../../position/boatGpsFix.ts";
 import { BoatGpsTrust, type GpsHold, HeldPosition, OwnGpsTrack } from "../../position/gpsTrust.ts";
@@ -11,7 +12,7 @@ import type { StepClock } from "../context.ts";
 import type { CrewFixFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
-import type { JudgedPoint } from "./anchorCircle.ts";
+import { type JudgedPoint, wellInsideM } from "./anchorCircle.ts";
 import type { CrewHold, OwnHold, RestoredAnchor } from "./anchorSnapshot.ts";
 import { SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
@@ -31,6 +32,8 @@ interface SourceFix extends DragFix {
 
 interface BoatFix extends SourceFix {
   readonly attitude: AttitudeReading | null;
+  /** The address of the network that it came from in place of the boat's own; else empty. */
+  readonly standIn: string;
 }
 
 interface DeviceFix {
@@ -77,6 +80,8 @@ export class SourcePositions {
   private readonly boatRun = new HeldPosition();
   private boatSeenM = Number.NEGATIVE_INFINITY;
   private boatHold: GpsHold | null = null;
+  /** Stood in already when the watch began: whoever set the anchor saw its place. */
+  private knownStandIn = "";
 
   /** The boat's other GPS receivers. */
   readonly apart = new ReceiversApart();
@@ -99,6 +104,8 @@ export class SourcePositions {
   /** When this device was last inside the circle, and since when it has been well outside. Monotonic. */
   private ownInsideAtM = Number.NEGATIVE_INFINITY;
   private ownOutsideSinceM: number | null = null;
+  /** When its GPS last showed that she had not dragged. Monotonic. */
+  private ownSureM = Number.NEGATIVE_INFINITY;
 
   private clock: StepClock | null = null;
   /** Until the first step. */
@@ -126,8 +133,10 @@ export class SourcePositions {
   private goOn({ t, m }: StepClock, known: SourceMemory | null): void {
     this.toldM = known?.toldM ?? m;
     if (known === null) return;
-    const { boatRun, insideM, standsIn = false } = known;
+    const { boatRun, insideM, standsIn = false, standIn = "" } = known;
+    this.knownStandIn = standIn;
     this.ownInsideAtM = insideM ?? Number.NEGATIVE_INFINITY;
+    this.ownSureM = this.ownInsideAtM;
     this.standsIn = standsIn;
     this.leapt.goOn(known.told);
     this.ownLeapt.goOn(known.own);
@@ -174,6 +183,7 @@ export class SourcePositions {
       this.ownInsideAtM = c.m;
     }
     if (this.ownHold !== null) return;
+    if (distance < wellInsideM(radius, fix.accuracy ?? GPS_UERE_M)) this.ownSureM = c.m;
     const isWellOutside = distance > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
     this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
     if (!this.isLost(c) || !alarmOn || !this.isAboard) return;
@@ -224,6 +234,7 @@ export class SourcePositions {
       accuracy: instrumentPositionAccuracy(instruments, c.t, FRESHNESS_MS.position)?.m ?? null,
       source: relayedBy === undefined ? "boat-gps" : `crew-${relayedBy}`,
       attitude: freshInstrumentAttitude(instruments, position),
+      standIn: receivers ? standInAddress(receivers) : "",
     };
     if (this.source.kind === "boat") this.judgeRemote(c, this.boat);
   }
@@ -294,6 +305,7 @@ export class SourcePositions {
       this.toldM = c.m;
       this.standsIn = false;
       this.ownInsideAtM = Number.NEGATIVE_INFINITY;
+      this.knownStandIn = this.boat?.standIn ?? "";
     }
     const fix = this.latest();
     if (fix === null) return;
@@ -316,7 +328,8 @@ export class SourcePositions {
     const otherM = this.leapt.otherM ?? c.m;
     // One that is back while this device's own GPS sees her drag counts once it tells a second place: it may stand still.
     const mayBeStill = isStill || c.m - otherM >= SOURCE_QUIET_MS;
-    if (!isBelieved || (mayBeStill && this.standsIn)) {
+    const isOverruled = this.isGuess ? this.ownTells(c) : mayBeStill && this.standsIn;
+    if (!isBelieved || isOverruled) {
       this.takeHeld(c);
       return;
     }
@@ -327,8 +340,22 @@ export class SourcePositions {
     const { drag } = this.state;
     if (!drag.update(c, { lat, lon, ...within, fixTime, accuracy, source })) return;
     this.judgedFixAt = drag.judgedFixAt;
-    this.toldM = isStill ? otherM : c.m;
+    if (!this.isGuess) this.toldM = isStill ? otherM : c.m;
     this.standsIn = false;
+  }
+
+  /**
+   * The boat's GPS fell silent, and a new address of the network speaks in its place: hers, perhaps, or another boat's.
+   * The source is still lost then, and what this device's own GPS tells counts for more.
+   */
+  get isGuess(): boolean {
+    if (this.source.kind !== "boat" || !this.boat) return false;
+    return this.boat.standIn !== "" && this.boat.standIn !== this.knownStandIn;
+  }
+
+  /** This device's own GPS shows whether she drags. */
+  private ownTells({ m }: StepClock): boolean {
+    return this.standsIn || (this.isAboard && m - this.ownSureM < OWN_OUTSIDE_MS);
   }
 
   private bowOf(fix: SourceFix & { readonly attitude?: AttitudeReading | null }): JudgedPoint {
@@ -418,6 +445,7 @@ export class SourcePositions {
       ...{ savedAt: clock.t, savedM: clock.m, toldM },
       insideM: finiteOrNull(ownInsideAtM),
       ...(this.standsIn && { standsIn: true }),
+      ...(this.knownStandIn !== "" && { standIn: this.knownStandIn }),
       ...{ told: this.leapt.known, own: this.ownLeapt.known, boatRun: this.boatRun.run },
     };
   }

@@ -64,10 +64,13 @@ function leaptLine(source: AnchorSource, { leapt: { leap } }: SourcePositions, s
   return t("core.gpsLeapt", { gps, distance: fmtLen0(leap.distanceM) });
 }
 
+/** About a GPS that speaks in place of the boat's own, and may be another boat's. */
+const newAddressLine = ({ isGuess }: SourcePositions): string | null => (isGuess ? t("core.gpsNewAddress") : null);
+
 /** About another GPS receiver that tells another place. */
-function apartLine({ drag }: AnchorState, { apart }: SourcePositions): string | null {
+function apartLine({ drag }: AnchorState, { apart, isGuess }: SourcePositions): string | null {
   const { source, radius } = drag.state;
-  if (source.kind !== "boat" || apart.kind === null) return null;
+  if (source.kind !== "boat" || apart.kind === null || (isGuess && apart.kind === "elsewhere")) return null;
   return t(apart.kind === "aboard" ? "core.gpsApart" : "core.gpsElsewhere", { distance: fmtLen0(radius) });
 }
 
@@ -76,7 +79,7 @@ const coarseLine = ({ drag: { coarseM } }: AnchorState): string | null =>
   coarseM === null ? null : t("core.gpsCoarse", { distance: fmtLen0(coarseM) });
 
 /** What makes the watched GPS doubtful although it speaks, the gravest first. */
-export const DOUBT_KINDS = ["leapt", "coarse", "apart", "held"] as const;
+export const DOUBT_KINDS = ["leapt", "newAddress", "coarse", "apart", "held"] as const;
 
 /** Each kind is told with a chime once in a watch: what was heard of one in a calm must not hide another. */
 export interface SourceDoubt {
@@ -95,6 +98,7 @@ export function sourceDoubts(
   const isBoat = source.kind === "boat";
   const lines = {
     leapt: positions.leapt.stays ? leaptLine(source, positions, sourceName) : null,
+    newAddress: newAddressLine(positions),
     coarse: coarseLine(state),
     apart: isBoat && positions.apart.kind === "aboard" ? apartLine(state, positions) : null,
     held: isBoat ? heldGpsLine(source, positions, now, sourceName) : null,
@@ -116,6 +120,7 @@ export function watchDoubts(
   if (anchor === null || !alarmOn) return [];
   const doubts = [
     leaptLine(source, positions, sourceName),
+    newAddressLine(positions),
     heldGpsLine(source, positions, now, sourceName),
     apartLine(state, positions),
     coarseLine(state),

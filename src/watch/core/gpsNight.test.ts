@@ -296,6 +296,56 @@ describe("the own gateway falls silent", () => {
     expect(night.device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
   });
 
+  /** It lies that far from the anchor, and swings. */
+  const friend = (farM: number) => (night: Night) => {
+    const { lat, lon } = localDestination(night.anchor.lat, night.anchor.lon, farM + Math.sin(night.clock.m), 0);
+    return { ...night.boat(), lat, lon, speedMps: 0.1 };
+  };
+  const NEW_ADDRESS = ["anchor-stall: ANCHOR WATCH: ANOTHER GPS"];
+
+  it.each([
+    ["in her circle", 10, 0],
+    ["outside it", 90, 0],
+    ["outside it, after a restart", 90, 1000],
+  ])("a friend's boat that begins to speak then, %s: this device's own GPS tells when she drags", (_, farM, downMs) => {
+    const night = silentGateway(friend(farM), false);
+    night.everySecond(() => {
+      const { lat, lon } = night.boat();
+      night.device.receive({ kind: "fix", source: "gps", lat, lon, fixTime: night.clock.now(), acc: 5 });
+    });
+    night.clock.pass(240_000);
+    if (downMs > 0) night.restart(downMs);
+    night.clock.pass(60_000);
+    expect(night.device.alarms).not.toContain("drag: DRAGGING ANCHOR");
+    expect(night.device.out.watchLine).toMatch(/^A GPS at another network address/);
+    night.drag();
+    night.clock.pass(60_000);
+    expect(night.device.sirenM).toBeDefined();
+  });
+
+  it("without a GPS of this device's own the new address is told, until the own one is back", () => {
+    const night = silentGateway(friend(10), false);
+    night.clock.pass(120_000);
+    expect(night.device.alarms).toEqual(NEW_ADDRESS);
+    night.everySecond(() => night.hear(rmc(night), "nmea-udp://10.0.0.5:4000"));
+    night.clock.pass(20_000);
+    expect(night.device.out.watchLine).toBe("");
+    night.drag();
+    night.clock.pass(20_000);
+    expect(night.device.sirenM).toBeDefined();
+  });
+
+  it("one that spoke from a new address when the anchor was set is hers, also after a restart", () => {
+    const night = silentGateway(friend(10), false);
+    night.device.command("anchor.raise");
+    night.clock.pass(60_000);
+    night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.pass(60_000);
+    night.restart(1000);
+    night.clock.pass(60_000);
+    expect(night.device.out.watchLine).toBe("");
+  });
+
   it("it comes back with another address after she has dragged out of her circle: the siren sounds", () => {
     const far = (night: Night) => ({
       ...night.boat(),

@@ -17,6 +17,7 @@ export const SPOKEN_KEYS = [
   "apart",
   "held",
   "leapt",
+  "newAddress",
   "noDepth",
   "dataLoss",
 ] as const;
