@@ -27,7 +27,10 @@ export interface NativeLoopIo {
   zone(): number;
   /** One step for the watch's tape. */
   tape(input: string, output: string | null, error: string | null): void;
-  /** "1": what was written since the last call is safe. Another text: why it is not. Nothing: no news. */
+  /**
+   * "1": what was written since the last call is safe, and so is all that the store had refused before. Another text: why
+   * it is not. Nothing: no news.
+   */
   durable(): string | null | undefined;
   /** The whole state. */
   state(state: string): void;

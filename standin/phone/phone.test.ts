@@ -165,6 +165,21 @@ it("watches an anchor that was dropped while its store was full after a restart,
   expect(heard(/♪/)).toEqual(["♪ siren"]);
 });
 
+it("says that it cannot save its state for as long as it cannot", { timeout: 120_000 }, () => {
+  const isTold = () => /could not save/.test(phone.lastOutput?.watchLine ?? "");
+  phone.command("full");
+  const told = Array.from({ length: 120 }, () => {
+    seconds(1);
+    return isTold();
+  });
+  // Nothing needs room in the first minute.
+  expect(told).toContain(true);
+  expect(told.lastIndexOf(false)).toBeLessThan(told.indexOf(true));
+  phone.command("free");
+  seconds(20);
+  expect(isTold()).toBe(false);
+});
+
 it("has a silent GPS renewed, and goes on after a restart", { timeout: 120_000 }, () => {
   phone.command("gps silent");
   seconds(30);

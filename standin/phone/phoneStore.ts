@@ -18,6 +18,8 @@ export class PhoneStore {
   private readonly timers: HostTimers;
   /** What is not written yet. */
   private readonly later = new Map<string, string | null>();
+  /** What it refused, and has not taken since: on a full phone smaller values still find room. */
+  private readonly refused = new Set<string>();
   private timer: number | undefined;
   private written: "1" | "not written" | null = null;
 
@@ -46,9 +48,15 @@ export class PhoneStore {
     }
     const isKept = this.opened.store.put(key, value);
     // The next engine goes on from it all the same, as long as the phone runs.
-    if (isKept) this.later.delete(key);
-    else this.holdBack(key, value);
-    if (this.written !== "not written") this.written = isKept ? "1" : "not written";
+    if (isKept) {
+      this.later.delete(key);
+      this.refused.delete(key);
+      if (this.refused.size === 0) this.written ??= "1";
+    } else {
+      this.holdBack(key, value);
+      this.refused.add(key);
+      this.written = "not written";
+    }
     return isKept;
   }
 
@@ -62,6 +70,7 @@ export class PhoneStore {
   /** The phone restarts at once: what is not written yet is lost. */
   restart(): void {
     this.later.clear();
+    this.refused.clear();
     this.written = null;
     this.opened = this.open();
   }
