@@ -38,7 +38,7 @@ export class FrameChannel {
   /** That it reads frames with. */
   readonly tables: WireTables;
   private readonly ledger: FrameLedger;
-  private readonly window: ReplayWindow;
+  private window: ReplayWindow;
   private keys: readonly EpochKeys[] = [];
   private allowance: Allowance = newAllowance();
   /** When the highest numbers are stored; null while they are. */
@@ -56,13 +56,21 @@ export class FrameChannel {
   }
 
   /** The current key first. */
-  setEpochs(keys: readonly EpochKey[]): void {
+  setEpochs(wantedKeys: readonly EpochKey[]): void {
     const opened = new Map<string, EpochKeys>();
-    for (const wanted of keys) {
+    for (const wanted of wantedKeys) {
       const known = this.keys.find((open) => isSameKey(open, wanted)) ?? openEpoch(wanted);
       if (!opened.has(known.channel)) opened.set(known.channel, known);
     }
-    this.keys = [...opened.values()];
+    const keys = [...opened.values()];
+    const [current] = keys;
+    // Nothing under a new key is a repeated one, and somebody removed may have used up a member's numbers before.
+    if (this.keys.length > 0 && current && !this.owns(current.channel)) {
+      this.window = new ReplayWindow({});
+      // In the next tick: a restart would bring them back.
+      this.saveM = 0;
+    }
+    this.keys = keys;
   }
 
   /** All that one step reads has one allowance: no alarm is judged before the step is done. */

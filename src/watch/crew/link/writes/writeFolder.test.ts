@@ -284,6 +284,16 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     carry();
     expect(ann.c.facts).toMatchObject([{ kind: "crew-raise", from: ben.id }]);
   });
+
+  it("used up a member's numbers while it was aboard: with the next key the member is heard again", () => {
+    const say = forger();
+    say("doc", { kind: "digest", d: ann.crew.digest });
+    remove(ann, cy);
+    pass(40);
+    ben.link.send(ben.c, "raise", { id: "p1", age: 0 });
+    carry();
+    expect(ann.c.facts).toMatchObject([{ kind: "crew-raise", from: ben.id }]);
+  });
 });
 
 describe("this device's entry", () => {
