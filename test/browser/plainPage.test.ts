@@ -172,7 +172,7 @@ test(
     const sale = ada.getByRole("dialog", { name: "Transfer Gannet" });
     const parts = [
       sale.getByText(
-        /Her links, flotillas and sharing end\. So does her crew, unless .* Messages, readings and tracks until now stay with you\./,
+        /Her links, flotillas and sharing end\..* Messages, readings and tracks until now stay with you\./,
       ),
       sale.getByRole("textbox"),
       sale.getByRole("button", { name: "Transfer" }),

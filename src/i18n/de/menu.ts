@@ -48,7 +48,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.vessel.transfer": "Übertragen",
   "menu.vessel.transferTitle": "{name} auf ein anderes Konto übertragen?",
   "menu.vessel.transferLead":
-    "Links, Flottillen und Teilen enden, ebenso die Crew, außer der neue Eigner gehört zu ihr. Fotos und Beschreibung gehen mit. Nachrichten, Messwerte und Tracks bis jetzt bleiben bei dir. Zurückgeben kann es nur der neue Eigner.",
+    "Links, Flottillen und Teilen enden. Fotos und Beschreibung gehen mit. Nachrichten, Messwerte und Tracks bis jetzt bleiben bei dir. Über die Crew bestimmt der neue Eigner. Nur er kann das Schiff zurückgeben.",
   "menu.vessel.transferred": "{name} hat einen neuen Eigner.",
   "menu.vessel.notBoarded": "Dieses Gerät kam nicht an Bord. Versuche es erneut.",
   "menu.vessel.watchOn":

@@ -48,7 +48,7 @@ export const frMenu: Translation<"fr", typeof menu> = {
   "menu.vessel.transfer": "Céder",
   "menu.vessel.transferTitle": "Céder {name} à un autre compte ?",
   "menu.vessel.transferLead":
-    "Liens, flottilles et partage prennent fin, l’équipage aussi, sauf si le nouveau propriétaire en fait partie. Ses photos et sa description partent avec lui. Messages, mesures et traces jusqu’ici restent chez vous. Seul son nouveau propriétaire pourra vous le rendre.",
+    "Liens, flottilles et partage prennent fin. Ses photos et sa description partent avec lui. Messages, mesures et traces jusqu’ici restent chez vous. Son nouveau propriétaire décide de l’équipage, et lui seul pourra vous rendre le bateau.",
   "menu.vessel.transferred": "{name} a un nouveau propriétaire.",
   "menu.vessel.notBoarded": "Cet appareil n’a pas embarqué. Réessayez.",
   "menu.vessel.watchOn":
