@@ -5,7 +5,7 @@ import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { PlaceLists } from "./placeLists.ts";
 import { PlaceStandings } from "./placeStandings.ts";
 
-const outbox = { items: () => [], state: () => null, onChange: () => () => {}, add: async () => "" };
+const outbox = { items: () => [], state: () => null, onChange: () => () => {}, onDrop: () => {}, add: async () => "" };
 
 test("an answer that is no list takes away neither the user's own places nor her lists", async () => {
   const place = { id: "p", kind: "shop", name: "Ropes", lat: 1, lon: 2, status: "live" };
@@ -50,4 +50,36 @@ test("an answer from before a list was made comes last, and takes it away neithe
   const next = new PlaceLists({ rpc, texts, outbox });
   next.setAccount("ann");
   expect(next.current).toMatchObject([{ name: "Summer" }]);
+});
+
+test("a list that was sent stands also where the next look at the lists fails, and one that was dropped does not", async () => {
+  const write = (id: string) => ({ id, rpc: "list_create", args: { p_name: id }, state: "waiting" }) as const;
+  let held = [write("Summer"), write("Winter")];
+  let change = () => {};
+  let drop = async (_: readonly string[]): Promise<unknown> => null;
+  const lists = new PlaceLists({
+    // Nonsense counts as no answer.
+    rpc: async () => ({ data: null, error: null, status: 200 }),
+    texts: madeTexts(),
+    outbox: {
+      ...outbox,
+      items: () => held as never,
+      state: (id) => (held.find((item) => item.id === id) ?? null) as never,
+      onChange: (hear) => {
+        change = hear;
+        return () => {};
+      },
+      onDrop: (hear) => {
+        drop = hear;
+      },
+    },
+  });
+  lists.setAccount("ann");
+  held = [];
+  change();
+  await drop(["Winter"]);
+  await lists.refresh();
+  expect(lists.current).toMatchObject([{ name: "Summer" }]);
+  lists.setAccount("ben");
+  expect(lists.current).toEqual([]);
 });

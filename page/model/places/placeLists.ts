@@ -1,4 +1,5 @@
 // The user's lists of places, with what she changed of them while there was no connection.
+import type { OutboxItem } from "../../../src/account/outboxItem.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, isTextList, type JsonRecord, parseJson, recordOf, recordsOf } from "../../../src/json.ts";
 import { LatestRead } from "../../../src/latestRead.ts";
@@ -46,7 +47,7 @@ export interface ReadList extends Pick<PlaceList, "id" | "name" | "role" | "owne
 interface ListsParts {
   readonly rpc: (name: string, args?: object) => Promise<BackendAnswer>;
   readonly texts: DeviceTexts;
-  readonly outbox: Pick<Outbox, "items" | "state" | "onChange" | "add">;
+  readonly outbox: Pick<Outbox, "items" | "state" | "onChange" | "onDrop" | "add">;
 }
 
 const roleOf = (value: unknown): ListRole => ROLES.find((role) => role === value) ?? "view";
@@ -57,23 +58,31 @@ export class PlaceLists {
   private account: string | null = null;
   /** An answer from before a list was made may come last. */
   private readonly read = new LatestRead<readonly PlaceList[]>(() => this.listeners.tell());
-  private waiting = 0;
+  private waiting: readonly OutboxItem[] = [];
+  /** Since the lists were read last: they stand as well where the next read fails. */
+  private sent: readonly OutboxItem[] = [];
 
   constructor(parts: ListsParts) {
     this.parts = parts;
-    parts.outbox.onChange(() => {
+    const { outbox } = parts;
+    outbox.onChange(() => {
       const before = this.waiting;
-      this.waiting = this.writes().length;
-      // What was sent is told by the backend from now on.
-      if (this.waiting < before) void this.refresh();
-      if (this.waiting > 0 || before > 0) this.listeners.tell();
+      this.waiting = this.writes();
+      const sent = before.filter(({ id }) => outbox.state(id) === null);
+      this.sent = [...this.sent, ...sent];
+      if (sent.length > 0) void this.refresh();
+      if (this.waiting.length > 0 || before.length > 0) this.listeners.tell();
+    });
+    outbox.onDrop(async (ids) => {
+      this.sent = this.sent.filter(({ id }) => !ids.includes(id));
+      this.listeners.tell();
     });
   }
 
-  /** With the writes laid over that the backend does not have yet. */
+  /** With the writes laid over that the backend does not have yet, or has not told of. */
   get current(): readonly PlaceList[] {
     let lists = this.read.value ?? [];
-    for (const item of this.writes()) {
+    for (const item of [...this.sent, ...this.writes()]) {
       if (item.rpc === "list_create" && !lists.some(({ id }) => id === item.id)) {
         const made = { id: item.id, name: item.args.p_name, role: "owner", owner: null, places: [] } as const;
         lists = [made, ...lists];
@@ -91,6 +100,8 @@ export class PlaceLists {
   setAccount(account: string | null): void {
     if (account === this.account) return;
     this.account = account;
+    this.waiting = this.writes();
+    this.sent = [];
     const kept = account === null ? null : parseJson(this.parts.texts.getItem(KEY + account));
     this.read.set(recordsOf(kept).flatMap((row) => keptList(row) ?? []));
     void this.refresh();
@@ -98,14 +109,16 @@ export class PlaceLists {
 
   /** Never fails: what was read before stays. */
   async refresh(): Promise<void> {
-    const { account } = this;
+    const { account, sent } = this;
     if (account === null) return;
     const isRead = await this.read.read(async () => {
       const { data, error } = await this.parts.rpc("my_lists");
       if (error || !isRows(data)) throw new Error(error?.message ?? "no lists");
       return data.map(toldList);
     });
-    if (isRead) this.parts.texts.setItem(KEY + account, JSON.stringify(this.read.value));
+    if (!isRead) return;
+    this.sent = this.sent.filter((item) => !sent.includes(item));
+    this.parts.texts.setItem(KEY + account, JSON.stringify(this.read.value));
   }
 
   /** Both fail with the words to show. */
