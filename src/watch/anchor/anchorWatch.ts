@@ -2,7 +2,7 @@
 import { distanceM } from "../../geo.ts";
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot, Receivers } from "../../nmea/reading.ts";
-import type { AnchoredSpot } from "../../nmea/receivers.ts";
+import { type AnchoredSpot, standInAddress } from "../../nmea/receivers.ts";
 import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import { earliest } from "../../numbers.ts";
 import { type AnchorPlace, BOAT_GPS } from "../../position/aboard/aboardStep.ts";
@@ -96,6 +96,11 @@ export class AnchorWatch {
   ): void {
     const relayedBy = sources.position?.deviceId;
     this.positions.takeBoat(c, snapshot, relayedBy, relayedBy === undefined ? receivers : undefined);
+  }
+
+  /** Whether the boat's position by this device's own link is a guess, whatever source is watched here. */
+  isGuess(receivers: Receivers): boolean {
+    return this.positions.isNewStandIn(standInAddress(receivers));
   }
 
   crewFacts(c: StepClock, facts: readonly CrewFact[]): void {

@@ -349,8 +349,12 @@ export class SourcePositions {
    * The source is still lost then, and what this device's own GPS tells counts for more.
    */
   get isGuess(): boolean {
-    if (this.source.kind !== "boat" || !this.boat) return false;
-    return this.boat.standIn !== "" && this.boat.standIn !== this.knownStandIn;
+    return this.source.kind === "boat" && this.boat !== null && this.isNewStandIn(this.boat.standIn);
+  }
+
+  /** It began to stand in for the boat's GPS only after the watch had begun. */
+  isNewStandIn(address: string): boolean {
+    return this.armed && address !== "" && address !== this.knownStandIn;
   }
 
   /** This device's own GPS shows whether she drags. */

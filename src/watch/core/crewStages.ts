@@ -1,4 +1,5 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
+import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { CrewStepContext, StepClock } from "../context.ts";
 import { demandOf } from "../crew/instruments/crewDemand.ts";
 import { CREW_KV } from "../crew/storeKeys.ts";
@@ -30,7 +31,7 @@ export const crewStages = {
     if (core.crew === null) step.crewWake = core.crewRetryM = c.m + RETRY_MS;
     crewTry(core, step, () => {
       core.crew ??= start(parts, parts.startCrew, core, c);
-      const inputs = [...unheardNetwork(core, input, c), step.localInput, ...pressed(step, c)];
+      const inputs = [...unheardNetwork(core, input, c), toldInput(step, parts), ...pressed(step, c)];
       const { link, record } = core.crew;
       const { hostPower, screenOn, demand } = core;
       const appOpen = hostPower.front !== false;
@@ -154,6 +155,18 @@ function tellCrew(
     weather: parts.weather.armed,
     notices: parts.collision.armed || parts.hazardWatch.armed,
   });
+}
+
+/**
+ * The boat's position is left out while it is a guess: nobody else could tell, and it would end the silence of her GPS
+ * for them. So their own GPS stands in, and who is ashore hears that her position is missing.
+ */
+function toldInput({ localInput }: StepFrame, { anchor }: CoreParts): CoreInput {
+  if (localInput.kind !== "instruments") return localInput;
+  const snapshot = localInput.snapshot as InstrumentSnapshot;
+  if (!snapshot._receivers || !anchor.isGuess(snapshot._receivers)) return localInput;
+  const { position, motion, ...others } = snapshot;
+  return { ...localInput, snapshot: others };
 }
 
 /** The network fact that came before there was a link to hear it. */
