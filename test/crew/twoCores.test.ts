@@ -260,14 +260,15 @@ it("the boat's readings show on the other device within two seconds, with where 
 });
 
 describe("the boat's GPS falls silent, and a friend's boat speaks from a new address on the laptop's network", () => {
+  const OWN = { boatM: 20, source: "nmea-udp://10.0.0.5:4000" };
+  const FRIEND = { boatM: 10, source: "nmea-udp://10.0.0.9:4000" };
+
   /** The laptop has no GPS of its own. The phone, which has the boat's from it alone, is so far from the anchor. */
-  function night(seconds: number, phoneM: number): void {
+  function night(seconds: number, phoneM: number, { boatM, source }: typeof OWN): void {
     for (let i = 0; i < seconds; i += 1) {
       const swing = Math.sin(clock.m) * 3;
       const at = (distanceM: number) => localDestination(ANCHOR.lat, ANCHOR.lon, distanceM, 90 + swing);
-      const isSilent = clock.m > 90 * SECOND;
-      const heard = { ...at(isSilent ? 10 : 20), speedMps: 0.1, courseDeg: 90, headingDeg: 0 };
-      const source = `nmea-udp://10.0.0.${isSilent ? 9 : 5}:4000`;
+      const heard = { ...at(boatM), speedMps: 0.1, courseDeg: 90, headingDeg: 0 };
       ada.receive({ kind: "nmea", sentence: gpsSentences.rmc(heard, clock.now()), source });
       ben.receive({ kind: "fix", source: "gps", ...at(phoneM), acc: 4, fixTime: clock.now(), gpsTime: clock.now() });
       clock.pass(SECOND);
@@ -275,28 +276,30 @@ describe("the boat's GPS falls silent, and a friend's boat speaks from a new add
   }
 
   function watched(phoneM: number): void {
-    night(20, phoneM);
+    night(20, phoneM, OWN);
     ada.command("anchor.drop", { ...ANCHOR, radius: 30, source: { kind: "boat" } });
     clock.pass(100);
     ben.command("anchor.source", { source: { kind: "boat" } });
     ben.command("anchor.alarm", { on: true });
-    night(40, phoneM);
-    expect(drag(ben).distance).toBeCloseTo(20, 0);
+    night(40, phoneM, OWN);
+    expect(drag(ben).distance).toBeCloseTo(OWN.boatM, 0);
   }
 
   it("a phone aboard tells by its own GPS that she drags", () => {
     watched(20);
-    night(300, 20);
+    night(300, 20, FRIEND);
     expect(each(isSounding)).toEqual([false, false]);
-    night(30, 90);
+    night(30, 90, FRIEND);
     expect(isSounding(ben)).toBe(true);
   });
 
-  it("a phone ashore says that her position is missing", () => {
+  it("a phone ashore says that her position is missing, and hears of a drag once her GPS is back", () => {
     ben.command("aboard.tap", { aboard: false });
     watched(700);
-    night(300, 700);
+    night(300, 700, FRIEND);
     expect(ben.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+    night(30, 700, { ...OWN, boatM: 60 });
+    expect(isSounding(ben)).toBe(true);
   });
 });
 

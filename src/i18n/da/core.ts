@@ -143,7 +143,7 @@ export const da: Translation<"da", typeof core> = {
   "core.gpsElsewhere": "En anden GPS på netværket er mere end {distance} væk: kun bådens egen overvåges",
   "core.gpsCoarse": "Positionerne er kun nøjagtige til {distance}: et slæbende anker ses måske sent eller slet ikke",
   "core.gpsLeapt": "{gps} er sprunget {distance}: et slæbende anker ses ikke, før positionen er tilbage",
-  "core.gpsNewAddress": "En GPS på en anden netværksadresse giver nu bådens position: den kan være en anden båds",
+  "core.gpsNewAddress": "Bådens egen GPS er tavs: den, der overvåges nu, kan være en anden båds. Tjek GPS’en om bord",
   "core.soundersDiffer": "Ekkolodderne er uenige: ekkolodsalarmen er ikke aktiv",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

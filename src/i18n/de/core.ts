@@ -154,7 +154,7 @@ export const de: Translation<"de", typeof core> = {
     "Die Positionen sind nur auf {distance} genau: Ein Slippen zeigt sich vielleicht spät oder gar nicht",
   "core.gpsLeapt": "{gps} ist um {distance} gesprungen: Ein Slippen zeigt sich erst, wenn es wieder stimmt",
   "core.gpsNewAddress":
-    "Die Position des Boots kommt jetzt von einem GPS mit anderer Netzwerkadresse: Es kann einem anderen Boot gehören",
+    "Das eigene GPS des Boots schweigt: Das jetzt überwachte kann einem anderen Boot gehören. Prüfe das GPS an Bord",
   "core.soundersDiffer": "Die Echolote widersprechen sich: Der Echolot-Alarm ist nicht scharf",
   "core.noun.phone": "Telefon",
   "core.noun.tablet": "Tablet",

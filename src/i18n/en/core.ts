@@ -151,7 +151,7 @@ export const core = {
   "core.gpsElsewhere": "Another GPS on the network is more than {distance} away: only the boat’s own is watched",
   "core.gpsCoarse": "Positions are only good to {distance}: a drag may show late or not at all",
   "core.gpsLeapt": "{gps} has jumped by {distance}: a drag won’t show until it is back",
-  "core.gpsNewAddress": "A GPS at another network address now gives the boat’s position: it may be another boat’s",
+  "core.gpsNewAddress": "The boat’s own GPS is silent: the one watched now may be another boat’s. Check the GPS aboard",
   "core.soundersDiffer": "The depth sounders differ: the sounder alarm is not armed",
   // this device's kind, which texts of other namespaces use to name the device, alone or after a person's name
   "core.noun.phone": "phone",

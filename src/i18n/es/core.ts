@@ -154,7 +154,8 @@ export const es: Translation<"es", typeof core> = {
   "core.gpsElsewhere": "Otro GPS de la red está a más de {distance}: solo se vigila el del barco",
   "core.gpsCoarse": "Las posiciones solo tienen una precisión de {distance}: un garreo puede verse tarde o no verse",
   "core.gpsLeapt": "{gps} ha saltado {distance}: un garreo no se verá hasta que vuelva",
-  "core.gpsNewAddress": "Un GPS con otra dirección de red da ahora la posición del barco: puede ser de otro barco",
+  "core.gpsNewAddress":
+    "El GPS del barco no responde: el que se vigila ahora puede ser de otro barco. Revisa el GPS de a bordo",
   "core.soundersDiffer": "Las sondas no coinciden: la alarma de sonda no está armada",
   "core.noun.phone": "teléfono",
   "core.noun.tablet": "tableta",

@@ -147,7 +147,7 @@ export const fi: Translation<"fi", typeof core> = {
   "core.gpsElsewhere": "Toinen verkon GPS on yli {distance} päässä: vain veneen omaa valvotaan",
   "core.gpsCoarse": "Sijainnin tarkkuus on vain {distance}: laahaus voi näkyä myöhään tai ei lainkaan",
   "core.gpsLeapt": "{gps} hyppäsi {distance}: laahausta ei näy, ennen kuin sijainti palaa",
-  "core.gpsNewAddress": "Veneen sijainti tulee nyt GPS:ltä, jolla on toinen verkko-osoite: se voi olla toisen veneen",
+  "core.gpsNewAddress": "Veneen oma GPS on vaiti: nyt valvottu voi olla toisen veneen. Tarkista veneen GPS",
   "core.soundersDiffer": "Kaikuluotaimet ovat eri mieltä: luotainhälytys ei ole viritetty",
   "core.noun.phone": "puhelin",
   "core.noun.tablet": "tabletti",

@@ -154,7 +154,7 @@ export const fr: Translation<"fr", typeof core> = {
     "Les positions ne sont précises qu’à {distance} : si l’ancre chasse, cela peut se voir tard ou pas du tout",
   "core.gpsLeapt": "{gps} a sauté de {distance} : si l’ancre chasse, cela ne se verra pas tant qu’il n’est pas revenu",
   "core.gpsNewAddress":
-    "Un GPS à une autre adresse du réseau donne maintenant la position du bateau : c’est peut-être celui d’un autre bateau",
+    "Le GPS du bateau est muet : celui surveillé maintenant est peut-être celui d’un autre bateau. Vérifiez le GPS du bord",
   "core.soundersDiffer": "Les sondeurs ne sont pas d’accord : l’alarme sondeur n’est pas armée",
   "core.noun.phone": "téléphone",
   "core.noun.tablet": "tablette",

@@ -148,7 +148,8 @@ export const hr: Translation<"hr", typeof core> = {
   "core.gpsElsewhere": "Drugi GPS u mreži udaljen je više od {distance}: nadzire se samo brodski",
   "core.gpsCoarse": "Položaj je točan samo na {distance}: pomak broda može se vidjeti kasno ili nikako",
   "core.gpsLeapt": "{gps}: položaj je skočio za {distance} — pomak broda neće se vidjeti dok se ne vrati",
-  "core.gpsNewAddress": "Položaj broda sada daje GPS s druge mrežne adrese: možda je s drugog broda",
+  "core.gpsNewAddress":
+    "GPS broda ne javlja se: onaj koji se sada nadzire možda je s drugog broda. Provjerite GPS na brodu",
   "core.soundersDiffer": "Eholoti se ne slažu: alarm eholota nije aktivan",
   "core.noun.phone": "mobitel",
   "core.noun.tablet": "tablet",

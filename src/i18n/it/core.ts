@@ -153,7 +153,7 @@ export const it: Translation<"it", typeof core> = {
   "core.gpsCoarse": "Le posizioni sono precise solo a {distance}: un’ancora che ara può vedersi tardi o per niente",
   "core.gpsLeapt": "{gps} è saltato di {distance}: un’ancora che ara non si vedrà finché non torna",
   "core.gpsNewAddress":
-    "La posizione della barca viene ora da un GPS con un altro indirizzo di rete: può essere di un’altra barca",
+    "Il GPS di bordo tace: quello sorvegliato ora può essere di un’altra barca. Controlla il GPS di bordo",
   "core.soundersDiffer": "Gli ecoscandagli non concordano: l’allarme ecoscandaglio non è armato",
   "core.noun.phone": "telefono",
   "core.noun.tablet": "tablet",

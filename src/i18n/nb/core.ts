@@ -144,7 +144,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.gpsCoarse":
     "Posisjonene er bare nøyaktige til {distance}: et slepende anker vises kanskje sent eller ikke i det hele tatt",
   "core.gpsLeapt": "{gps} har hoppet {distance}: et slepende anker vises ikke før den er tilbake",
-  "core.gpsNewAddress": "En GPS på en annen nettverksadresse gir nå båtens posisjon: den kan tilhøre en annen båt",
+  "core.gpsNewAddress": "Båtens egen GPS er taus: den som overvåkes nå, kan tilhøre en annen båt. Sjekk GPS-en om bord",
   "core.soundersDiffer": "Ekkoloddene er uenige: ekkoloddalarmen er ikke aktiv",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "nettbrett",

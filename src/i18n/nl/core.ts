@@ -147,7 +147,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.gpsCoarse": "De posities zijn maar op {distance} nauwkeurig: krabben zie je misschien laat of helemaal niet",
   "core.gpsLeapt": "{gps} is {distance} versprongen: krabben zie je pas als hij terug is",
   "core.gpsNewAddress":
-    "Een GPS op een ander netwerkadres geeft nu de positie van de boot: die kan van een andere boot zijn",
+    "De eigen GPS van de boot zwijgt: die nu wordt bewaakt, kan van een andere boot zijn. Controleer de GPS aan boord",
   "core.soundersDiffer": "De dieptemeters verschillen: het dieptemeteralarm staat niet scherp",
   "core.noun.phone": "telefoon",
   "core.noun.tablet": "tablet",

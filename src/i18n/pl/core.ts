@@ -149,7 +149,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.gpsElsewhere": "Inny GPS w sieci jest dalej niż {distance}: nadzorowany jest tylko GPS jachtu",
   "core.gpsCoarse": "Pozycje są dokładne tylko do {distance}: wleczenie kotwicy może być widoczne późno albo wcale",
   "core.gpsLeapt": "{gps}: pozycja przeskoczyła o {distance} — dryf jachtu nie będzie widoczny, dopóki nie wróci",
-  "core.gpsNewAddress": "Pozycję jachtu podaje teraz GPS z innego adresu sieciowego: może należeć do innego jachtu",
+  "core.gpsNewAddress": "GPS jachtu milczy: nadzorowany teraz może należeć do innego jachtu. Sprawdź GPS na pokładzie",
   "core.soundersDiffer": "Echosondy podają różne głębokości: alarm echosondy nie jest uzbrojony",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

@@ -154,7 +154,8 @@ export const pt: Translation<"pt", typeof core> = {
   "core.gpsElsewhere": "Outro GPS na rede está a mais de {distance}: só o do barco é vigiado",
   "core.gpsCoarse": "As posições só têm uma precisão de {distance}: um garrar pode ver-se tarde ou não se ver",
   "core.gpsLeapt": "{gps} saltou {distance}: um garrar não será visto até voltar",
-  "core.gpsNewAddress": "Um GPS com outro endereço de rede dá agora a posição do barco: pode ser de outro barco",
+  "core.gpsNewAddress":
+    "O GPS do barco não responde: o que é vigiado agora pode ser de outro barco. Verifique o GPS a bordo",
   "core.soundersDiffer": "As sondas não coincidem: o alarme da sonda não está armado",
   "core.noun.phone": "telemóvel",
   "core.noun.tablet": "tablet",

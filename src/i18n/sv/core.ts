@@ -143,7 +143,8 @@ export const sv: Translation<"sv", typeof core> = {
   "core.gpsCoarse":
     "Positionerna är bara noggranna till {distance}: ett släpande ankare syns kanske sent eller inte alls",
   "core.gpsLeapt": "{gps} har hoppat {distance}: ett släpande ankare syns inte förrän den är tillbaka",
-  "core.gpsNewAddress": "En GPS på en annan nätverksadress ger nu båtens position: den kan tillhöra en annan båt",
+  "core.gpsNewAddress":
+    "Båtens egen GPS är tyst: den som bevakas nu kan tillhöra en annan båt. Kontrollera GPS:en ombord",
   "core.soundersDiffer": "Ekoloden är oense: ekolodslarmet är inte aktivt",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "surfplatta",

@@ -143,7 +143,8 @@ export const tr: Translation<"tr", typeof core> = {
   "core.gpsElsewhere": "Ağdaki başka bir GPS {distance} mesafeden daha uzakta: yalnızca teknenin kendi GPS’i izleniyor",
   "core.gpsCoarse": "Konumlar yalnızca {distance} hassasiyetinde: sürüklenme geç görünebilir veya hiç görünmeyebilir",
   "core.gpsLeapt": "{gps} {distance} sıçradı: geri dönene kadar sürüklenme görünmez",
-  "core.gpsNewAddress": "Teknenin konumunu artık başka ağ adresindeki bir GPS veriyor: başka bir teknenin olabilir",
+  "core.gpsNewAddress":
+    "Teknenin kendi GPS’i sustu: şimdi izlenen GPS başka bir teknenin olabilir. Teknedeki GPS’i kontrol edin",
   "core.soundersDiffer": "İskandiller uyuşmuyor: iskandil alarmı kurulu değil",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

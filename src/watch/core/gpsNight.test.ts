@@ -317,7 +317,7 @@ describe("the own gateway falls silent", () => {
     if (downMs > 0) night.restart(downMs);
     night.clock.pass(60_000);
     expect(night.device.alarms).not.toContain("drag: DRAGGING ANCHOR");
-    expect(night.device.out.watchLine).toMatch(/^A GPS at another network address/);
+    expect(night.device.out.watchLine).toMatch(/^The boat’s own GPS is silent/);
     night.drag();
     night.clock.pass(60_000);
     expect(night.device.sirenM).toBeDefined();
