@@ -59,6 +59,8 @@ export default defineConfig({
           name: "programs",
           include: WHOLE_PROGRAMS,
           exclude: WAITING,
+          // Each would load the whole application anew.
+          isolate: false,
           // Each keeps one core busy, and they run on when the other tests have ended.
           maxWorkers: "75%",
           sequence: { groupOrder: 0 },

@@ -1,5 +1,5 @@
 // Test files run one after the other in a few processes. Each finds what the first one found: modules that nobody has
-// used yet, a host's own globals, and nothing that still runs.
+// used yet, a host's own globals and environment, and nothing that still runs.
 import { afterAll, inject, vi } from "vitest";
 import type { Table } from "../src/i18n/catalogue.ts";
 import { useEnglish } from "../src/i18n/index.ts";
@@ -11,6 +11,7 @@ declare module "vitest" {
 }
 
 const globals = Object.getOwnPropertyDescriptors(globalThis);
+const environment = { ...process.env };
 const ends: (() => void)[] = [];
 
 for (const name of ["setTimeout", "setInterval", "setImmediate"] as const) {
@@ -38,6 +39,10 @@ afterAll(() => {
   vi.unstubAllEnvs();
   vi.unstubAllGlobals();
   for (const end of ends) end();
+  for (const name of Object.keys(process.env)) {
+    if (!(name in environment)) delete process.env[name];
+  }
+  Object.assign(process.env, environment);
   for (const name of Object.getOwnPropertyNames(globalThis)) {
     if (!(name in globals)) Reflect.deleteProperty(globalThis, name);
   }
