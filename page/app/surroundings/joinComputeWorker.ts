@@ -101,6 +101,8 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
       parts.isFollowing() && parts.boat.place === null && performance.now() - startedAt < FIRST_POSITION_MS,
     release: () => release,
   });
+  // With the first depths, which are being read: asked for by a chart that is ready, it would come after them.
+  if (keptTide === undefined) void requests.readFirstTide();
   const ownFix: OwnFixProbe = new OwnFixProbe({
     nextId: () => probes.nextId(),
     sender,

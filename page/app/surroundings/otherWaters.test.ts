@@ -1,4 +1,4 @@
-// What depths are drawn with where the chart goes to waters that have a tide of their own.
+// What depths are drawn with until the tide of their waters is there: as the page opens, and after a jump to others.
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import { DEFAULT_PREFS } from "../../../src/settings/pagePrefs.ts";
@@ -27,23 +27,21 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test.each([
-  ["wait for their tide", 7, 300, ["wait", 7]],
-  ["wait half a second at most", 7, 900, ["wait", 0, 7]],
-  ["are drawn at once where the known tide tells of them", 2.03, 300, [2]],
-])("after a jump depths %s", async (_, lng, readMs, expected) => {
-  reading.ms = 0;
+/** A chart over waters, and what its depths were drawn with. */
+function scene(ready: boolean) {
   const centre = { lng: 2, lat: 46 };
   const drawn: unknown[] = [];
   const moves = new Map<string, () => void>();
+  const readyJobs: (() => void)[] = [];
   const map = {
     on: (name: string, hear: () => void) => moves.set(name, hear),
     ...{ isMoving: () => false, getZoom: () => 14, getCanvas: () => ({ clientWidth: 1200, clientHeight: 800 }) },
     getCenter: () => ({ wrap: () => ({ ...centre }) }),
   };
   const chart = {
-    ...{ map, ready: true, viewBbox: () => [centre.lng - 0.02, 45.99, centre.lng + 0.02, 46.01] },
-    ...{ onReady: (run: () => void) => run(), metresPerPx: () => 1.4, setLayerVisible: () => {} },
+    ...{ map, ready, viewBbox: () => [centre.lng - 0.02, 45.99, centre.lng + 0.02, 46.01] },
+    ...{ metresPerPx: () => 1.4, setLayerVisible: () => {} },
+    onReady: (run: () => void) => (chart.ready ? run() : readyJobs.push(run)),
     settled: { addFirst: () => {} },
     awaitWater: () => drawn.push("wait"),
     setChartWater: ({ cd }: ChartWater) => drawn.push(cd.m),
@@ -55,6 +53,36 @@ test.each([
     settings: { params: DEFAULT_PARAMS, prefs: DEFAULT_PREFS, onChange: () => {} },
     ...{ isFollowing: () => false, openInstruments: () => {}, heard: () => {} },
   } as never);
+  const becomeReady = () => {
+    chart.ready = true;
+    for (const job of readyJobs) job();
+  };
+  return { centre, drawn, moves, becomeReady };
+}
+
+const changes = (drawn: readonly unknown[]) => drawn.filter((one, i) => one !== drawn[i - 1]);
+
+test.each([
+  ["has been read while the chart was made ready", 2500, ["wait", 2]],
+  ["comes soon after", 3300, ["wait", 2]],
+  ["comes late: half a second after it is ready they are drawn without", 3900, ["wait", 0, 2]],
+])("the first depths have a tide that %s", async (_, readMs, expected) => {
+  reading.ms = readMs;
+  const { drawn, becomeReady } = scene(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  becomeReady();
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.clearAllTimers();
+  expect(changes(drawn)).toEqual(expected);
+});
+
+test.each([
+  ["wait for their tide", 7, 300, ["wait", 7]],
+  ["wait half a second at most", 7, 900, ["wait", 0, 7]],
+  ["are drawn at once where the known tide tells of them", 2.03, 300, [2]],
+])("after a jump depths %s", async (_, lng, readMs, expected) => {
+  reading.ms = 0;
+  const { centre, drawn, moves } = scene(true);
   await vi.advanceTimersByTimeAsync(2000);
   expect(drawn.at(-1)).toBe(2);
 
@@ -64,5 +92,5 @@ test.each([
   for (const name of ["move", "moveend"]) moves.get(name)?.();
   await vi.advanceTimersByTimeAsync(2000);
   vi.clearAllTimers();
-  expect(drawn.filter((one, i) => one !== drawn[i - 1])).toEqual(expected);
+  expect(changes(drawn)).toEqual(expected);
 });

@@ -144,7 +144,7 @@ export class ComputeRequests {
     // Mostly it is at hand, and one request will do.
     if (!(await isAtHand(lookup)) && turn === this.turn) {
       // What was known near by a moment ago serves meanwhile: verdicts would go and come back at every look.
-      const serves = isNear && tide.state.state === "known";
+      const serves = tide.state.state === "known" && (isNear || modelReaches(tide.place, lon, lat));
       if (tide.failures === 0 && !serves) tide.applyTideState(PENDING_TIDE);
       this.post(tide.state);
     }
@@ -161,6 +161,17 @@ export class ComputeRequests {
       this.schedule(tideRetryMs(tide.failures));
     }
     this.post(tide.state);
+  }
+
+  /** For the first picture, before the chart is ready to be asked about. What fails is asked for again, and told, then. */
+  async readFirstTide(): Promise<void> {
+    const { chart, tide, tideMs } = this.parts;
+    const { lng: lon, lat } = chart.map.getCenter().wrap();
+    const model = await this.readTide({ lon, lat }).catch(() => undefined);
+    // A request since then takes it itself.
+    if (model === undefined || this.turn > 0 || !modelReaches(tide.place, lon, lat)) return;
+    tide.applyModel(model, tideMs(Date.now()));
+    this.statsChanged.tell();
   }
 
   /** One that runs for a place near by is waited for: begun anew by each request, it might never come. */

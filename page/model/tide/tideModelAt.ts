@@ -73,6 +73,12 @@ export async function tideModelAt(
   return { ...model, label: t("data.tide.farModel", { dist: fmtRange(distanceM(far, { lon, lat })) }) };
 }
 
+/** Whoever asks for the tide of a place soon has it at hand. */
+export async function readTideAhead(lon: number, lat: number): Promise<void> {
+  if (heldWaterAt(lon, lat)) return;
+  await (stationBlend(lon, lat)?.length ? loadTile(STATIONS, lon, lat, "view") : loadTile(EOT20, lon, lat, "view"));
+}
+
 function labelOf({ name, km }: StationBlendPart): string {
   const dist = fmtRange(km * 1000);
   return km > FAR_STATION_KM ? t("data.tide.farStation", { name, dist }) : `${name} · ${dist}`;
