@@ -41,11 +41,12 @@ db.transact(() => {
     db.run("INSERT INTO boat_live (vessel, lon, lat, fixed_at, seen_at) VALUES (:vessel, :lon, :lat, :now, :now)", row);
   }
   db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE, 0, '')", { me });
-  db.run("INSERT INTO crew_stays VALUES ('b5000', :me, 0, NULL, FALSE, NULL)", { me });
+  db.run("INSERT INTO crew_stays VALUES ('b5000', :me, 0, NULL, FALSE, NULL, FALSE)", { me });
   db.run("INSERT INTO flotillas VALUES ('f', 'Summer', :me, '', 0)", { me });
   for (let i = 0; i < FLOTILLA; i += 1) {
     const [vessel, captain] = [`b${5000 + i}`, i === 0 ? me : other];
-    if (i > 0) db.run("INSERT INTO crew_stays VALUES (:vessel, :captain, 0, NULL, FALSE, NULL)", { vessel, captain });
+    if (i > 0)
+      db.run("INSERT INTO crew_stays VALUES (:vessel, :captain, 0, NULL, FALSE, NULL, FALSE)", { vessel, captain });
     db.run("INSERT INTO flotilla_boats VALUES ('f', :vessel, :captain, 0)", { vessel, captain });
   }
   for (let i = 0; i < MESSAGES; i += 1) {

@@ -78,6 +78,7 @@ const PLAIN: Readonly<Record<string, unknown>> = {
   ...{ p_samples: [], p_rows: [], p_title: "Title", p_body: "Words", p_about: "", p_note: "", p_words: "x", p_rev: 1 },
   ...{
     p_proof: "f".repeat(64),
+    p_crew: "crew",
     p_key: "k".repeat(87),
     p_answer: "{}",
     p_values: {},

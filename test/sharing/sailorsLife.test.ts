@@ -36,7 +36,7 @@ test.each<[string, Spoil, number, RegExp]>([
   ],
   [
     "lets who was taken off one crew of a boat come back by the key of another",
-    ({ db }) => void db.run("UPDATE crew_words SET is_off = FALSE"),
+    ({ db }) => void db.run("UPDATE told_people SET is_off = FALSE"),
     4,
     /comes aboard .* by an old key/,
   ],

@@ -60,6 +60,8 @@ const TELLS_SECRETS = /^(?:create_friend_invite|live_share_create|track_link_cre
 /** What others keep of an account that is gone. */
 const REMAIN: ReadonlySet<Kind> = new Set(["place", "line", "flotilla"]);
 
+/** By how much the devices of each are ahead. */
+const AHEAD_MS: Readonly<Record<string, number>> = { ann: 5 * HOUR_MS, ben: 0, cara: -30 * HOUR_MS, dan: 70 * HOUR_MS };
 const words = ({ n }: Fact): string => `fact${n}x`;
 /** Its number is in the last digits. */
 const latitude = ({ n }: Fact): number => Number((46.8 + n / 100_000).toFixed(5));
@@ -384,14 +386,16 @@ class Life {
   /** A device tells the backend what its crew's document says of people; a late one what it said before. */
   private tell(who: string, name: string, deviceOf: DeviceOf, version: "now" | "before" = "now"): void {
     const p_people = this.people.get(this.documentOf(name, deviceOf))?.[version] ?? [];
-    this.ask(who, "crew_people", { ...deviceOf(who, name), p_people });
+    this.ask(who, "crew_people", { ...deviceOf(who, name), p_crew: this.documentOf(name, deviceOf), p_people });
   }
 
   /** Somebody of the crew lets a person aboard, or takes them off. */
   private decide(by: string, name: string, deviceOf: DeviceOf, who: string, aboard: boolean): void {
     const document = this.documentOf(name, deviceOf);
     const before = this.people.get(document)?.now ?? [];
-    const word = { account: this.id(who), aboard, at: this.world.now };
+    // After all that its document has, whatever the clocks say.
+    const wall = Math.max(this.world.now + (AHEAD_MS[by] ?? 0), ...before.map(({ at }) => Number(at) + 1));
+    const word = { account: this.id(who), aboard, at: String(wall).padStart(16, "0") };
     this.people.set(document, { before, now: [...before.filter(({ account }) => account !== word.account), word] });
     this.tell(by, name, deviceOf);
     if (aboard) this.invited.get(name)?.add(who);
@@ -566,7 +570,7 @@ class Life {
     this.secondCrews.delete(name);
     this.invited.set(name, new Set());
     const document = this.people.get(name)?.now ?? [];
-    this.people.set(name, { before: document, now: [...document, { account: this.id(seller), aboard: true, at: 0 }] });
+    this.people.set(name, { before: document, now: [...document, { account: this.id(seller), aboard: true, at: "" }] });
     if (this.boat(name).crew.has(buyer) && this.chance(0.5)) this.soldKeys.add(this.proofs.get(name)?.at(-1) ?? "");
     else this.newKey(name);
     if (this.boat(name).crew.has(buyer)) this.claim(buyer, name);

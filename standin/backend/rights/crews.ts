@@ -2,7 +2,7 @@
 import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS } from "./flotillas.ts";
-import { ABOARD_TOLD, endTies } from "./ties.ts";
+import { ABOARD_TOLD, endTies, IS_OFF } from "./ties.ts";
 
 interface Claim {
   readonly p_vessel: string;
@@ -57,7 +57,7 @@ function isCrewsProof({ p_vessel, p_proof }: Claim, asked: Asked): boolean {
   const word = "crew_words WHERE vessel = :p_vessel AND account = :me";
   if (!has(`crew_proofs WHERE ${isThis} AND NOT is_over`) || has(`${word} AND is_off`)) return false;
   const isSold = has(
-    `sold_proofs JOIN boats USING (vessel) WHERE ${isThis} AND sold_at >= coalesce((SELECT at FROM ${word}), 0)`,
+    `sold_proofs JOIN boats USING (vessel) WHERE ${isThis} AND sold_at >= coalesce((SELECT heard_at FROM ${word}), 0)`,
   );
   return !isSold || !hasCrewsPast(p_vessel, asked);
 }
@@ -145,42 +145,53 @@ export function takeSeat(claim: SeatClaim, asked: Asked): void {
   asked.readmit();
 }
 
+/** Of one teller on one boat, the latest. */
+const WORDS_MAX = 1024;
+
+interface Teller extends Omit<Claim, "p_proof"> {
+  readonly p_crew: string;
+}
+
 /**
  * A device tells of all whom its crew has aboard or took off. Who is not among them left, perhaps with a device asleep: that
- * is taken from who looks after the boat.
+ * is taken from who looks after the boat. Telling something again is no news, and nobody lets themselves aboard.
  */
-export function hearPeople(seat: Omit<Claim, "p_proof">, people: readonly CrewPerson[], asked: Asked): void {
-  const { p_vessel: vessel, p_device } = seat;
-  for (const person of people) hearOf(vessel, person, asked);
-  const own = asked.db.get<{ crew: string }>(
-    `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof)
+export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: Asked): void {
+  const { db, me, nowMs } = asked;
+  const { p_vessel: vessel, p_device, p_crew } = told;
+  for (const { account, aboard, at } of people) {
+    db.run(
+      `INSERT OR REPLACE INTO told_people SELECT vessel, accounts.id, :p_crew, :p_device, :me, NOT :aboard, :at,
+        iif(:at = '', 0, coalesce((SELECT min(heard_at) FROM told_people AS before WHERE before.vessel = :p_vessel
+          AND before.account = :account AND crew = :p_crew AND stamp = :at AND is_off <> :aboard), :nowMs))
+      FROM boats, accounts WHERE vessel = :p_vessel AND accounts.id = :account AND accounts.id <> :me`,
+      { ...told, account, aboard, at, me, nowMs },
+    );
+  }
+  db.run(
+    `DELETE FROM told_people WHERE vessel = :vessel AND teller = :me AND rowid NOT IN (
+      SELECT rowid FROM told_people WHERE vessel = :vessel AND teller = :me ORDER BY rowid DESC LIMIT ${WORDS_MAX})`,
+    { vessel, me },
+  );
+  endSeatsOff(vessel, asked);
+  // One without the present key may not have heard of them yet.
+  const isLate = !db.get(
+    `SELECT 1 FROM seats JOIN crew_proofs USING (vessel, proof)
     WHERE vessel = :vessel AND device = :p_device AND NOT is_over`,
     { vessel, p_device },
   );
-  // One without the present key may not have heard of them yet.
-  if (!own || !looksAfter(vessel, asked)) return;
-  const left = asked.db.run(
-    `DELETE FROM crew_words WHERE vessel = :vessel AND NOT is_off AND account NOT IN (SELECT value FROM json_each(:accounts))
-      AND account NOT IN (SELECT account FROM seats JOIN crew_proofs USING (vessel, proof)
-        WHERE vessel = :vessel AND crew <> :crew)`,
-    { vessel, crew: own.crew, accounts: JSON.stringify(people.map(({ account }) => account)) },
+  if (isLate || !looksAfter(vessel, asked)) return;
+  const left = db.run(
+    `DELETE FROM told_people WHERE vessel = :vessel AND crew = :p_crew AND NOT is_off
+      AND account NOT IN (SELECT value FROM json_each(:accounts)) AND account <> :me`,
+    { vessel, p_crew, me, accounts: JSON.stringify(people.map(({ account }) => account)) },
   );
   if (left > 0) endTies(asked, "leftCrew", { vessel });
 }
 
-/**
- * The latest word holds, whatever keys somebody has. Nobody takes off her owner, or lets themselves aboard. A word of a time to
- * come is one of now: its clock is ahead.
- */
-function hearOf(vessel: string, { account, aboard, at }: CrewPerson, asked: Asked): void {
-  const { db, me, nowMs } = asked;
-  const isNews = db.run(
-    `INSERT INTO crew_words SELECT vessel, accounts.id, NOT :aboard, min(:at, :nowMs) FROM boats, accounts
-      WHERE vessel = :vessel AND accounts.id = :account AND accounts.id IS NOT owner AND accounts.id <> :me
-    ON CONFLICT DO UPDATE SET is_off = excluded.is_off, at = excluded.at WHERE excluded.at > crew_words.at`,
-    { vessel, account, aboard, at, me, nowMs },
-  );
-  if (isNews > 0 && !aboard) endTies(asked, "takenOff", { vessel, person: account });
+/** What they told ends with their seats, and others may be off by that. */
+function endSeatsOff(vessel: string, asked: Asked): void {
+  while (asked.db.get(`SELECT 1 FROM seats WHERE ${IS_OFF}`, { vessel })) endTies(asked, "takenOff", { vessel });
 }
 
 /** Her owner's block takes off her boats whoever is not of the crew with which she was aboard last. */
@@ -194,33 +205,38 @@ export function takeOffBlocked(person: string, asked: Asked): void {
       AND coalesce((${crewOf(":me")} ORDER BY seats.rowid DESC LIMIT 1), '') NOT IN (${crewOf(":person")})`,
     { me, person },
   );
-  for (const { vessel } of boats) hearOf(vessel, { account: person, aboard: false, at: nowMs }, asked);
+  for (const { vessel } of boats) {
+    db.run("INSERT OR REPLACE INTO told_people VALUES (:vessel, :person, '', '', :me, TRUE, '', :nowMs)", {
+      ...{ vessel, person, me, nowMs },
+    });
+    endSeatsOff(vessel, asked);
+  }
 }
 
 /** Who was aboard until the crew's key changed goes on; anybody else sees what is from then on. */
 export function beginStay(vessel: string, account: string, { db }: Asked): void {
   const values = { vessel, account };
   db.run(
-    `UPDATE crew_stays SET until_at = NULL WHERE vessel = :vessel AND account = :account AND NOT is_kept
+    `UPDATE crew_stays SET until_at = NULL, has_left = FALSE WHERE vessel = :vessel AND account = :account AND NOT is_kept
       AND until_at = (SELECT era_at FROM boats WHERE vessel = :vessel)`,
     values,
   );
   db.run(
-    `INSERT INTO crew_stays SELECT vessel, :account, era_at, NULL, FALSE, NULL FROM boats WHERE vessel = :vessel AND NOT EXISTS (
+    `INSERT INTO crew_stays SELECT vessel, :account, era_at, NULL, FALSE, NULL, FALSE FROM boats WHERE vessel = :vessel AND NOT EXISTS (
       SELECT 1 FROM crew_stays AS stay WHERE stay.vessel = :vessel AND stay.account = :account AND stay.until_at IS NULL)
-    ON CONFLICT DO UPDATE SET until_at = NULL`,
+    ON CONFLICT DO UPDATE SET until_at = NULL, has_left = FALSE`,
     values,
   );
 }
 
-/** A device that lost its seat as the boat was sold or the crew's key changed, and has the present one. The owner's stay. */
+/** A device that lost its seat, however long it slept, and has the crew's present key, unless its person left. The owner's stay. */
 export const hasSeatStill = (claim: Claim, asked: Asked): boolean =>
   isCrewsProof(claim, asked) &&
-  asked.db.get(
-    `SELECT 1 FROM boats JOIN crew_stays USING (vessel) WHERE vessel = :vessel AND owner IS NOT :me AND account = :me
-      AND (until_at IS NULL OR until_at IN (era_at, sold_at))`,
+  asked.db.get<{ isStill: number }>(
+    `SELECT NOT has_left AS isStill FROM boats JOIN crew_stays USING (vessel)
+    WHERE vessel = :vessel AND owner IS NOT :me AND account = :me ORDER BY from_at DESC LIMIT 1`,
     { vessel: claim.p_vessel, me: asked.me },
-  ) !== undefined;
+  )?.isStill === 1;
 
 /** This device, signed in to this account. */
 export const hasSeatAt = (

@@ -10,6 +10,8 @@ const [HOME, AWAY] = [
 ] as const;
 const [OLD, NEW] = ["1".repeat(64), "2".repeat(64)];
 const TABLET = "0d0d0d0d0d0d";
+/** With a crew of its own. */
+const NEW_PHONE = "0c0c0c0c0c0c";
 
 async function madeCrew() {
   const clock = { now: T0 };
@@ -37,9 +39,20 @@ async function madeCrew() {
     p_device = deviceOf(who),
     at = clock.now,
   ) => {
-    const word = (isAboard: boolean) => (person: MadePerson) => ({ account: person.id, aboard: isAboard, at });
+    const word = (isAboard: boolean) => (person: MadePerson) => ({
+      account: person.id,
+      aboard: isAboard,
+      at: String(at),
+    });
     const p_people = [...aboard.map(word(true)), ...off.map(word(false))];
-    return (await who.rpc("crew_people", { ...seat(who), p_device, p_people })).status;
+    return (
+      await who.rpc("crew_people", {
+        ...seat(who),
+        p_device,
+        p_crew: p_device === NEW_PHONE ? "second" : "first",
+        p_people,
+      })
+    ).status;
   };
   const isAboard = async (who: MadePerson) => (await who.rpc("relay_ticket", { p_topic: "boat-duck" })).status === 200;
   /** What somebody is told of the boat by everything that may tell of her. */
@@ -275,7 +288,7 @@ it("leaves a flotilla to who is in it longest while who led it is of no boat the
 async function twoCrews() {
   const made = await madeCrew();
   const { ann, ben, cara, clock, claim, tell } = made;
-  const [newPhone, second, next] = ["0c0c0c0c0c0c", "5".repeat(64), "6".repeat(64)];
+  const [newPhone, second, next] = [NEW_PHONE, "5".repeat(64), "6".repeat(64)];
   for (const who of [ann, ben, cara]) expect(await claim(who, OLD, who === ann)).toBe(true);
   expect(await claim(ann, second, true, newPhone)).toBe(true);
   await tell(ann, { aboard: [ann, ben, cara] });
@@ -355,6 +368,41 @@ it("keeps the seat of who left one of a boat's two crews by himself, and of a ph
   expect([await asked(), await claim(ben, "3".repeat(64))]).toEqual(["none", true]);
 });
 
+it("ends with a mate's seat what he told: whom he took off is aboard again, and whom he let aboard is not", async () => {
+  const { ann, ben, cara, eve, clock, claim, seat, tell, isAboard } = await madeCrew();
+  for (const who of [ann, ben, cara, eve]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ben, cara], off: [eve] });
+  clock.now += 1;
+  await tell(ben, { aboard: [eve], off: [cara] });
+  expect([await isAboard(cara), await claim(eve)]).toEqual([false, true]);
+  clock.now += DAY_MS;
+  await tell(ann, { off: [ben] });
+  expect([await isAboard(ben), await isAboard(eve), await claim(eve)]).toEqual([false, false, false]);
+  // No page is open on her phone.
+  expect((await cara.rpc("crew_device_seat", { ...seat(cara), p_proof: OLD })).body).toBe("mine");
+});
+
+it.each([
+  ["ahead by days", undefined, 2 * DAY_MS],
+  ["behind by a day in her next crew", NEW_PHONE, -DAY_MS],
+])("keeps aboard who was invited again by a clock %s, whatever a phone tells that slept", async (_, device, ahead) => {
+  const { ann, ben, cara, clock, claim, tell, isAboard } = await madeCrew();
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  if (device) await claim(ann, NEW, true, device);
+  const [first, off] = [T0 + Math.max(0, ahead), T0 + Math.max(0, ahead) + 1];
+  await tell(ann, { aboard: [ben, cara] }, undefined, first);
+  await tell(ann, { off: [ben] }, undefined, off);
+  expect([await isAboard(ben), await claim(ben)]).toEqual([false, false]);
+  clock.now += 60_000;
+  await tell(ann, { aboard: [ben] }, device, device ? clock.now + ahead : off + 1);
+  expect(await claim(ben, device ? NEW : OLD)).toBe(true);
+  for (const words of [{ off: [ben] }, { aboard: [cara] }]) {
+    clock.now += DAY_MS;
+    await tell(cara, words, undefined, off);
+    expect([await isAboard(ben), await claim(ben, device ? NEW : OLD)]).toEqual([true, true]);
+  }
+});
+
 it.each([
   ["before", ["word", "key"]],
   ["after", ["key", "word"]],
@@ -380,6 +428,12 @@ it("gives a mate's device its seat back without a page when an older build's new
   for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
   const asked = async (p_proof: string) => (await ben.rpc("crew_device_seat", { ...seat(ben), p_proof })).body;
   expect([await claim(ann, NEW, true), await asked(OLD), await asked(NEW)]).toEqual([true, "none", "mine"]);
+  // He sleeps over two.
+  for (const proof of ["5".repeat(64), "6".repeat(64)]) {
+    clock.now += DAY_MS;
+    await claim(ann, proof, true);
+  }
+  expect(await asked("6".repeat(64))).toBe("mine");
   clock.now += DAY_MS;
   await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email });
   for (const proof of ["3".repeat(64), "4".repeat(64)]) {

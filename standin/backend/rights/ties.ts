@@ -12,7 +12,7 @@ export interface Endings {
   /** Somebody left a crew of hers by themselves, as it told. */
   leftCrew: { readonly vessel: string };
   /** A crew of hers took them off, as it told. */
-  takenOff: { readonly vessel: string; readonly person: string };
+  takenOff: { readonly vessel: string };
   /** Somebody goes on with a boat of nobody without the proof of her last crew. */
   begunAnew: { readonly vessel: string; readonly proof: string };
   sold: { readonly vessel: string; readonly buyer: string };
@@ -32,6 +32,9 @@ const OWNER = "(SELECT owner FROM boats WHERE vessel = :vessel)";
 const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over)";
 /** Of a statement's own vessel. */
 export const ABOARD_TOLD = "(SELECT account FROM crew_words WHERE crew_words.vessel = seats.vessel AND NOT is_off)";
+/** Whoever was taken off; her owner is by nobody. */
+export const IS_OFF = `vessel = :vessel AND account IS NOT ${OWNER}
+  AND account IN (SELECT account FROM crew_words WHERE vessel = :vessel AND is_off)`;
 /** Whom no crew of hers tells to be aboard the key alone can tell from who was taken off. */
 const WITHOUT_KEY = `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}
   AND account NOT IN ${ABOARD_TOLD}`;
@@ -118,11 +121,15 @@ const TIES: Readonly<Record<string, Tie>> = {
   /** Between a boat and a device aboard. Those of her owner stay. */
   seat: {
     ends: {
-      left: ["DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me"],
+      left: [
+        "DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me",
+        `UPDATE crew_stays SET has_left = TRUE WHERE vessel = :vessel AND account = :me AND until_at IS NULL
+          AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,
+      ],
       newKey: [WITHOUT_KEY],
       leftCrew: [WITHOUT_KEY],
       // Also from another crew of hers.
-      takenOff: ["DELETE FROM seats WHERE vessel = :vessel AND account = :person"],
+      takenOff: [`DELETE FROM seats WHERE ${IS_OFF}`],
       sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
     },
     hangs: {

@@ -55,7 +55,7 @@ export function addSampleBoats(asked: Asked<null>, sailors: SampleSailors): void
       { ...row, sharedMs },
     );
     db.run("INSERT INTO seats VALUES (:vessel, :device, :account, TRUE, 0, '')", { ...row, device: `5a5a5a5a5a0${i}` });
-    db.run("INSERT INTO crew_stays VALUES (:vessel, :account, 0, NULL, FALSE, NULL)", row);
+    db.run("INSERT INTO crew_stays VALUES (:vessel, :account, 0, NULL, FALSE, NULL, FALSE)", row);
     db.run("INSERT INTO sample_ways VALUES (:vessel, :way, :knots, :nowMs)", {
       ...row,
       knots,

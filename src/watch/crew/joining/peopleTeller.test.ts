@@ -16,11 +16,13 @@ it("tells of its crew's people once for each change, at once also where the last
     teller.step(c.pass(ms), crew, null);
     return c.requests.map(({ body }) => JSON.parse(`${body}`).p_people);
   };
-  const answered = (ok: boolean) => {
+  const answered = (ok: boolean, status = ok ? 200 : 500) => {
     const { id } = c.requests.splice(0)[0] ?? {};
-    teller.step(c, doc, { kind: "fetched", id, ok, body: "null" });
+    teller.step(c, doc, { kind: "fetched", id, ok, status, body: "null" });
   };
-  const people = (aboard: boolean, at: number) => [[{ account: "B", aboard, at }]];
+  const people = (aboard: boolean, wall: number) => [
+    [{ account: "B", aboard, at: expect.stringMatching(`^0+${wall} 0+ ann$`) }],
+  ];
   expect([step(0, without), step(), teller.due()]).toEqual([[], people(true, 1), 20_000]);
   answered(true);
   doc = wrote(doc, "ben", { label: "Phone" }, 11);
@@ -37,6 +39,9 @@ it("tells of its crew's people once for each change, at once also where the last
   expect(step(1000)).toEqual(people(true, 13));
   answered(false);
   expect([step(599_999), step(1)]).toEqual([[], people(true, 13)]);
+  // Its page takes the seat just now.
+  answered(false, 403);
+  expect([step(29_999), step(1)]).toEqual([[], people(true, 13)]);
   doc = written(doc, { t: "member", id: "ben", status: "removed" }, 14, "ann");
   step();
   answered(false);

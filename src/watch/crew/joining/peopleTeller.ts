@@ -9,15 +9,19 @@ import { crewVessel } from "../document/crewRoles.ts";
 import type { Transport } from "../transport/transport.ts";
 
 const NEVER = Number.NEGATIVE_INFINITY;
+/** The device has no seat yet: its page takes it just now. */
+const FORBIDDEN = 403;
+const SEAT_RETRY_MS = 30_000;
 
 /** What the crew says, and to whom and of which boat. */
 interface News {
   readonly scope: string;
+  readonly crew: string;
   readonly people: string;
 }
 
-const NONE: News = { scope: "", people: "" };
-const areSame = (a: News, b: News): boolean => a.scope === b.scope && a.people === b.people;
+const NONE: News = { scope: "", crew: "", people: "" };
+const areSame = (a: News, b: News): boolean => a.scope === b.scope && a.crew === b.crew && a.people === b.people;
 
 export class CrewPeopleTeller {
   private readonly selfId: string;
@@ -50,14 +54,16 @@ export class CrewPeopleTeller {
       this.members = doc.members;
       this.people = JSON.stringify(crewPeople(doc));
     }
-    const news = { scope: [backend.url, sessionAccount(session), vesselId].join("\n"), people: this.people };
+    const scope = [backend.url, sessionAccount(session), vesselId].join("\n");
+    const news = { scope, crew: doc.crewId, people: this.people };
     // A change, and the return of the internet, wait for no retry.
     if (!areSame(news, this.news)) this.nextM = NEVER;
     this.news = news;
     if (this.call || areSame(news, this.told) || c.m < this.nextM) return;
     this.calls += 1;
     this.call = { id: `crew-people-${this.calls}`, news, untilM: c.m + RPC_TIMEOUT_MS };
-    const args = { p_vessel: vesselId, p_device: this.selfId, p_people: JSON.parse(news.people) };
+    const seat = { p_vessel: vesselId, p_device: this.selfId };
+    const args = { ...seat, p_crew: news.crew, p_people: JSON.parse(news.people) };
     c.request(rpcRequest({ backend, token }, this.call.id, "crew_people", args));
   }
 
@@ -73,6 +79,8 @@ export class CrewPeopleTeller {
     if (!isAnswered && c.m < call.untilM) return;
     this.call = null;
     if (isAnswered && fetched.ok === true) this.told = call.news;
-    else if (areSame(call.news, this.news)) this.nextM = c.m + RPC_RETRY_MS;
+    else if (areSame(call.news, this.news)) {
+      this.nextM = c.m + (isAnswered && fetched.status === FORBIDDEN ? SEAT_RETRY_MS : RPC_RETRY_MS);
+    }
   }
 }

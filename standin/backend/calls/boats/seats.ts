@@ -1,6 +1,6 @@
 // Which devices are aboard a boat, and which crews have ended.
 import { b64url } from "../../../../src/bytes.ts";
-import { flag, list, matching, record, text, whole } from "../../arguments.ts";
+import { flag, list, matching, record, text } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
@@ -23,7 +23,7 @@ export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
 /** Who is of the crew can make it; it changes with the crew's key. */
 const proof = matching(/^[0-9a-f]{64}$/);
-const person = record({ account: text(64), aboard: flag, at: whole(0, Number.MAX_SAFE_INTEGER) });
+const person = record({ account: text(64), aboard: flag, at: text(64, 0) });
 const PEOPLE_MAX = 64;
 const token = matching(/^[\w-]{43}$/);
 const ENDS_PER_DAY = 1000;
@@ -126,6 +126,25 @@ export const seats: Feature = {
     DROP TABLE late_seats;
     DROP TABLE sold_devices;
     ALTER TABLE crew_proofs DROP COLUMN is_beside`,
+    // What each device's crew says of people, by the stamps of its document, and when the backend first heard that. What
+    // somebody told counts while they are aboard; without a teller it stands by itself. Within a crew the latest stamp counts,
+    // between the crews of a boat what was heard last.
+    `CREATE TABLE told_people (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, crew TEXT NOT NULL, device TEXT NOT NULL,
+      teller TEXT REFERENCES accounts ON DELETE CASCADE, is_off INTEGER NOT NULL, stamp TEXT NOT NULL, heard_at INTEGER NOT NULL,
+      PRIMARY KEY (vessel, account, crew, device)) STRICT;
+    INSERT INTO told_people SELECT vessel, account, '', '', NULL, is_off, '', at FROM crew_words;
+    DROP TABLE crew_words;
+    CREATE VIEW crew_words AS SELECT vessel, account, is_off, heard_at FROM (
+      SELECT *, row_number() OVER (PARTITION BY vessel, account ORDER BY heard_at DESC, is_off DESC) AS place FROM (
+        SELECT *, row_number() OVER (PARTITION BY vessel, account, crew ORDER BY stamp DESC, is_off DESC) AS place_in_crew
+        FROM told_people AS told WHERE teller IS NULL
+          OR EXISTS (SELECT 1 FROM seats WHERE seats.vessel = told.vessel AND seats.account = teller)
+          OR EXISTS (SELECT 1 FROM boats WHERE boats.vessel = told.vessel AND owner = teller))
+      WHERE place_in_crew = 1)
+    WHERE place = 1`,
+    // Who left by themselves has no seat that a sleeping device could have lost.
+    "ALTER TABLE crew_stays ADD COLUMN has_left INTEGER NOT NULL DEFAULT FALSE",
   ],
   calls: {
     /**
@@ -174,11 +193,11 @@ export const seats: Feature = {
       takeSeat({ ...args, p_captain: false }, asked);
       return "mine";
     }),
-    /** All whom the device's crew has aboard or took off, after each change. `at`: since when, wall ms, by the crew's own clock. */
+    /** All whom the device's crew has aboard or took off, after each change. */
     crew_people: call(
-      { p_vessel: vessel, p_device: device, p_people: list(person, PEOPLE_MAX) },
+      { p_vessel: vessel, p_device: device, p_crew: text(160), p_people: list(person, PEOPLE_MAX) },
       hasSeatAt,
-      ({ p_people, ...seat }, asked) => hearPeople(seat, p_people, asked),
+      ({ p_people, ...told }, asked) => hearPeople(told, p_people, asked),
     ),
     /** With it a device comes onto the boat's topic of the relay. */
     relay_ticket: call({ p_topic: matching(/^boat-.{1,64}$/) }, hasSeat, ({ p_topic }, { accounts, me, nowMs }) => {

@@ -125,16 +125,18 @@ it("lets who sold a boat aboard again once her new crew lets them, though all ha
   await claim(ann, OLD, true);
   await claim(ann, OLD, true, tablet);
   await claim(dan, OLD);
-  const soldMs = Date.now();
+  const tell = (at: string) =>
+    dan.rpc("crew_people", {
+      ...{ p_vessel: "v1", p_device, p_crew: "c1", p_people: [{ account: ann.id, aboard: true, at }] },
+    });
+  await tell("1");
   await sell(ann);
   const came = async (who: MadePerson, device?: string, proof = OLD) => (await claim(who, proof, false, device)).body;
   expect([await came(dan), await came(cara), await came(ann)]).toEqual([true, true, false]);
-  const tell = (at: number) =>
-    dan.rpc("crew_people", { p_vessel: "v1", p_device, p_people: [{ account: ann.id, aboard: true, at }] });
   // Her devices were never taken off.
-  await tell(soldMs - 1);
+  await tell("1");
   expect([await came(ann), await came(ann, tablet)]).toEqual([false, false]);
-  await tell(Date.now() + 1000);
+  await tell("2");
   expect([await came(ann), await came(dan, undefined, NEW), await came(ann, tablet, NEW)]).toEqual([true, true, true]);
 });
 
