@@ -4,7 +4,7 @@ import { callBackend } from "../../backend/backendCall.ts";
 import { backendClient } from "../../backend/backendClient.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
-import { blocksChanged } from "../../model/account/blockedPeople.ts";
+import { blockComing, blocksChanged } from "../../model/account/blockedPeople.ts";
 import { BoatRegistry } from "../../model/boats/boatRegistry.ts";
 import { BoatSharingState } from "../../model/boats/boatSharingState.ts";
 import { LiveBoatsOnChart } from "../../model/boats/liveBoatsOnChart.ts";
@@ -123,6 +123,7 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
     void boats.sync();
     boatSharing.sync(0);
   });
+  blockComing.add((wait) => wait(boats.renewSeat()));
   blocksChanged.add(() => {
     social.invalidate();
     void flotillas.refresh();

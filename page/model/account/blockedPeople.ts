@@ -23,6 +23,9 @@ export interface BlockedPerson {
 /** Somebody was blocked or unblocked: what others wrote is to be read anew. */
 export const blocksChanged = new Listeners<void>();
 
+/** Somebody is about to be blocked: that waits for whatever is handed over. */
+export const blockComing = new Listeners<(until: Promise<unknown>) => void>();
+
 /**
  * Answers what to do when there may be blocks that another device or another person made. `isTold`: there is one, which
  * the list does not name when it is another person's.
@@ -54,6 +57,9 @@ export async function readBlocked(): Promise<readonly BlockedPerson[]> {
 }
 
 export async function blockPerson(id: string): Promise<Outcome> {
+  const first: Promise<unknown>[] = [];
+  blockComing.tell((until) => first.push(until));
+  await Promise.allSettled(first);
   const ask = (signal: AbortSignal) => backendClient.rpc("block_person", { p_user: id }, signal);
   const { problem } = await labelledCall("block", ask, { problemOf: notTaken });
   if (problem) return { ok: false, message: problemWords(problem) };

@@ -152,6 +152,12 @@ export class BoatRegistry {
     await this.claim.sync();
   }
 
+  /** Before somebody is blocked: the backend goes by the crew in which the account was aboard last, and that is this one. */
+  async renewSeat(): Promise<void> {
+    if (this.vesselId !== null) this.doubt(this.vesselId);
+    await this.releaseNow();
+  }
+
   async releaseForAccountExit(): Promise<void> {
     const left = this.claim.leaveAccount();
     this.publishing.forgetTrail();
