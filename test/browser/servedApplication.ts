@@ -19,8 +19,11 @@ export async function phonePage(browser: Browser, options: BrowserContextOptions
   return context.newPage();
 }
 
-/** These pages live for a minute: their scripts would take longer to be compiled for speed than they then save. */
-export const UNHURRIED = "--js-flags=--no-turbofan";
+/**
+ * These pages live for a minute: their scripts would take longer to be compiled for speed than they then save, and threads of
+ * their own for that and for the garbage cost more than they free, where every core is busy.
+ */
+export const UNHURRIED = "--js-flags=--no-turbofan --single-threaded";
 
 /**
  * Without a graphics card each of a chart's pixels takes processor time: who looks at single ones asks for them all. To keep
