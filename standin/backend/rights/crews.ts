@@ -158,7 +158,7 @@ interface Teller extends Omit<Claim, "p_proof"> {
  */
 export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: Asked): void {
   const { db, me, nowMs } = asked;
-  const { p_vessel: vessel, p_device, p_crew } = told;
+  const { p_vessel: vessel, p_device } = told;
   for (const { account, aboard, at } of people) {
     db.run(
       `INSERT OR REPLACE INTO told_people SELECT vessel, accounts.id, :p_crew, :p_device, :me, NOT :aboard, :at,
@@ -173,20 +173,43 @@ export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: A
       SELECT rowid FROM told_people WHERE vessel = :vessel AND teller = :me ORDER BY rowid DESC LIMIT ${WORDS_MAX})`,
     { vessel, me },
   );
+  dropMutual(told, people, asked);
   endSeatsOff(vessel, asked);
   // One without the present key may not have heard of them yet.
-  const isLate = !db.get(
-    `SELECT 1 FROM seats JOIN crew_proofs USING (vessel, proof)
+  const own = db.get<{ crew: string }>(
+    `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof)
     WHERE vessel = :vessel AND device = :p_device AND NOT is_over`,
     { vessel, p_device },
   );
-  if (isLate || !looksAfter(vessel, asked)) return;
+  if (!own || !looksAfter(vessel, asked)) return;
   const left = db.run(
-    `DELETE FROM told_people WHERE vessel = :vessel AND crew = :p_crew AND NOT is_off
-      AND account NOT IN (SELECT value FROM json_each(:accounts)) AND account <> :me`,
-    { vessel, p_crew, me, accounts: JSON.stringify(people.map(({ account }) => account)) },
+    `DELETE FROM told_people WHERE vessel = :vessel AND NOT is_off AND account NOT IN (SELECT value FROM json_each(:accounts))
+      AND account <> :me AND account NOT IN (SELECT account FROM seats JOIN crew_proofs USING (vessel, proof)
+        WHERE vessel = :vessel AND crew <> :crew)`,
+    { vessel, crew: own.crew, me, accounts: JSON.stringify(people.map(({ account }) => account)) },
   );
   if (left > 0) endTies(asked, "leftCrew", { vessel });
+}
+
+/** Those whom the crew took off don't keep each other aboard by later stamps, which they could make up: somebody else has to say so. */
+function dropMutual({ p_vessel, p_crew }: Teller, people: readonly CrewPerson[], { db }: Asked): void {
+  const isInvited = "vessel = :p_vessel AND crew = :p_crew AND account = :account AND NOT is_off AND stamp > :at";
+  let off = people.filter(({ aboard }) => !aboard);
+  const accounts = () => JSON.stringify(off.map(({ account }) => account));
+  for (let before = -1; before !== off.length; ) {
+    before = off.length;
+    const among = accounts();
+    off = off.filter(({ account, at }) => {
+      const values = { p_vessel, p_crew, account, at, among };
+      const byOthers = `${isInvited} AND teller NOT IN (SELECT value FROM json_each(:among))`;
+      return !db.get(`SELECT 1 FROM told_people WHERE ${byOthers}`, values);
+    });
+  }
+  const among = accounts();
+  for (const { account, at } of off) {
+    const byThem = `${isInvited} AND teller IN (SELECT value FROM json_each(:among))`;
+    db.run(`DELETE FROM told_people WHERE ${byThem}`, { p_vessel, p_crew, account, at, among });
+  }
 }
 
 /** What they told ends with their seats, and others may be off by that. */

@@ -382,6 +382,38 @@ it("ends with a mate's seat what he told: whom he took off is aboard again, and 
   expect((await cara.rpc("crew_device_seat", { ...seat(cara), p_proof: OLD })).body).toBe("mine");
 });
 
+it("lets a mate bring the crew's next key who takes off the one that had invited her, while all others sleep", async () => {
+  const { ann, ben, cara, clock, claim, tell, isAboard } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ben] });
+  await tell(ben, { aboard: [cara] });
+  await claim(cara);
+  clock.now += 1;
+  await tell(cara, { off: [ben] });
+  expect([await claim(cara, NEW), await isAboard(cara), await claim(ben)]).toEqual([true, true, false]);
+});
+
+it("takes off two mates who keep each other aboard by made-up stamps, and nobody who was invited again since", async () => {
+  const { ann, ben, cara, eve, clock, claim, tell, isAboard } = await madeCrew();
+  for (const who of [ann, ben, cara, eve]) await claim(who, OLD, who === ann);
+  const [first, again, far] = [clock.now, clock.now + 2, 8e15];
+  await tell(ann, { off: [ben, eve] }, undefined, first);
+  await tell(ann, { aboard: [ben, eve, cara] }, undefined, again);
+  for (const who of [ben, eve, cara]) expect(await claim(who)).toBe(true);
+  await tell(cara, { aboard: [ben, eve] }, undefined, again);
+  // Her tablet slept.
+  await claim(ann, OLD, false, TABLET);
+  await tell(ann, { off: [ben, eve] }, TABLET, first);
+  expect([await isAboard(ben), await isAboard(eve)]).toEqual([true, true]);
+
+  await tell(ben, { aboard: [eve] }, undefined, far);
+  await tell(eve, { aboard: [ben] }, undefined, far);
+  clock.now += DAY_MS;
+  await tell(ann, { aboard: [cara], off: [ben, eve] });
+  const all = [await isAboard(ben), await isAboard(eve), await claim(ben), await claim(eve), await isAboard(cara)];
+  expect(all).toEqual([false, false, false, false, true]);
+});
+
 it.each([
   ["ahead by days", undefined, 2 * DAY_MS],
   ["behind by a day in her next crew", NEW_PHONE, -DAY_MS],

@@ -145,6 +145,17 @@ export const seats: Feature = {
     WHERE place = 1`,
     // Who left by themselves has no seat that a sleeping device could have lost.
     "ALTER TABLE crew_stays ADD COLUMN has_left INTEGER NOT NULL DEFAULT FALSE",
+    // Whom somebody let aboard who is gone since stays aboard while nobody aboard says otherwise.
+    `DROP VIEW crew_words;
+    CREATE VIEW crew_words AS SELECT vessel, account, is_off, heard_at FROM (
+      SELECT *, row_number() OVER (PARTITION BY vessel, account ORDER BY counts DESC, heard_at DESC, is_off DESC) AS place FROM (
+        SELECT *, row_number() OVER (PARTITION BY vessel, account, crew ORDER BY counts DESC, stamp DESC, is_off DESC) AS place_in_crew
+        FROM (SELECT *, teller IS NULL
+          OR EXISTS (SELECT 1 FROM seats WHERE seats.vessel = told.vessel AND seats.account = teller)
+          OR EXISTS (SELECT 1 FROM boats WHERE boats.vessel = told.vessel AND owner = teller) AS counts FROM told_people AS told)
+        WHERE counts OR NOT is_off)
+      WHERE place_in_crew = 1)
+    WHERE place = 1`,
   ],
   calls: {
     /**
