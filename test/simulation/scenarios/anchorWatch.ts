@@ -280,7 +280,9 @@ class WatchedBoat {
         const distance = distanceM(drag.circle, boat.at(clock.m));
         const hasReturned = clock.m - this.lastAtEdgeM > RETURNED_MS;
         const hasGoneOn = distance > held.distance + drag.radius / 2 - EDGE_M;
-        if (hasReturned || hasGoneOn || hadGoneOn) held = null;
+        // Whoever came that much nearer, and near the anchor, needs no minute there: from then on it holds nothing.
+        const hasLeft = distance < Math.min(held.distance - 2 * drag.radius + EDGE_M, drag.radius / 2);
+        if (hasReturned || hasLeft || hasGoneOn || hadGoneOn) held = null;
         else if (drag.dragging) throw new Error(`held at ${held.distance} m, and the siren sounds at ${distance} m`);
         hadGoneOn = hasGoneOn;
       },
