@@ -160,18 +160,29 @@ export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: A
   const { db, me, nowMs } = asked;
   const { p_vessel: vessel, p_device } = told;
   for (const { account, aboard, at } of people) {
+    const word = { p_vessel: vessel, p_crew: told.p_crew, account, aboard, at, me };
     db.run(
-      `INSERT OR REPLACE INTO told_people SELECT vessel, accounts.id, :p_crew, :p_device, :me, NOT :aboard, :at,
-        iif(:at = '', 0, coalesce((SELECT min(heard_at) FROM told_people AS before WHERE before.vessel = :p_vessel
-          AND before.account = :account AND crew = :p_crew AND stamp = :at AND is_off <> :aboard), :nowMs))
-      FROM boats, accounts WHERE vessel = :p_vessel AND accounts.id = :account AND accounts.id <> :me`,
-      { ...told, account, aboard, at, me, nowMs },
+      `INSERT OR IGNORE INTO heard_words SELECT :p_vessel, id, :p_crew, NOT :aboard, :at, :nowMs FROM accounts
+      WHERE id = :account AND id <> :me AND :at <> ''`,
+      { ...word, nowMs },
+    );
+    db.run(
+      `INSERT OR REPLACE INTO told_people SELECT :p_vessel, id, :p_crew, :p_device, :me, NOT :aboard, :at,
+        coalesce((SELECT heard.at FROM heard_words AS heard WHERE vessel = :p_vessel AND account = :account AND crew = :p_crew
+          AND is_off <> :aboard AND stamp = :at), 0)
+      FROM accounts WHERE id = :account AND id <> :me`,
+      { ...word, p_device },
     );
   }
   db.run(
     `DELETE FROM told_people WHERE vessel = :vessel AND teller = :me AND rowid NOT IN (
       SELECT rowid FROM told_people WHERE vessel = :vessel AND teller = :me ORDER BY rowid DESC LIMIT ${WORDS_MAX})`,
     { vessel, me },
+  );
+  db.run(
+    `DELETE FROM heard_words WHERE vessel = :vessel AND rowid NOT IN (
+      SELECT rowid FROM heard_words WHERE vessel = :vessel ORDER BY rowid DESC LIMIT ${4 * WORDS_MAX})`,
+    { vessel },
   );
   dropMutual(told, people, asked);
   endSeatsOff(vessel, asked);

@@ -35,6 +35,8 @@ export const ABOARD_TOLD = "(SELECT account FROM crew_words WHERE crew_words.ves
 /** Whoever was taken off; her owner is by nobody. */
 export const IS_OFF = `vessel = :vessel AND account IS NOT ${OWNER}
   AND account IN (SELECT account FROM crew_words WHERE vessel = :vessel AND is_off)`;
+const TOLD_BY_OFF = `vessel = :vessel AND teller IS NOT ${OWNER}
+  AND teller IN (SELECT account FROM crew_words WHERE vessel = :vessel AND is_off)`;
 /** Whom no crew of hers tells to be aboard the key alone can tell from who was taken off. */
 const WITHOUT_KEY = `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}
   AND account NOT IN ${ABOARD_TOLD}`;
@@ -129,7 +131,12 @@ const TIES: Readonly<Record<string, Tie>> = {
       newKey: [WITHOUT_KEY],
       leftCrew: [WITHOUT_KEY],
       // Also from another crew of hers.
-      takenOff: [`DELETE FROM seats WHERE ${IS_OFF}`],
+      takenOff: [
+        `DELETE FROM seats WHERE ${IS_OFF}`,
+        // Whom they let aboard stays while nobody says otherwise.
+        `UPDATE told_people SET stamp = '', heard_at = 0 WHERE NOT is_off AND ${TOLD_BY_OFF}`,
+        `DELETE FROM told_people WHERE is_off AND ${TOLD_BY_OFF}`,
+      ],
       sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
     },
     hangs: {

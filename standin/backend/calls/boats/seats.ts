@@ -156,6 +156,19 @@ export const seats: Feature = {
         WHERE counts OR NOT is_off)
       WHERE place_in_crew = 1)
     WHERE place = 1`,
+    // What somebody told stands also once they left; what ends with who is taken off ends as that happens.
+    `DROP VIEW crew_words;
+    CREATE VIEW crew_words AS SELECT vessel, account, is_off, heard_at FROM (
+      SELECT *, row_number() OVER (PARTITION BY vessel, account ORDER BY heard_at DESC, is_off DESC) AS place FROM (
+        SELECT *, row_number() OVER (PARTITION BY vessel, account, crew ORDER BY stamp DESC, is_off DESC) AS place_in_crew
+        FROM told_people)
+      WHERE place_in_crew = 1)
+    WHERE place = 1;
+    CREATE TABLE heard_words (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, crew TEXT NOT NULL, is_off INTEGER NOT NULL,
+      stamp TEXT NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (vessel, account, crew, is_off, stamp)) STRICT;
+    INSERT INTO heard_words SELECT vessel, account, crew, is_off, stamp, min(heard_at) FROM told_people WHERE stamp <> ''
+      GROUP BY vessel, account, crew, is_off, stamp`,
   ],
   calls: {
     /**
