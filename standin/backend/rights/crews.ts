@@ -185,7 +185,9 @@ export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: A
     { vessel },
   );
   dropMutual(told, people, asked);
-  endSeatsOff(vessel, asked);
+  // What they told ends with their seats, and others may be off by that.
+  do endTies(asked, "takenOff", { vessel });
+  while (db.get(`SELECT 1 FROM seats WHERE ${IS_OFF}`, { vessel }));
   // One without the present key may not have heard of them yet.
   const own = db.get<{ crew: string }>(
     `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof)
@@ -223,11 +225,6 @@ function dropMutual({ p_vessel, p_crew }: Teller, people: readonly CrewPerson[],
   }
 }
 
-/** What they told ends with their seats, and others may be off by that. */
-function endSeatsOff(vessel: string, asked: Asked): void {
-  while (asked.db.get(`SELECT 1 FROM seats WHERE ${IS_OFF}`, { vessel })) endTies(asked, "takenOff", { vessel });
-}
-
 /** Her owner's block takes off her boats whoever is not of the crew with which she was aboard last. */
 export function takeOffBlocked(person: string, asked: Asked): void {
   const { db, me, nowMs } = asked;
@@ -243,7 +240,7 @@ export function takeOffBlocked(person: string, asked: Asked): void {
     db.run("INSERT OR REPLACE INTO told_people VALUES (:vessel, :person, '', '', :me, TRUE, '', :nowMs)", {
       ...{ vessel, person, me, nowMs },
     });
-    endSeatsOff(vessel, asked);
+    endTies(asked, "shutOut", { vessel });
   }
 }
 

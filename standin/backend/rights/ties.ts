@@ -13,6 +13,8 @@ export interface Endings {
   leftCrew: { readonly vessel: string };
   /** A crew of hers took them off, as it told. */
   takenOff: { readonly vessel: string };
+  /** Her owner's block did, of which no crew tells. */
+  shutOut: { readonly vessel: string };
   /** Somebody goes on with a boat of nobody without the proof of her last crew. */
   begunAnew: { readonly vessel: string; readonly proof: string };
   sold: { readonly vessel: string; readonly buyer: string };
@@ -137,6 +139,7 @@ const TIES: Readonly<Record<string, Tie>> = {
         `UPDATE told_people SET stamp = '', heard_at = 0 WHERE NOT is_off AND ${TOLD_BY_OFF}`,
         `DELETE FROM told_people WHERE is_off AND ${TOLD_BY_OFF}`,
       ],
+      shutOut: [`DELETE FROM seats WHERE ${IS_OFF}`],
       sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
     },
     hangs: {

@@ -113,51 +113,12 @@ export const seats: Feature = {
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, device TEXT NOT NULL, next_proof TEXT,
       PRIMARY KEY (vessel, account, device)) STRICT;
     INSERT INTO late_seats SELECT vessel, account, '', NULL FROM crew_stays JOIN boats USING (vessel) WHERE until_at = era_at`,
-    // Whom a boat's crews took off or let aboard last, and when by their own clocks.
-    `CREATE TABLE crew_words (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
-      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, is_off INTEGER NOT NULL, at INTEGER NOT NULL,
-      PRIMARY KEY (vessel, account)) STRICT;
-    INSERT INTO crew_words SELECT vessel, account, TRUE, max(until_at) FROM crew_stays
-      WHERE (vessel, account) IN (SELECT vessel, account FROM known_proofs WHERE is_lost) AND vessel IN (SELECT vessel FROM boats)
-      GROUP BY vessel, account HAVING max(until_at IS NULL) = 0;
-    INSERT OR IGNORE INTO crew_words SELECT DISTINCT vessel, account, FALSE, sold_at + 1 FROM seats JOIN boats USING (vessel)
-      WHERE account IS NOT owner AND (vessel, account) IN (SELECT vessel, account FROM crew_stays WHERE is_kept);
-    DROP TABLE known_proofs;
-    DROP TABLE late_seats;
-    DROP TABLE sold_devices;
-    ALTER TABLE crew_proofs DROP COLUMN is_beside`,
-    // What each device's crew says of people, by the stamps of its document, and when the backend first heard that. What
-    // somebody told counts while they are aboard; without a teller it stands by itself. Within a crew the latest stamp counts,
-    // between the crews of a boat what was heard last.
+    // What each device's crew says of people, by the stamps of its document, and when the backend first heard that. Within a
+    // crew the latest stamp counts, between the crews of a boat what was heard last.
     `CREATE TABLE told_people (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, crew TEXT NOT NULL, device TEXT NOT NULL,
-      teller TEXT REFERENCES accounts ON DELETE CASCADE, is_off INTEGER NOT NULL, stamp TEXT NOT NULL, heard_at INTEGER NOT NULL,
-      PRIMARY KEY (vessel, account, crew, device)) STRICT;
-    INSERT INTO told_people SELECT vessel, account, '', '', NULL, is_off, '', at FROM crew_words;
-    DROP TABLE crew_words;
-    CREATE VIEW crew_words AS SELECT vessel, account, is_off, heard_at FROM (
-      SELECT *, row_number() OVER (PARTITION BY vessel, account ORDER BY heard_at DESC, is_off DESC) AS place FROM (
-        SELECT *, row_number() OVER (PARTITION BY vessel, account, crew ORDER BY stamp DESC, is_off DESC) AS place_in_crew
-        FROM told_people AS told WHERE teller IS NULL
-          OR EXISTS (SELECT 1 FROM seats WHERE seats.vessel = told.vessel AND seats.account = teller)
-          OR EXISTS (SELECT 1 FROM boats WHERE boats.vessel = told.vessel AND owner = teller))
-      WHERE place_in_crew = 1)
-    WHERE place = 1`,
-    // Who left by themselves has no seat that a sleeping device could have lost.
-    "ALTER TABLE crew_stays ADD COLUMN has_left INTEGER NOT NULL DEFAULT FALSE",
-    // Whom somebody let aboard who is gone since stays aboard while nobody aboard says otherwise.
-    `DROP VIEW crew_words;
-    CREATE VIEW crew_words AS SELECT vessel, account, is_off, heard_at FROM (
-      SELECT *, row_number() OVER (PARTITION BY vessel, account ORDER BY counts DESC, heard_at DESC, is_off DESC) AS place FROM (
-        SELECT *, row_number() OVER (PARTITION BY vessel, account, crew ORDER BY counts DESC, stamp DESC, is_off DESC) AS place_in_crew
-        FROM (SELECT *, teller IS NULL
-          OR EXISTS (SELECT 1 FROM seats WHERE seats.vessel = told.vessel AND seats.account = teller)
-          OR EXISTS (SELECT 1 FROM boats WHERE boats.vessel = told.vessel AND owner = teller) AS counts FROM told_people AS told)
-        WHERE counts OR NOT is_off)
-      WHERE place_in_crew = 1)
-    WHERE place = 1`,
-    // What somebody told stands also once they left; what ends with who is taken off ends as that happens.
-    `DROP VIEW crew_words;
+      teller TEXT REFERENCES accounts ON DELETE SET NULL, is_off INTEGER NOT NULL, stamp TEXT NOT NULL,
+      heard_at INTEGER NOT NULL, PRIMARY KEY (vessel, account, crew, device)) STRICT;
     CREATE VIEW crew_words AS SELECT vessel, account, is_off, heard_at FROM (
       SELECT *, row_number() OVER (PARTITION BY vessel, account ORDER BY heard_at DESC, is_off DESC) AS place FROM (
         SELECT *, row_number() OVER (PARTITION BY vessel, account, crew ORDER BY stamp DESC, is_off DESC) AS place_in_crew
@@ -167,8 +128,18 @@ export const seats: Feature = {
     CREATE TABLE heard_words (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, crew TEXT NOT NULL, is_off INTEGER NOT NULL,
       stamp TEXT NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (vessel, account, crew, is_off, stamp)) STRICT;
-    INSERT INTO heard_words SELECT vessel, account, crew, is_off, stamp, min(heard_at) FROM told_people WHERE stamp <> ''
-      GROUP BY vessel, account, crew, is_off, stamp`,
+    INSERT INTO told_people SELECT vessel, account, '', '', NULL, TRUE, '', max(until_at) FROM crew_stays
+      WHERE (vessel, account) IN (SELECT vessel, account FROM known_proofs WHERE is_lost) AND vessel IN (SELECT vessel FROM boats)
+      GROUP BY vessel, account HAVING max(until_at IS NULL) = 0;
+    INSERT OR IGNORE INTO told_people SELECT DISTINCT vessel, account, '', '', NULL, FALSE, '', sold_at + 1
+      FROM seats JOIN boats USING (vessel)
+      WHERE account IS NOT owner AND (vessel, account) IN (SELECT vessel, account FROM crew_stays WHERE is_kept);
+    DROP TABLE known_proofs;
+    DROP TABLE late_seats;
+    DROP TABLE sold_devices;
+    ALTER TABLE crew_proofs DROP COLUMN is_beside`,
+    // Who left by themselves has no seat that a sleeping device could have lost.
+    "ALTER TABLE crew_stays ADD COLUMN has_left INTEGER NOT NULL DEFAULT FALSE",
   ],
   calls: {
     /**
