@@ -733,7 +733,12 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     for (const pair of [`${who} ${other}`, `${other} ${who}`]) life.scene.friends.delete(pair);
   },
   blocks(life, { who, other }) {
-    for (const boat of life.holdsOff(who, other)) life.isOff(other, boat);
+    for (const name of life.holdsOff(who, other)) {
+      life.isOff(other, name);
+      const boat = life.boat(name);
+      boat.era += 1;
+      for (const mate of [...boat.crew.keys(), who]) life.wasOf(mate, boat);
+    }
     life.ask(who, "block_person", { p_user: life.id(other) });
     life.scene.blocks.add(`${who} ${other}`);
     life.scene.lists.get(who)?.delete(other);

@@ -159,7 +159,8 @@ interface Teller extends Omit<Claim, "p_proof"> {
 export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: Asked): void {
   const { db, me, nowMs } = asked;
   const { p_vessel: vessel, p_device } = told;
-  for (const { account, aboard, at } of people) {
+  for (const { account, aboard, at: stamp } of people) {
+    const at = aboard ? latest(stamp, invitationTold(told, account, asked)) : stamp;
     const word = { p_vessel: vessel, p_crew: told.p_crew, account, aboard, at, me };
     db.run(
       `INSERT OR IGNORE INTO heard_words SELECT :p_vessel, id, :p_crew, NOT :aboard, :at, :nowMs FROM accounts
@@ -203,6 +204,16 @@ export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: A
   );
   if (left > 0) endTies(asked, "leftCrew", { vessel });
 }
+
+const latest = (a: string, b: string): string => (a > b ? a : b);
+
+/** It outlasts the phone that came by it: the next one may be brought aboard by its own person. */
+const invitationTold = ({ p_vessel, p_crew, p_device }: Teller, account: string, { db }: Asked): string =>
+  db.get<{ stamp: string }>(
+    `SELECT stamp FROM told_people WHERE vessel = :p_vessel AND crew = :p_crew AND device = :p_device
+      AND account = :account AND NOT is_off`,
+    { p_vessel, p_crew, p_device, account },
+  )?.stamp ?? "";
 
 /** Those whom the crew took off don't keep each other aboard by later stamps, which they could make up: somebody else has to say so. */
 function dropMutual({ p_vessel, p_crew }: Teller, people: readonly CrewPerson[], { db }: Asked): void {

@@ -37,7 +37,7 @@ async function madeCrew() {
     who: MadePerson,
     { aboard = [], off = [] }: { readonly aboard?: readonly MadePerson[]; readonly off?: readonly MadePerson[] },
     p_device = deviceOf(who),
-    at = clock.now,
+    at: number | "" = clock.now,
   ) => {
     const word = (isAboard: boolean) => (person: MadePerson) => ({
       account: person.id,
@@ -380,6 +380,22 @@ it("ends with a mate's seat what he told: whom he took off is aboard again, and 
   expect([await isAboard(ben), await isAboard(eve), await claim(eve)]).toEqual([false, false, false]);
   // No page is open on her phone.
   expect((await cara.rpc("crew_device_seat", { ...seat(cara), p_proof: OLD })).body).toBe("mine");
+});
+
+it("keeps aboard who was invited again, whatever phone he has since, and when he takes off who invited him", async () => {
+  const { ann, ben, cara, clock, claim, tell, isAboard } = await madeCrew();
+  await claim(ann, OLD, true);
+  for (const mate of [ben, cara]) await claim(mate);
+  await tell(ann, { aboard: [cara], off: [ben] });
+  clock.now += 60_000;
+  await tell(cara, { aboard: [ben] });
+  await claim(ben);
+  // He brought a new phone aboard himself, and the one that was invited is gone.
+  await tell(cara, { aboard: [ben] }, undefined, "");
+  expect(await isAboard(ben)).toBe(true);
+  clock.now += 60_000;
+  await tell(ben, { off: [cara] });
+  expect([await isAboard(ben), await isAboard(cara)]).toEqual([true, false]);
 });
 
 it("lets a mate bring the crew's next key who takes off the one that had invited her, while all others sleep", async () => {

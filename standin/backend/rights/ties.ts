@@ -108,6 +108,7 @@ const TIES: Readonly<Record<string, Tie>> = {
         `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL
           WHERE vessel = :vessel AND crew = :crew AND proof <> :proof AND NOT is_over`,
       ],
+      shutOut: [],
       begunAnew: [
         "DELETE FROM crew_proofs WHERE vessel = :vessel AND proof = :proof",
         "UPDATE crew_proofs SET is_over = TRUE, has_lost_id = TRUE WHERE vessel = :vessel",
@@ -135,8 +136,8 @@ const TIES: Readonly<Record<string, Tie>> = {
       // Also from another crew of hers.
       takenOff: [
         `DELETE FROM seats WHERE ${IS_OFF}`,
-        // Whom they let aboard stays while nobody says otherwise.
-        `UPDATE told_people SET stamp = '', heard_at = 0 WHERE NOT is_off AND ${TOLD_BY_OFF}`,
+        // Whom they let aboard stays while nobody says otherwise, and so does who took them off.
+        `UPDATE told_people SET stamp = '', heard_at = 0 WHERE NOT is_off AND account IS NOT :me AND ${TOLD_BY_OFF}`,
         `DELETE FROM told_people WHERE is_off AND ${TOLD_BY_OFF}`,
       ],
       shutOut: [`DELETE FROM seats WHERE ${IS_OFF}`],
