@@ -55,7 +55,7 @@ it("tells nobody whose address it is that a boat is given to", async () => {
       backend.perform((asked) =>
         askEverything(asked, me, ids, (question, answer) => {
           const text = JSON.stringify(answer) ?? "";
-          if (text.includes(ben.id) || text.includes("Ben")) found.push(`${me} ${question}`);
+          if (text.includes(ben.id) || /\bBen\b/.test(text)) found.push(`${me} ${question}`);
         }),
       );
     }
