@@ -153,28 +153,39 @@ interface Teller extends Omit<Claim, "p_proof"> {
 }
 
 /**
- * A device tells of all whom its crew has aboard or took off. Who is not among them left, perhaps with a device asleep: that
- * is taken from who looks after the boat. Telling something again is no news, and nobody lets themselves aboard.
+ * A device tells of all whom its crew has aboard or took off. Telling something again is no news, and nobody lets themselves
+ * aboard.
  */
 export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: Asked): void {
+  const vessel = told.p_vessel;
+  for (const person of people) hearWord(told, person, asked);
+  forgetOldWords(vessel, asked);
+  dropMutual(told, people, asked);
+  // What they told ends with their seats, and others may be off by that.
+  do endTies(asked, "takenOff", { vessel });
+  while (asked.db.get(`SELECT 1 FROM seats WHERE ${IS_OFF}`, { vessel }));
+  endWhoLeft(told, people, asked);
+}
+
+function hearWord(told: Teller, { account, aboard, at: stamp }: CrewPerson, asked: Asked): void {
   const { db, me, nowMs } = asked;
-  const { p_vessel: vessel, p_device } = told;
-  for (const { account, aboard, at: stamp } of people) {
-    const at = aboard ? latest(stamp, invitationTold(told, account, asked)) : stamp;
-    const word = { p_vessel: vessel, p_crew: told.p_crew, account, aboard, at, me };
-    db.run(
-      `INSERT OR IGNORE INTO heard_words SELECT :p_vessel, id, :p_crew, NOT :aboard, :at, :nowMs FROM accounts
-      WHERE id = :account AND id <> :me AND :at <> ''`,
-      { ...word, nowMs },
-    );
-    db.run(
-      `INSERT OR REPLACE INTO told_people SELECT :p_vessel, id, :p_crew, :p_device, :me, NOT :aboard, :at,
-        coalesce((SELECT heard.at FROM heard_words AS heard WHERE vessel = :p_vessel AND account = :account AND crew = :p_crew
-          AND is_off <> :aboard AND stamp = :at), 0)
-      FROM accounts WHERE id = :account AND id <> :me`,
-      { ...word, p_device },
-    );
-  }
+  const at = aboard ? latest(stamp, invitationTold(told, account, asked)) : stamp;
+  const word = { p_vessel: told.p_vessel, p_crew: told.p_crew, account, aboard, at, me };
+  db.run(
+    `INSERT OR IGNORE INTO heard_words SELECT :p_vessel, id, :p_crew, NOT :aboard, :at, :nowMs FROM accounts
+    WHERE id = :account AND id <> :me AND :at <> ''`,
+    { ...word, nowMs },
+  );
+  db.run(
+    `INSERT OR REPLACE INTO told_people SELECT :p_vessel, id, :p_crew, :p_device, :me, NOT :aboard, :at,
+      coalesce((SELECT heard.at FROM heard_words AS heard WHERE vessel = :p_vessel AND account = :account AND crew = :p_crew
+        AND is_off <> :aboard AND stamp = :at), 0)
+    FROM accounts WHERE id = :account AND id <> :me`,
+    { ...word, p_device: told.p_device },
+  );
+}
+
+function forgetOldWords(vessel: string, { db, me }: Asked): void {
   db.run(
     `DELETE FROM told_people WHERE vessel = :vessel AND teller = :me AND rowid NOT IN (
       SELECT rowid FROM told_people WHERE vessel = :vessel AND teller = :me ORDER BY rowid DESC LIMIT ${WORDS_MAX})`,
@@ -185,10 +196,11 @@ export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: A
       SELECT rowid FROM heard_words WHERE vessel = :vessel ORDER BY rowid DESC LIMIT ${4 * WORDS_MAX})`,
     { vessel },
   );
-  dropMutual(told, people, asked);
-  // What they told ends with their seats, and others may be off by that.
-  do endTies(asked, "takenOff", { vessel });
-  while (db.get(`SELECT 1 FROM seats WHERE ${IS_OFF}`, { vessel }));
+}
+
+/** Who is not among the people told left, perhaps with a device asleep: that is taken from who looks after the boat. */
+function endWhoLeft({ p_vessel: vessel, p_device }: Teller, people: readonly CrewPerson[], asked: Asked): void {
+  const { db, me } = asked;
   // One without the present key may not have heard of them yet.
   const own = db.get<{ crew: string }>(
     `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof)
