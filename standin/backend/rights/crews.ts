@@ -161,9 +161,8 @@ export function hearPeople(told: Teller, people: readonly CrewPerson[], asked: A
   for (const person of people) hearWord(told, person, asked);
   forgetOldWords(vessel, asked);
   dropMutual(told, people, asked);
-  // What they told ends with their seats, and others may be off by that.
-  do endTies(asked, "takenOff", { vessel });
-  while (asked.db.get(`SELECT 1 FROM seats WHERE ${IS_OFF}`, { vessel }));
+  // What they told ends with their seats and not later, and others may be off by that.
+  while (asked.db.get(`SELECT 1 FROM seats WHERE ${IS_OFF}`, { vessel })) endTies(asked, "takenOff", { vessel });
   endWhoLeft(told, people, asked);
 }
 

@@ -395,6 +395,8 @@ it("keeps aboard who was invited again, whatever phone he has since, and when he
   expect(await isAboard(ben)).toBe(true);
   clock.now += 60_000;
   await tell(ben, { off: [cara] });
+  // Ann's phone slept, and tells what it has.
+  await tell(ann, { aboard: [cara], off: [ben] }, undefined, clock.now - 120_000);
   expect([await isAboard(ben), await isAboard(cara)]).toEqual([true, false]);
 });
 
