@@ -140,7 +140,6 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   };
   const patience = new TidePatience(showWater);
   chart.awaitWater(waterNow());
-  chart.onReady(showWater);
   /** Waters that the known tide says nothing of are drawn with their own, as the first ones are. */
   const lookForOtherWaters = () => {
     const { lng: lon, lat } = chart.map.getCenter().wrap();
@@ -149,6 +148,11 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     chart.awaitWater(waterNow());
     showWater();
   };
+  chart.onReady(() => {
+    // The boat's position may have moved the chart meanwhile.
+    lookForOtherWaters();
+    showWater();
+  });
   // Before anybody asks for their depths.
   chart.map.on("move", () => {
     if (!chart.map.isMoving()) lookForOtherWaters();

@@ -6,13 +6,18 @@ import type { ChartWater } from "../../chart/map/chartStyle.ts";
 import { ShownTime } from "../../model/shownTime.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 
-const reading = vi.hoisted(() => ({ ms: 0 }));
+const { reading, tideAt } = vi.hoisted(() => ({
+  reading: { ms: 0 },
+  /** The water stands as high as the degrees of longitude. */
+  tideAt: (lon: number) => {
+    return { kind: "harmonic", cons: [], z0: Math.round(lon), datum: "LAT", label: "", obtainedAt: null };
+  },
+}));
 
-/** The water stands as high as the degrees of longitude. */
 vi.mock("../../model/tide/tideModelAt.ts", () => ({
   tideModelAt: async (lon: number) => {
     await new Promise((resolve) => setTimeout(resolve, reading.ms));
-    return { kind: "harmonic", cons: [], z0: Math.round(lon), datum: "LAT", label: "", obtainedAt: null };
+    return tideAt(lon);
   },
 }));
 
@@ -75,6 +80,24 @@ test.each([
   vi.clearAllTimers();
   expect(changes(drawn)).toEqual(expected);
 });
+
+test.each([
+  ["was read meanwhile", null],
+  ["was kept", JSON.stringify({ place: [2, 46], model: tideAt(2) })],
+])(
+  "where the chart is moved before it is ready, its depths wait for their own tide, though the first waters' %s",
+  async (_, kept) => {
+    vi.stubGlobal("localStorage", { getItem: () => kept, setItem: () => {} });
+    reading.ms = 300;
+    const { centre, drawn, becomeReady } = scene(false);
+    await vi.advanceTimersByTimeAsync(1000);
+    centre.lng = 7;
+    becomeReady();
+    await vi.advanceTimersByTimeAsync(2000);
+    vi.clearAllTimers();
+    expect(changes(drawn)).toEqual(["wait", 7]);
+  },
+);
 
 test.each([
   ["wait for their tide", 7, 300, ["wait", 7]],
