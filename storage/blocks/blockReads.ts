@@ -269,6 +269,11 @@ export async function readReleaseDoc(
   }
 }
 
+/** Waits until there is one. */
+export async function releaseToRead(signal?: AbortSignal, client = blockClient()): Promise<string> {
+  return (await client.release(signal)).manifest.version;
+}
+
 export function followedReleaseId(client = blockClient()): string | undefined {
   return client.known[0]?.manifest.version;
 }

@@ -3,7 +3,7 @@ import { backoffMs, type RetryPace } from "../../src/backoff.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 
 interface Asked<List> {
-  readonly release: string | undefined;
+  readonly release: string;
   readonly list: Promise<List>;
   /** Until then nobody asks for it anew. */
   againAt: number;
@@ -25,7 +25,7 @@ export class ReleaseList<List> {
   }
 
   /** Shared by all who ask now: `read` goes on when one of them leaves. */
-  async of(release: string | undefined, read: () => Promise<List>): Promise<List> {
+  async of(release: string, read: () => Promise<List>): Promise<List> {
     const { asked, pace } = this;
     if (asked && asked.release === release && this.now() < asked.againAt) return asked.list;
     const fresh: Asked<List> = { release, list: read(), againAt: Number.POSITIVE_INFINITY };

@@ -16,9 +16,14 @@ let reads = 0;
 /** When the list of tiles was asked for, while the release lacks it. */
 let missing: number[] | null = null;
 let release = "r1";
+let isReleaseThere = true;
 
 vi.mock("../../../storage/blocks/blockReads.ts", () => ({
   followedReleaseId: () => release,
+  releaseToRead: async () => {
+    if (!isReleaseThere) throw new Error("HTTP 503");
+    return release;
+  },
   pieceIsCurrent: () => true,
   readReleaseDoc: async (path: string) => {
     if (missing?.push(Date.now())) throw new Error("HTTP 404");
@@ -85,4 +90,11 @@ test("a missing list of tiles is asked for less and less often, however many pla
   vi.advanceTimersByTime(15_000);
   expect(await tideModelAt(-30, 48)).toBeNull();
   vi.useRealTimers();
+});
+
+test("what fails before there is a release does not keep its tides back", async () => {
+  isReleaseThere = false;
+  await expect(tideModelAt(-30, 48)).rejects.toThrow("HTTP 503");
+  isReleaseThere = true;
+  expect(await tideModelAt(-30, 48)).toBeNull();
 });

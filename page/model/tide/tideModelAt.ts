@@ -31,10 +31,10 @@ import type { TideModel } from "../../../src/tide/tideModel.ts";
 import { fmtRange } from "../../../src/units.ts";
 import {
   type BlockTile,
-  followedReleaseId,
   pieceIsCurrent,
   readReleaseDoc,
   readTile,
+  releaseToRead,
 } from "../../../storage/blocks/blockReads.ts";
 import { keepSet } from "../../../storage/blocks/keepSets.ts";
 import { ReleaseCache } from "../../../storage/blocks/releaseCache.ts";
@@ -154,14 +154,15 @@ async function loadTile<Tile>(
   signal?: AbortSignal,
   keep?: string,
 ): Promise<Tile> {
-  const z = zoom(await list.of(followedReleaseId(), () => readReleaseDoc(doc, cls)));
+  // What fails before there is a release says nothing of its lists.
+  const release = await releaseToRead(signal);
+  const z = zoom(await list.of(release, () => readReleaseDoc(doc, cls)));
   signal?.throwIfAborted();
   const { x, y } = tileFor(lon, lat, z);
   const keys = sources.map((source) => ({ source, z, x, y }));
   if (keep !== undefined && !signal?.aborted) keepSet(keep).add(keys);
-  const release = followedReleaseId();
   const name = `${z}/${x}/${y}`;
-  const id = `${release ?? ""}|${name}`;
+  const id = `${release}|${name}`;
   const held = cache.get(id);
   if (held !== undefined) return held;
   return sharedRead(
