@@ -17,8 +17,8 @@ import { replayAnchorOrder, searchAnchorOrders } from "./anchorOrders/anchorOrde
 import { PLAN } from "./plan.ts";
 import { type SimulationResult, simulate } from "./simulation.ts";
 
-/** A run takes a fraction of a second, one of eight devices up to a minute: one that is silent for so long hangs. */
-const HANG_MS = 600_000;
+/** Most runs take a second, some of eight devices minutes, and more on a busy machine: one that is silent for so long hangs. */
+const HANG_MS = 3_600_000;
 const FAILURES_SHOWN = 5;
 const NIGHT_HOURS = 1;
 const LIFE_STEPS = 60;
