@@ -1,9 +1,8 @@
 // The built page of the application on this computer. One build serves every application of a test run.
-import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { OBJECTS } from "../standin/data/area.ts";
-import { runProgram } from "./runProgram.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 /** Where the sample boat lies. */
@@ -52,36 +51,41 @@ export const buildSettings = ({
 const SHORT_LIVED = { QM_CORES: "3", QM_REHEARSES: "no" };
 
 /** Builds one that `placePage` can copy, for programs that find it in QM_BUILT_PAGE. */
-export async function buildForAll(folder: string): Promise<boolean> {
-  const env = { ...process.env, ...buildSettings(UNKNOWN), QM_PAGE_FOLDER: folder, ...SHORT_LIVED };
-  for (const config of CONFIGS) {
-    const args = ["build", "--config", config, "--logLevel", "error"];
-    if ((await runProgram(join(root, "node_modules", ".bin", "vite"), args, env)) !== 0) return false;
-  }
-  return true;
+export async function buildPageForAll(folder: string): Promise<void> {
+  Object.assign(process.env, SHORT_LIVED);
+  await placePage(folder, UNKNOWN, false);
 }
 
 /** Puts the page that asks these services into the folder. */
-export async function placePage(folder: string, services: PageServices): Promise<void> {
+export async function placePage(folder: string, services: PageServices, sourcemap = true): Promise<void> {
   Object.assign(process.env, buildSettings(services), { QM_PAGE_FOLDER: folder });
   rmSync(folder, { recursive: true, force: true });
   const built = process.env.QM_BUILT_PAGE;
   if (built) {
+    mkdirSync(folder);
     copyFor(services, built, folder);
     return;
   }
   const { build } = await import("vite");
-  for (const config of CONFIGS) await build({ configFile: join(root, config), logLevel: "error" });
+  for (const config of CONFIGS) {
+    await build({ configFile: join(root, config), logLevel: "error", build: { sourcemap } });
+  }
 }
 
+/** Files that are told of no service are the built ones themselves: they take neither time nor space. */
 function copyFor(services: PageServices, from: string, to: string): void {
-  cpSync(from, to, { recursive: true, filter: (path) => !path.endsWith(".map") });
   const names = Object.keys(UNKNOWN) as (keyof PageServices)[];
-  for (const file of readdirSync(to, { recursive: true, encoding: "utf8" })) {
-    if (!/\.(js|html)$/.test(file)) continue;
-    const path = join(to, file);
-    const text = readFileSync(path, "utf8");
-    const told = names.reduce((known, name) => known.replaceAll(UNKNOWN[name], () => services[name]), text);
-    if (told !== text) writeFileSync(path, told);
+  for (const entry of readdirSync(from, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    const copy = join(to, relative(from, path));
+    if (entry.isDirectory()) {
+      mkdirSync(copy);
+      continue;
+    }
+    const bytes = readFileSync(path);
+    if (names.some((name) => bytes.includes(UNKNOWN[name]))) {
+      const text = names.reduce((known, name) => known.replaceAll(UNKNOWN[name], () => services[name]), `${bytes}`);
+      writeFileSync(copy, text);
+    } else linkSync(path, copy);
   }
 }

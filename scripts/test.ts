@@ -3,7 +3,6 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { installServer } from "../test/signalk/realSignalKServer.ts";
-import { buildForAll } from "./builtPage.ts";
 import { installChromium } from "./chromium.ts";
 import { beginForAll } from "./localApplication.ts";
 import { runProgram } from "./runProgram.mjs";
@@ -67,7 +66,7 @@ async function runAll(words: readonly string[]): Promise<Results> {
 const words = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), "quillomarn-begun-"));
 process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
-const [page, accounts] = [join(folder, "page"), join(folder, "accounts")];
+const accounts = join(folder, "accounts");
 // Once for all who need it, while other tests run. Where it fails, theirs say why.
 const serverInstalled = words.length === 0 && installServer().catch(() => {});
 // Types and lint are judged while the first tests wait for their programs.
@@ -78,8 +77,8 @@ const building = command("data");
 /** What whole programs begin with. */
 async function prepare(): Promise<void> {
   // A few files alone may not need them.
-  const [pageBuilt, accountsBegun] = await Promise.all([
-    words.length === 0 && buildForAll(page),
+  const [allBuilt, accountsBegun] = await Promise.all([
+    words.length === 0 && runProgram(process.execPath, ["--import", "tsx", "scripts/buildForAll.ts", folder]),
     words.length === 0 &&
       beginForAll(accounts).then(
         () => true,
@@ -88,7 +87,11 @@ async function prepare(): Promise<void> {
     building,
   ]);
   // Where it fails, each application says why.
-  if (pageBuilt) process.env.QM_BUILT_PAGE = page;
+  if (allBuilt === 0) {
+    process.env.QM_BUILT_PAGE = join(folder, "page");
+    process.env.QM_BUILT_SCRIPTS = join(folder, "scripts");
+    process.env.QM_BUILT_TEST_PAGES = join(folder, "testPages");
+  }
   if (accountsBegun) process.env.QM_BEGUN_ACCOUNTS = accounts;
 }
 const prepared = prepare();

@@ -2,7 +2,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import {
   type Browser,
   type BrowserContext,
@@ -11,44 +10,22 @@ import {
   chromium as playwright,
 } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, vi } from "vitest";
-import { buildConstants } from "../../scripts/buildFacts.ts";
 import { windowlessChromium } from "../../scripts/chromium.ts";
+import { buildPage } from "./buildPages.ts";
 import { ServedFolder } from "./servedFolder.ts";
 
 /** For whatever a busy machine may keep waiting. */
 export const SLOW_MS = 60_000;
 vi.setConfig({ testTimeout: 2 * SLOW_MS, hookTimeout: 2 * SLOW_MS });
 
-/** Those that register the offline worker. */
-const KEPT_OFFLINE: readonly string[] = ["corePage", "noticesPage"];
-
-const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
-
-/** `page`: the folder beside this file whose `main.ts` is the page's script. */
-export async function buildPage(page: string, folder: string): Promise<void> {
-  const { build } = await import("vite");
-  await build({
-    configFile: false,
-    logLevel: "warn",
-    root: here("."),
-    base: "./",
-    define: { ...buildConstants(), "import.meta.env.PAGE": JSON.stringify(page) },
-    worker: { format: "es" },
-    // As in the product: tests run in an environment of their own, and would get the libraries' slower builds.
-    resolve: { conditions: ["module", "browser", "production"] },
-    build: { outDir: folder, emptyOutDir: true, target: "es2022", minify: false },
-  });
-}
-
 export class BuiltPage {
   readonly folder = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
   readonly served = new ServedFolder(this.folder);
   private browser: Browser | undefined;
 
-  /** `page`: as for `buildPage`. `browser`: the program. */
+  /** `page`: the folder beside this file whose `main.ts` is the page's script. `browser`: the program. */
   async start(page: string, browser = windowlessChromium()): Promise<void> {
     await buildPage(page, this.folder);
-    if (KEPT_OFFLINE.includes(page)) await this.buildOfflineWorker();
     await this.served.start();
     this.browser = await playwright.launch({ executablePath: browser, args: ["--no-sandbox"] });
   }
@@ -65,12 +42,6 @@ export class BuiltPage {
     const context = await this.browser.newContext(options);
     context.setDefaultTimeout(SLOW_MS);
     return context;
-  }
-
-  private async buildOfflineWorker(): Promise<void> {
-    const { build } = await import("vite");
-    process.env.QM_PAGE_FOLDER = this.folder;
-    await build({ configFile: here("../../vite.offline.config.ts"), logLevel: "warn" });
   }
 }
 

@@ -5,7 +5,8 @@ import { afterAll, bench } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { madeFolder } from "../made/madeFolder.ts";
-import { buildPage, SLOW_MS } from "./builtPage.ts";
+import { buildPage } from "./buildPages.ts";
+import { SLOW_MS } from "./builtPage.ts";
 import type {} from "./yearPage/main.ts";
 
 const DAYS = Number(process.env.QM_DAYS ?? 300);

@@ -1,5 +1,6 @@
 // The built application as a user has it, with a small page of its own and programs that note their calls.
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { delimiter, join } from "node:path";
@@ -81,6 +82,7 @@ export class RunningApplication {
 
   static async start(): Promise<RunningApplication> {
     const application = new RunningApplication();
+    await once(application.pages, "listening");
     await application.prepare();
     application.main = application.startMain();
     return application;
