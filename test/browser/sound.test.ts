@@ -23,20 +23,27 @@ beforeEach(async () => {
 
 /** Lets everything that goes to the loudspeaker pass an analyser. Runs in the page. */
 function listen(): void {
-  const samples = new Float32Array(32_768);
   const connect = AudioNode.prototype.connect as (this: AudioNode, to: AudioNode) => AudioNode;
+  const analysers = new Map<BaseAudioContext, AnalyserNode>();
   window.peak = 0;
+  const analyserOf = (context: BaseAudioContext) => {
+    const analyser = context.createAnalyser();
+    // It remembers most of a second, so that a busy machine misses nothing.
+    const samples = new Float32Array(32_768);
+    analyser.fftSize = samples.length;
+    // One that hears nothing any more may keep the last sound for ever.
+    const silence = new ConstantSourceNode(context, { offset: 0 });
+    connect.call(silence, analyser);
+    silence.start();
+    setInterval(() => {
+      analyser.getFloatTimeDomainData(samples);
+      window.peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), window.peak);
+    }, 100);
+    analysers.set(context, analyser);
+    return analyser;
+  };
   AudioNode.prototype.connect = function (this: AudioNode, to: AudioNode) {
-    if (to instanceof AudioDestinationNode) {
-      const analyser = to.context.createAnalyser();
-      // It remembers most of a second, so that a busy machine misses nothing.
-      analyser.fftSize = samples.length;
-      connect.call(this, analyser);
-      setInterval(() => {
-        analyser.getFloatTimeDomainData(samples);
-        window.peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), window.peak);
-      }, 100);
-    }
+    if (to instanceof AudioDestinationNode) connect.call(this, analysers.get(to.context) ?? analyserOf(to.context));
     return connect.call(this, to);
   } as AudioNode["connect"];
 }

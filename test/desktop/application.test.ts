@@ -52,37 +52,38 @@ test("a second start only brings the first one forward", async () => {
   expect(application.main?.exitCode).toBeNull();
 });
 
+const asked = () => application.callsOf("zenity");
+/** While somebody is asked, closing asks nothing more: the last answer may still be on its way. */
+async function closedUntilAsked(close: () => unknown): Promise<string | undefined> {
+  const before = asked().length;
+  while (asked().length === before) {
+    await close();
+    const isAsked = () => expect(asked().length).toBeGreaterThan(before);
+    await vi.waitFor(isAsked, { timeout: 5000 }).catch(() => {});
+  }
+  return asked()[before];
+}
+
 test("a terminal that is closed, or that would suspend it, changes nothing; closing and Ctrl+C ask while the watch is set", async () => {
-  const asked = () => application.callsOf("zenity");
   application.endsWith("zenity", 1);
   const pid = Number(application.main?.pid);
   for (const ended of [pid, Number(childrenOf(pid)[0])]) {
     for (const signal of ["SIGHUP", "SIGTSTP"]) process.kill(ended, signal);
   }
-  for (const [i, act] of [() => process.kill(pid, "SIGINT"), pressClose].entries()) {
-    await act();
-    await vi.waitFor(() => expect(asked().length).toBe(i + 1), { timeout: 30_000 });
-    expect(asked()[i]).toMatch(/An anchor watch is set\. Closing Quillomarn stops it\./);
+  for (const close of [() => process.kill(pid, "SIGINT"), pressClose]) {
+    expect(await closedUntilAsked(close)).toMatch(/An anchor watch is set\. Closing Quillomarn stops it\./);
   }
   expect(application.output).toMatch(/not suspended/);
   expect(application.output.match(/service exited/g)?.length).toBe(1);
 });
 
 test("whoever closes it all the same ends everything", async () => {
-  const asked = () => application.callsOf("zenity");
   application.endsWith("zenity", 0);
   const { main } = application;
   if (main === undefined) throw new Error("There is no main process");
   const children = childrenOf(main.pid);
   const exited = once(main, "exit");
-  // The first answer may still be on its way.
-  await vi.waitFor(
-    async () => {
-      await pressClose();
-      expect(asked().length).toBe(3);
-    },
-    { timeout: 30_000, interval: 500 },
-  );
+  await closedUntilAsked(pressClose);
   expect(await exited).toEqual([0, null]);
   await vi.waitFor(() => expect(children.filter(isRunning)).toEqual([]));
   expect(existsSync(application.at("data/window.json"))).toBe(true);

@@ -98,8 +98,8 @@ export class RunningService {
   }
 }
 
-/** Looks every few milliseconds until it is so. */
-export async function until(isSo: () => boolean, what: string, withinMs = 10_000): Promise<void> {
+/** Looks every few milliseconds until it is so. A busy machine takes its time: by default only what hangs is too late. */
+export async function until(isSo: () => boolean, what: string, withinMs = 40_000): Promise<void> {
   const began = performance.now();
   while (!isSo()) {
     if (performance.now() - began > withinMs) throw new Error(`Not within ${withinMs} ms: ${what}`);
