@@ -186,7 +186,7 @@ function makeChart(parts: PageParts): ChartScreen {
     openInstruments: () => void parts.tasks.openPage("instruments"),
     heard: () => frames.wake(false),
   });
-  const tide = tideOnChart({ ...parts, boat, chart, shownTime, core: watch.core });
+  const tide = tideOnChart({ ...parts, boat, chart, shownTime, compute, core: watch.core });
   const viewedTrack = chart.add(new ViewedTrack(chart.visibility));
   const drawn = { chart, depth, boatSource, boat, vessel, viewedTrack, anchor, compute, shownTime, tide };
   const markTiles = openMarkTiles();

@@ -49,8 +49,6 @@ export function startEarlyChart(profile = ""): ChartWorkers {
     const camera = cameraOf(view);
     chart.post({ type: "chart-early", cam: camera });
     compute.post({ type: "view-early", bbox: boxOf(camera) });
-    // What fails is asked for again by the chart, which tells of it.
-    import("./earlyTide.ts").then(({ readEarlyTide }) => readEarlyTide(view)).catch(() => {});
   }
   return started;
 }

@@ -4,7 +4,7 @@ import type { ChartedHazard } from "../data/features/chartedHazards.ts";
 import type { Bbox, LatLon, MapGrid } from "../geo.ts";
 import type { Table } from "../i18n/catalogue.ts";
 import type { Lang } from "../i18n/languages.ts";
-import type { TideState } from "../tide/tideModel.ts";
+import type { TideModel, TideState } from "../tide/tideModel.ts";
 import type { AnchoringParams } from "./anchoring/anchoringGeometry.ts";
 import type { BoatWindow, FixFingerprint, WindowFailure } from "./anchoring/boatWindow.ts";
 import type { LowConfidenceAnswer, LowConfidenceRequest, ProbeAnswer, ProbeRequest } from "./anchoring/depthProbe.ts";
@@ -38,6 +38,21 @@ export interface BoatFixMessage extends LatLon {
   readonly fp: FixFingerprint;
 }
 
+/** For the tide of a place. `keep`: its blocks stay on the device under this name. */
+export interface TideRequest extends LatLon {
+  readonly type: "tide";
+  readonly id: number;
+  readonly keep?: string;
+}
+
+/** `model`: null where no tide applies, and with a `failure`. */
+export interface TideAnswer {
+  readonly type: "tide";
+  readonly id: number;
+  readonly model: TideModel | null;
+  readonly failure?: string;
+}
+
 /** From the page. `Port`: the platform's message port. */
 export type ComputeWorkerMessage<Port> =
   | LanguageMessage
@@ -47,6 +62,7 @@ export type ComputeWorkerMessage<Port> =
   | { readonly type: "chart-data-port-end"; readonly client: string }
   | LowConfidenceRequest
   | ProbeRequest
+  | TideRequest
   | BoatFixMessage
   | { readonly type: "boat-window-release"; readonly id: string }
   | { readonly type: "view-early"; readonly bbox: Bbox }
@@ -119,6 +135,7 @@ export type ComputeWorkerAnswer =
   | { readonly type: "error"; readonly id: number; readonly ok: false; readonly message: string }
   | ProbeAnswer
   | LowConfidenceAnswer
+  | TideAnswer
   | FixWindowMessage
   | { readonly type: "boat-fix-kept"; readonly id: number; readonly error?: string }
   /** Another boat's window was built, failed or was dropped. */

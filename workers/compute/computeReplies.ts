@@ -2,6 +2,7 @@
 import { failedProbeResult } from "../../src/compute/anchoring/depthProbe.ts";
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
 import { plainWords } from "../../src/data/failureWords.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
 import { t } from "../../src/i18n/index.ts";
 
 /** Nothing for a request that has no answer. */
@@ -18,6 +19,8 @@ export function computeErrorReply(
       return failedProbeResult(request);
     case "lowconf-at":
       return { type: "lowconf-at", id: request.id };
+    case "tide":
+      return { type: "tide", id: request.id, model: null, failure: errorMessage(error) };
     default:
       return undefined;
   }

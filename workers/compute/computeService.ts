@@ -2,7 +2,7 @@
 
 import { OWN_BOAT } from "../../src/compute/anchoring/boatWindow.ts";
 import { lowconfAt, type ProbeContext, type ProbeRequest, probeCell } from "../../src/compute/anchoring/depthProbe.ts";
-import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
+import type { ComputeWorkerAnswer, ComputeWorkerMessage, TideRequest } from "../../src/compute/computeMessages.ts";
 import { officialAreasOf } from "../../src/data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
@@ -100,6 +100,8 @@ export class ComputeService {
         return this.tell(lowconfAt(this.runs.analysis, request));
       case "probe":
         return this.tell(this.probe(request));
+      case "tide":
+        return this.readTide(request);
       case "boat-fix":
         return this.fixWindow.takeBoatFix(request);
       case "boat-window-release":
@@ -157,6 +159,12 @@ export class ComputeService {
   private async warm(bbox: Bbox): Promise<void> {
     const registry = await this.data.manifests.current().catch(() => null);
     if (registry) warmGrid(this.data.tiles, registry, { bbox, ...EARLY_CELLS });
+  }
+
+  private async readTide({ id, lon, lat, keep }: TideRequest): Promise<void> {
+    // Its tables are large: depths need not wait for them.
+    const { tideModelAt } = await import("../../storage/tide/tideModelAt.ts");
+    this.tell({ type: "tide", id, model: await tideModelAt(lon, lat, undefined, keep === undefined ? {} : { keep }) });
   }
 
   private stats(): Readonly<Record<string, number>> {

@@ -9,7 +9,6 @@ import type { RouteLayer } from "../../chart/routes/routeLayer.ts";
 import { AutoRouteClient } from "../../model/routes/autoRouteClient.ts";
 import { type Datum, PlanRouting, type RoutingBoat } from "../../model/routes/planRouting.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
-import { tideModelAt } from "../../model/tide/tideModelAt.ts";
 import { workerName } from "../../start/earlyChart.ts";
 import type { ChartScreen } from "../pageParts.ts";
 
@@ -42,7 +41,7 @@ export function joinRouting(screen: ChartScreen, routes: RoutesController, layer
   const routing = new PlanRouting({
     ...{ routes, client, boat },
     datumAt: async ({ lon, lat }, signal) => {
-      const model = await tideModelAt(lon, lat, signal);
+      const model = await compute.tides.modelAt(lon, lat, signal);
       const tide = model ? tideForStay(model, Date.now(), 1) : null;
       if (tide?.state === "unknown") throw new Error("the tide is not known");
       return tide?.state === "known" ? { z0: tide.z0, datum: tide.datum } : NO_TIDE;

@@ -22,9 +22,9 @@ import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ShownTime } from "../../model/shownTime.ts";
 import { keptTideAt, keptTideFirst } from "../../model/tide/keptTide.ts";
 import { newTideLookup, tideRetryMs } from "../../model/tide/newTideLookup.ts";
-import { tideModelAt } from "../../model/tide/tideModelAt.ts";
 import { tideTimeOf } from "../../model/tide/tideTime.ts";
 import { ViewTide } from "../../model/tide/viewTide.ts";
+import { WorkerTides } from "../../model/tide/workerTides.ts";
 import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ComputeWorker } from "../../start/earlyChart.ts";
 
@@ -54,6 +54,7 @@ export interface ComputeLink {
   readonly probes: DepthProbes;
   readonly ownFix: OwnFixProbe;
   readonly requests: ComputeRequests;
+  readonly tides: WorkerTides;
   /** What the release has charts of; null while none was read. */
   readonly charts: BathyRegistry | null;
   readonly chartsChanged: Listeners<void>;
@@ -77,6 +78,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const wantsHeat = () => settings.prefs.layers.heat !== false && !isAnchored();
   const tideMs = tideTimeOf(core);
   const { lng, lat } = chart.map.getCenter().wrap();
+  const tides = new WorkerTides(worker);
   const viewTide = new ViewTide({ lon: lng, lat });
   const keptTide = keptTideAt(lng, lat);
   if (keptTide !== undefined) viewTide.applyModel(keptTide, tideMs(Date.now()));
@@ -91,7 +93,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     chart,
     tide: viewTide,
     preview: () => shownTime.preview,
-    tideModelAt: keptTideFirst(tideModelAt),
+    tideModelAt: keptTideFirst(tides.modelAt),
     tideMs,
     tideRetryMs,
     params,
@@ -108,7 +110,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     sender,
     mirror,
     params,
-    tide: newTideLookup(() => ownFix.probeAgain(), "boat"),
+    tide: newTideLookup(tides.modelAt, () => ownFix.probeAgain(), "boat"),
     tideMs,
     boatTide: new BoatTide(core),
     registry: () => registry,
@@ -172,6 +174,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     "heat-result": (answer) => requests.takeHeat(answer),
     "chart-current": ({ id }) => requests.takeCurrent(id),
     error: ({ id, message }) => requests.takeError(id, message),
+    tide: (answer) => tides.take(answer),
     probeResult: (answer) => probes.take(answer),
     "lowconf-at": (answer) => probes.takeSurface(answer),
     manifest: ({ version, manifest }) => {
@@ -197,6 +200,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   };
   onComputeWorkerMessage(worker, routes, parts.heard);
   worker.onRestart(() => {
+    tides.workerRestarted();
     sender.workerRestarted();
     probes.workerRestarted();
     requests.schedule(0);
@@ -228,6 +232,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     probes,
     ownFix,
     requests,
+    tides,
     get charts() {
       return registry;
     },

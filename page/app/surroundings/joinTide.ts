@@ -14,11 +14,11 @@ import type { PageSettings } from "../../model/pageSettings.ts";
 import { nearestNamedPlace } from "../../model/search/namesNear.ts";
 import type { ShownTime } from "../../model/shownTime.ts";
 import { TideAtPlace, type TideTarget } from "../../model/tide/tideAtPlace.ts";
-import { tideModelAt } from "../../model/tide/tideModelAt.ts";
 import { tideTimeOf } from "../../model/tide/tideTime.ts";
 import { timeHere } from "../../model/timeHere.ts";
 import { BackStep } from "../../run/backStack.ts";
 import { TideTimeline } from "../../screens/timeline/tideTimeline.ts";
+import type { ComputeLink } from "./joinComputeWorker.ts";
 
 const MINUTE_MS = 60_000;
 const REFRESH_MS = 20_000;
@@ -39,14 +39,16 @@ interface TideParts {
   readonly shownTime: ShownTime;
   readonly status: StatusStack;
   readonly core: CoreHandle;
+  readonly compute: Pick<ComputeLink, "tides">;
 }
 
-export function tideOnChart({ boat, chart, layout, settings, shownTime, status, core }: TideParts): ChartTide {
+export function tideOnChart(parts: TideParts): ChartTide {
+  const { boat, chart, layout, settings, shownTime, status, core, compute } = parts;
   const trueTime = tideTimeOf(core);
   const now = () => trueTime(Date.now());
   const spot = new TideSpot(chart.map);
   const tide: TideAtPlace = new TideAtPlace({
-    ...{ now, model: tideModelAt, nearest: nearestNamedPlace },
+    ...{ now, model: compute.tides.modelAt, nearest: nearestNamedPlace },
     boat: () => boat.place,
     changed: () => show(),
   });

@@ -1,25 +1,32 @@
 // What depths are drawn with until the tide of their waters is there: as the page opens, and after a jump to others.
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { TideRequest } from "../../../src/compute/computeMessages.ts";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import { DEFAULT_PREFS } from "../../../src/settings/pagePrefs.ts";
 import type { ChartWater } from "../../chart/map/chartStyle.ts";
 import { ShownTime } from "../../model/shownTime.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 
-const { reading, tideAt } = vi.hoisted(() => ({
-  reading: { ms: 0 },
-  /** The water stands as high as the degrees of longitude. */
-  tideAt: (lon: number) => {
-    return { kind: "harmonic", cons: [], z0: Math.round(lon), datum: "LAT", label: "", obtainedAt: null };
-  },
-}));
+const reading = { ms: 0 };
 
-vi.mock("../../model/tide/tideModelAt.ts", () => ({
-  tideModelAt: async (lon: number) => {
-    await new Promise((resolve) => setTimeout(resolve, reading.ms));
-    return tideAt(lon);
-  },
-}));
+/** The water stands as high as the degrees of longitude. */
+const tideAt = (lon: number) => {
+  return { kind: "harmonic", cons: [], z0: Math.round(lon), datum: "LAT", label: "", obtainedAt: null };
+};
+
+/** Reads tides alone. */
+function madeWorker() {
+  let tell: (answer: object) => void = () => {};
+  return {
+    post: ({ type, id, lon }: TideRequest) => {
+      if (type === "tide") setTimeout(() => tell({ type, id, model: tideAt(lon) }), reading.ms);
+    },
+    onMessage: (hear: typeof tell) => {
+      tell = hear;
+    },
+    onRestart: () => {},
+  };
+}
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -53,7 +60,7 @@ function scene(ready: boolean) {
   };
   joinComputeWorker({
     ...{ chart, boat: { place: null }, shownTime: new ShownTime(), status: { show: () => {} } },
-    worker: { post: () => {}, onMessage: () => {}, onRestart: () => {} },
+    worker: madeWorker(),
     core: { watchState: null, onWatchState: () => {}, input: () => {} },
     settings: { params: DEFAULT_PARAMS, prefs: DEFAULT_PREFS, onChange: () => {} },
     ...{ isFollowing: () => false, openInstruments: () => {}, heard: () => {} },

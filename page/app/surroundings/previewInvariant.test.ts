@@ -19,8 +19,6 @@ const modelOf = (H: number): TideModel => ({
 });
 const OF_PLACE = modelOf(1.8);
 
-vi.mock("../../model/tide/tideModelAt.ts", () => ({ tideModelAt: async () => modelOf(1.2) }));
-
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
   vi.stubGlobal("innerWidth", 1200);
@@ -45,6 +43,7 @@ function madeWorker(judged: unknown[]) {
         judged.push(message);
         setTimeout(() => hear({ type: "boat-fix-kept", id: message.id }), 5);
       }
+      if (message.type === "tide") setTimeout(() => hear({ type: "tide", id: message.id, model: modelOf(1.2) }));
       if (message.type !== "probe") return;
       const currentDepth = 10 + levelOf(message.tide ?? view);
       const answer = { ...message, type: "probeResult", inGrid: true, known: true, water: true, currentDepth };

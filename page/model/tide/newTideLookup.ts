@@ -1,16 +1,16 @@
-// How the page looks up tides: at its own models, and after failures ever more seldom.
+// How the page looks up tides: after failures ever more seldom.
 import { backoffMs } from "../../../src/backoff.ts";
 import { TideLookup } from "./tideLookup.ts";
-import { tideModelAt } from "./tideModelAt.ts";
+import type { TideLook } from "./workerTides.ts";
 
 const RETRY_MS = { first: 5000, cap: 300_000 } as const;
 
 export const tideRetryMs = (failures: number): number => backoffMs(failures, RETRY_MS.first, RETRY_MS.cap);
 
 /** One for each place that is asked for regularly. `settled`: another answer can be had. */
-export const newTideLookup = (settled: () => void, keep?: string): TideLookup =>
+export const newTideLookup = (look: TideLook, settled: () => void, keep?: string): TideLookup =>
   new TideLookup({
-    model: (lon, lat, signal) => tideModelAt(lon, lat, signal, keep === undefined ? {} : { keep }),
+    model: (lon, lat, signal) => look(lon, lat, signal, keep),
     retryMs: tideRetryMs,
     settled,
   });

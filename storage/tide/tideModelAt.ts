@@ -1,8 +1,8 @@
 // The tide model of a place, with the pieces of the chart release that it is made from.
-import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
-import { errorMessage } from "../../../src/errorMessage.ts";
-import { distanceM } from "../../../src/geo.ts";
-import { t } from "../../../src/i18n/index.ts";
+import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
+import { distanceM } from "../../src/geo.ts";
+import { t } from "../../src/i18n/index.ts";
 import {
   EOT20_DOC,
   EOT20_GRID_SOURCE,
@@ -14,11 +14,11 @@ import {
   parseEot20Tile,
   sampleEot20,
   tileFor,
-} from "../../../src/tide/eot20.ts";
-import { globalModel } from "../../../src/tide/globalModel.ts";
-import { heldWaterAt } from "../../../src/tide/heldWater.ts";
-import { noaaModel, type StationBlendPart, stationBlend } from "../../../src/tide/stations/stationBlend.ts";
-import type { StationRow } from "../../../src/tide/stations/stationTable.ts";
+} from "../../src/tide/eot20.ts";
+import { globalModel } from "../../src/tide/globalModel.ts";
+import { heldWaterAt } from "../../src/tide/heldWater.ts";
+import { noaaModel, type StationBlendPart, stationBlend } from "../../src/tide/stations/stationBlend.ts";
+import type { StationRow } from "../../src/tide/stations/stationTable.ts";
 import {
   NOAA_DOC,
   NOAA_SOURCE,
@@ -26,20 +26,14 @@ import {
   parseStations,
   type StationRecord,
   StationsError,
-} from "../../../src/tide/stations/stationTiles.ts";
-import type { TideModel } from "../../../src/tide/tideModel.ts";
-import { fmtRange } from "../../../src/units.ts";
-import {
-  type BlockTile,
-  pieceIsCurrent,
-  readReleaseDoc,
-  readTile,
-  releaseToRead,
-} from "../../../storage/blocks/blockReads.ts";
-import { keepSet } from "../../../storage/blocks/keepSets.ts";
-import { ReleaseCache } from "../../../storage/blocks/releaseCache.ts";
-import { ReleaseList } from "../../../storage/blocks/releaseList.ts";
-import { type SharedReads, sharedRead } from "../../../storage/blocks/sharedRead.ts";
+} from "../../src/tide/stations/stationTiles.ts";
+import type { TideModel } from "../../src/tide/tideModel.ts";
+import { fmtRange } from "../../src/units.ts";
+import { type BlockTile, pieceIsCurrent, readReleaseDoc, readTile, releaseToRead } from "../blocks/blockReads.ts";
+import { keepSet } from "../blocks/keepSets.ts";
+import { ReleaseCache } from "../blocks/releaseCache.ts";
+import { ReleaseList } from "../blocks/releaseList.ts";
+import { type SharedReads, sharedRead } from "../blocks/sharedRead.ts";
 
 /** A nearest station so far off may have its tide at other times. */
 const FAR_STATION_KM = 30;
@@ -71,12 +65,6 @@ export async function tideModelAt(
   const far = tile && farWater(tile, lon, lat);
   if (!far || model?.kind !== "harmonic") return model;
   return { ...model, label: t("data.tide.farModel", { dist: fmtRange(distanceM(far, { lon, lat })) }) };
-}
-
-/** Whoever asks for the tide of a place soon has it at hand. */
-export async function readTideAhead(lon: number, lat: number): Promise<void> {
-  if (heldWaterAt(lon, lat)) return;
-  await (stationBlend(lon, lat)?.length ? loadTile(STATIONS, lon, lat, "view") : loadTile(EOT20, lon, lat, "view"));
 }
 
 function labelOf({ name, km }: StationBlendPart): string {

@@ -18,7 +18,7 @@ let missing: number[] | null = null;
 let release = "r1";
 let isReleaseThere = true;
 
-vi.mock("../../../storage/blocks/blockReads.ts", () => ({
+vi.mock("../blocks/blockReads.ts", () => ({
   followedReleaseId: () => release,
   releaseToRead: async () => {
     if (!isReleaseThere) throw new Error("HTTP 503");
@@ -39,7 +39,7 @@ vi.mock("../../../storage/blocks/blockReads.ts", () => ({
     return bytes ? { bytes, codec: "bytes", type: "txt", block: "b" } : "absent";
   },
 }));
-vi.mock("../../../storage/blocks/keepSets.ts", () => ({ keepSet: () => ({ add: () => {} }) }));
+vi.mock("../blocks/keepSets.ts", () => ({ keepSet: () => ({ add: () => {} }) }));
 
 const { tideModelAt } = await import("./tideModelAt.ts");
 
