@@ -18,16 +18,28 @@ import { ServedFolder } from "./servedFolder.ts";
 export const SLOW_MS = 60_000;
 vi.setConfig({ testTimeout: 2 * SLOW_MS, hookTimeout: 2 * SLOW_MS });
 
+/**
+ * These pages live for a minute: their scripts would take longer to be compiled for speed than they then save, and threads of
+ * their own for that and for the garbage cost more than they free, where every core is busy.
+ */
+export const UNHURRIED = "--js-flags=--no-turbofan --single-threaded";
+
 export class BuiltPage {
   readonly folder = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
   readonly served = new ServedFolder(this.folder);
   private browser: Browser | undefined;
+  private readonly args: readonly string[];
+
+  /** `args`: more of the browser's. */
+  constructor(args: readonly string[] = []) {
+    this.args = args;
+  }
 
   /** `page`: the folder beside this file whose `main.ts` is the page's script. `browser`: the program. */
   async start(page: string, browser = windowlessChromium()): Promise<void> {
     await buildPage(page, this.folder);
     await this.served.start();
-    this.browser = await playwright.launch({ executablePath: browser, args: ["--no-sandbox"] });
+    this.browser = await playwright.launch({ executablePath: browser, args: ["--no-sandbox", ...this.args] });
   }
 
   async stop(): Promise<void> {
@@ -50,7 +62,7 @@ export class VisitedPage extends BuiltPage {
   private current: BrowserContext | undefined;
 
   constructor(page: string, options: BrowserContextOptions = {}, browser?: string) {
-    super();
+    super([UNHURRIED]);
     beforeAll(() => this.start(page, browser));
     afterAll(() => this.stop());
     beforeEach(async () => {

@@ -3,10 +3,10 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
 import { madeCamera, madeStyle } from "../made/madeFrame.ts";
-import { BuiltPage } from "./builtPage.ts";
+import { BuiltPage, UNHURRIED } from "./builtPage.ts";
 import type {} from "./chartPage/main.ts";
 
-const built = new BuiltPage();
+const built = new BuiltPage([UNHURRIED]);
 let server: DataServer;
 beforeAll(async () => {
   server = await serveData();

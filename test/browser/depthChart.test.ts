@@ -4,10 +4,10 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import { STANDARD } from "../../src/chart/style/palettes.ts";
 import { DATUM_M, heightAt, OBJECTS } from "../../standin/data/area.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { BuiltPage } from "./builtPage.ts";
+import { BuiltPage, UNHURRIED } from "./builtPage.ts";
 import type {} from "./depthPage/main.ts";
 
-const built = new BuiltPage();
+const built = new BuiltPage([UNHURRIED]);
 let server: DataServer;
 let page: Page;
 

@@ -6,12 +6,12 @@ import type { ChartStyle } from "../../src/chart/style/chartStyle.ts";
 import { CHART_DATUM, DATUM_M, OBJECTS } from "../../standin/data/area.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
 import { madeCamera, madeStyle } from "../made/madeFrame.ts";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import { BuiltPage, SLOW_MS, UNHURRIED } from "./builtPage.ts";
 import type {} from "./gpuPage/main.ts";
 
 const SEEDS = Number(process.env.QM_GPU_SEEDS ?? 1);
 
-const built = new BuiltPage();
+const built = new BuiltPage([UNHURRIED]);
 let server: DataServer;
 let page: Page;
 

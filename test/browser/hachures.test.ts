@@ -5,10 +5,10 @@ import { packPlate } from "../../src/chart/hachure/packPlate.ts";
 import { GRAIN_SALT, grain, HACHURE } from "../../src/chart/hachure/pencil.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import { BuiltPage, SLOW_MS, UNHURRIED } from "./builtPage.ts";
 import type {} from "./depthPage/main.ts";
 
-const built = new BuiltPage();
+const built = new BuiltPage([UNHURRIED]);
 let server: DataServer;
 let page: Page;
 

@@ -2,10 +2,10 @@
 import { crc32, deflateSync } from "node:zlib";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { BuiltPage } from "./builtPage.ts";
+import { BuiltPage, UNHURRIED } from "./builtPage.ts";
 import type {} from "./imagePage/main.ts";
 
-const built = new BuiltPage();
+const built = new BuiltPage([UNHURRIED]);
 let page: Page;
 
 beforeAll(async () => {

@@ -2,10 +2,10 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { STANDARD } from "../../src/chart/style/palettes.ts";
-import { BuiltPage } from "./builtPage.ts";
+import { BuiltPage, UNHURRIED } from "./builtPage.ts";
 import type {} from "./mapPage/main.ts";
 
-const built = new BuiltPage();
+const built = new BuiltPage([UNHURRIED]);
 let page: Page;
 
 beforeAll(async () => {

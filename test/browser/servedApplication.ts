@@ -5,7 +5,7 @@ import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { keepInPassing } from "../made/passingFile.ts";
-import { SLOW_MS } from "./builtPage.ts";
+import { SLOW_MS, UNHURRIED } from "./builtPage.ts";
 
 /** A page on a phone held upright, for the fingers of a test. */
 export async function phonePage(browser: Browser, options: BrowserContextOptions = {}): Promise<Page> {
@@ -18,12 +18,6 @@ export async function phonePage(browser: Browser, options: BrowserContextOptions
   context.setDefaultTimeout(3 * SLOW_MS);
   return context.newPage();
 }
-
-/**
- * These pages live for a minute: their scripts would take longer to be compiled for speed than they then save, and threads of
- * their own for that and for the garbage cost more than they free, where every core is busy.
- */
-export const UNHURRIED = "--js-flags=--no-turbofan --single-threaded";
 
 /**
  * Without a graphics card each of a chart's pixels takes processor time: who looks at single ones asks for them all. To keep

@@ -1,10 +1,10 @@
 // A tap on the chart, in a real browser: the card of a spot, and things that lie on each other.
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import { BuiltPage, SLOW_MS, UNHURRIED } from "./builtPage.ts";
 import type {} from "./spotPage/main.ts";
 
-const built = new BuiltPage();
+const built = new BuiltPage([UNHURRIED]);
 let page: Page;
 
 beforeAll(async () => {

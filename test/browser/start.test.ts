@@ -6,8 +6,8 @@ import { type Browser, type BrowserContext, type Page, chromium as playwright } 
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { windowlessChromium } from "../../scripts/chromium.ts";
 import { madeFolder } from "../made/madeFolder.ts";
-import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart, UNHURRIED } from "./servedApplication.ts";
+import { SLOW_MS, UNHURRIED } from "./builtPage.ts";
+import { drawNoChart } from "./servedApplication.ts";
 
 const folder = madeFolder();
 let started: ChildProcess;
