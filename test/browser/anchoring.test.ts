@@ -2,14 +2,12 @@
 import type { Locator, Page } from "playwright-core";
 import { describe, expect, test } from "vitest";
 import type {} from "./anchorPage/main.ts";
-import { VisitedPage } from "./builtPage.ts";
+import { ReopenedPage } from "./builtPage.ts";
 
-const built = new VisitedPage("anchorPage", { hasTouch: true });
+const built = new ReopenedPage("anchorPage", { hasTouch: true });
 
 async function opened(width: number, height: number): Promise<Page> {
-  const page = await built.context.newPage();
-  await page.setViewportSize({ width, height });
-  await page.goto(built.served.address);
+  const page = await built.open(width, height);
   await page.waitForFunction(() => window.anchoring);
   await settled(page);
   return page;
@@ -135,6 +133,7 @@ describe("a hand that hurries", () => {
     await page.keyboard.down("Enter");
     await settled(page);
     expect(await button(page, "Confirm").count()).toBe(0);
+    await page.keyboard.up("Enter");
   });
 
   test("a swipe that begins on a slider scrolls, and the circle stays", async () => {

@@ -7,6 +7,7 @@ import {
   type BrowserContext,
   type BrowserContextOptions,
   type Locator,
+  type Page,
   chromium as playwright,
 } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, vi } from "vitest";
@@ -76,6 +77,30 @@ export class VisitedPage extends BuiltPage {
   get context(): BrowserContext {
     if (!this.current) throw new Error("no test runs");
     return this.current;
+  }
+}
+
+/**
+ * A built page that keeps nothing on the device, for the tests of one file. They open it anew in one tab: a tab of its own
+ * for each would start a process, which takes longer than most of them run.
+ */
+export class ReopenedPage extends BuiltPage {
+  private tab: Page | undefined;
+
+  constructor(page: string, options: BrowserContextOptions = {}) {
+    super([UNHURRIED]);
+    beforeAll(async () => {
+      await this.start(page);
+      this.tab = await (await this.visitor(options)).newPage();
+    });
+    afterAll(() => this.stop());
+  }
+
+  async open(width: number, height: number): Promise<Page> {
+    if (!this.tab) throw new Error("no test runs");
+    await this.tab.setViewportSize({ width, height });
+    await this.tab.goto(this.served.address);
+    return this.tab;
   }
 }
 

@@ -4,15 +4,13 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { el } from "../../src/i18n/el/core.ts";
 import { LANGS } from "../../src/i18n/languages.ts";
-import { VisitedPage } from "./builtPage.ts";
+import { ReopenedPage } from "./builtPage.ts";
 import type {} from "./layoutPage/main.ts";
 
-const built = new VisitedPage("layoutPage");
+const built = new ReopenedPage("layoutPage");
 
-async function opened([width, height]: readonly [number, number]): Promise<Page> {
-  const page = await built.context.newPage();
-  await page.setViewportSize({ width, height });
-  await page.goto(built.served.address);
+async function opened(size: readonly [width: number, height: number]): Promise<Page> {
+  const page = await built.open(...size);
   await page.waitForFunction(() => window.stage);
   // What fits into a window depends on the font, and browsers bring others with them.
   await page.addStyleTag({ content: ':root { --qm-font: "DejaVu Sans", sans-serif; }' });

@@ -33,7 +33,9 @@ export class ServedFolder {
       try {
         const body = await readFile(file);
         const type = TYPES[extname(file)] ?? "application/octet-stream";
-        response.writeHead(200, { "content-type": type, "cache-control": "no-cache" }).end(body);
+        // Built files have their contents in their names.
+        const keeps = pathname.startsWith("/assets/") ? "max-age=86400, immutable" : "no-cache";
+        response.writeHead(200, { "content-type": type, "cache-control": keeps }).end(body);
       } catch {
         response.writeHead(404).end();
       }
