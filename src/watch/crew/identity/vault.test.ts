@@ -62,8 +62,9 @@ test("the last frame numbers of 64 devices are kept", () => {
   const device = (i: number) => `0a0a0a0a0a0a.${i.toString(16).padStart(16, "0")}`;
   const many = Object.fromEntries(Array.from({ length: 70 }, (_, i) => [device(i), i]));
   expect(Object.keys(parseHighWaters(many))).toEqual(Array.from({ length: 64 }, (_, i) => device(i + 6)));
-  expect(parseHighWaters({ [device(10).toUpperCase()]: 5, [device(1)]: 0, [device(2)]: 7 })).toEqual({
-    [device(2)]: 7,
-  });
+  const good = { [device(2)]: 7, [`${device(2)}.${"0c".repeat(16)}`]: 8 };
+  expect(parseHighWaters({ [device(10).toUpperCase()]: 5, [device(1)]: 0, [`${device(1)}.0c`]: 5, ...good })).toEqual(
+    good,
+  );
   expect(parseHighWaters("x")).toEqual({});
 });

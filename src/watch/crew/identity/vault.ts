@@ -20,7 +20,8 @@ import { newSelf, parseSelf, type SelfRecord } from "./selfRecord.ts";
 const SEQ_BLOCK = 1000;
 /** Devices of which the last frame number is kept. */
 const HIGH_WATERS_KEPT = 64;
-const DEVICE_TAG_OF_MEMBER = /^[0-9a-f]{12}\.[0-9a-f]{16}$/;
+/** With the channel of the key that it spoke under; earlier builds stored none. */
+const DEVICE_TAG_OF_MEMBER = /^[0-9a-f]{12}\.[0-9a-f]{16}(\.[0-9a-f]{32})?$/;
 
 /** Outlives every crew. */
 export class Vault implements FrameLedger {

@@ -181,8 +181,14 @@ test("what was taken is stored once a minute, and outlives a restart", () => {
   expect(ben.ledger.saved).toBe(0);
   ben.channel.tick(step.pass(1));
   ben.channel.flush(step);
-  expect([ben.ledger.saved, ben.ledger.highWaters, ben.channel.due()]).toEqual([1, { [`${ADA}.${DEV}`]: 2 }, null]);
+  const stored = { [`${ADA}.${DEV}.${frames[0].channel}`]: 2 };
+  expect([ben.ledger.saved, ben.ledger.highWaters, ben.channel.due()]).toEqual([1, stored, null]);
 
-  const again = device(BEN, [first], ben.ledger.highWaters);
-  expect(frames.map((frame) => (taken(again, frame) as TakenFrame).dup)).toEqual([true, true, false]);
+  // An earlier build stored them without their key.
+  for (const highWaters of [stored, { [`${ADA}.${DEV}`]: 2 }]) {
+    const again = device(BEN, [first], highWaters);
+    expect(frames.map((frame) => (taken(again, frame) as TakenFrame).dup)).toEqual([true, true, false]);
+    again.channel.setEpochs([second, first]);
+    expect(taken(again, sent(device(ADA, [second])))).toMatchObject({ head: { seq: 1 }, stale: false, dup: false });
+  }
 });

@@ -25,7 +25,10 @@ export interface FrameLedger {
   readonly dev: string;
   /** This device's next frame number, stored as used up; 0 when it could not be stored. */
   takeSeq(c: CrewStepContext): number;
-  /** The last number taken from each device, by member id, "." and the tag of its key pair. */
+  /**
+   * The last number taken from each device under each key, by member id, tag of its key pair and channel, with "." between
+   * them. Without a channel: stored by an earlier build.
+   */
   readonly highWaters: HighWaters;
   saveHighWaters(c: CrewStepContext, highWaters: HighWaters): void;
 }
@@ -38,7 +41,8 @@ export class FrameChannel {
   /** That it reads frames with. */
   readonly tables: WireTables;
   private readonly ledger: FrameLedger;
-  private window: ReplayWindow;
+  /** Made with the first key. */
+  private window: ReplayWindow | null = null;
   private keys: readonly EpochKeys[] = [];
   private allowance: Allowance = newAllowance();
   /** When the highest numbers are stored; null while they are. */
@@ -47,7 +51,6 @@ export class FrameChannel {
   constructor(ledger: FrameLedger, tables: WireTables) {
     this.ledger = ledger;
     this.tables = tables;
-    this.window = new ReplayWindow(ledger.highWaters);
   }
 
   /** The current key first; none in no crew. */
@@ -56,21 +59,15 @@ export class FrameChannel {
   }
 
   /** The current key first. */
-  setEpochs(wantedKeys: readonly EpochKey[]): void {
+  setEpochs(keys: readonly EpochKey[]): void {
     const opened = new Map<string, EpochKeys>();
-    for (const wanted of wantedKeys) {
+    for (const wanted of keys) {
       const known = this.keys.find((open) => isSameKey(open, wanted)) ?? openEpoch(wanted);
       if (!opened.has(known.channel)) opened.set(known.channel, known);
     }
-    const keys = [...opened.values()];
-    const [current] = keys;
-    // Nothing under a new key is a repeated one, and somebody removed may have used up a member's numbers before.
-    if (this.keys.length > 0 && current && !this.owns(current.channel)) {
-      this.window = new ReplayWindow({});
-      // In the next tick: a restart would bring them back.
-      this.saveM = 0;
-    }
-    this.keys = keys;
+    this.keys = [...opened.values()];
+    const [current] = this.keys;
+    if (current) this.window ??= new ReplayWindow(withChannel(this.ledger.highWaters, current.channel));
   }
 
   /** All that one step reads has one allowance: no alarm is judged before the step is done. */
@@ -109,7 +106,8 @@ export class FrameChannel {
     const forMe = head.to === undefined || head.to === this.ledger.selfId;
     // Its number is not counted: somebody removed could use up those of a member.
     if (keys !== this.keys[0]) return { head, items, forMe, stale: true, dup: false };
-    const taken = this.window.take(`${head.sender}.${head.dev}`, head.seq);
+    // Each key has numbers of its own: somebody removed may have used up a member's under the one before.
+    const taken = this.window?.take(`${head.sender}.${head.dev}.${channel}`, head.seq) ?? "old";
     if (taken === "old") return null;
     if (taken === "copy") return { head, items, forMe: false, stale: false, dup: true };
     this.saveM ??= c.m + HIGH_WATER_SAVE_MS;
@@ -131,7 +129,7 @@ export class FrameChannel {
 
   /** The same, now. */
   flush(c: CrewStepContext): void {
-    if (this.saveM === null) return;
+    if (this.saveM === null || !this.window) return;
     this.saveM = null;
     this.ledger.saveHighWaters(c, this.window.highWaters);
   }
@@ -152,6 +150,12 @@ export class FrameChannel {
   private keysOf(channel: string): EpochKeys | undefined {
     return this.keys.find((keys) => keys.channel === channel);
   }
+}
+
+/** What an earlier build stored was counted under the key that this device goes on with. */
+function withChannel(stored: HighWaters, channel: string): HighWaters {
+  const named = (device: string) => (device.split(".").length < 3 ? `${device}.${channel}` : device);
+  return Object.fromEntries(Object.entries(stored).map(([device, seq]) => [named(device), seq]));
 }
 
 const isSameKey = (a: EpochKey, b: EpochKey): boolean =>

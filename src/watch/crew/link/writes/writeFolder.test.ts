@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
-import { MadeCrewDevice } from "../../../../../test/made/madeCrewDevice.ts";
+import { MadeCrewDevice, type SentFrame } from "../../../../../test/made/madeCrewDevice.ts";
 import { b64url } from "../../../../bytes.ts";
 import type { SharedAnchor } from "../../../anchor/sharedAnchor.ts";
 import type { OwnWatches } from "../../../core/crewContracts.ts";
@@ -8,6 +8,7 @@ import { cell } from "../../document/cell.ts";
 import { standingAnchors } from "../../document/crewAnchors.ts";
 import type { CrewMember } from "../../document/crewDoc.ts";
 import { makeCrewDocUpdate } from "../../document/docUpdate.ts";
+import { Vault } from "../../identity/vault.ts";
 import { FrameChannel } from "../../sealing/frameChannel.ts";
 import type { ItemKind } from "../../wire/crewItem.ts";
 import { encodeItem } from "../../wire/wireItems.ts";
@@ -63,6 +64,13 @@ function three(): [Device, Device, Device] {
   third.join(first);
   pass(1);
   return [first, second, third];
+}
+
+/** What it opens frames with after a kill. */
+function restarted({ c, crew }: Device): FrameChannel {
+  const channel = new FrameChannel(new Vault(c), new WireTables(c));
+  channel.setEpochs(crew.epochKeys(c.t));
+  return channel;
 }
 
 const remove = (by: Device, gone: Device) => by.link.removeMembers(by.c, [gone.id]);
@@ -285,15 +293,49 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     expect(ann.c.facts).toMatchObject([{ kind: "crew-raise", from: ben.id }]);
   });
 
-  it("used up a member's numbers while it was aboard: with the next key the member is heard again", () => {
+  it.each([
+    ["with the next key", () => remove(ann, cy)],
+    [
+      "in the next crew",
+      () => {
+        for (const { link, c } of [ann, ben]) link.leave(c);
+        pass(10);
+        ann.link.mintCrew(ann.c, { id: "v1", name: "Wild Duck" });
+        ben.join(ann);
+      },
+    ],
+  ])("used up a member's numbers while it was aboard: %s the member is heard again, also after a kill", (_, change) => {
     const say = forger();
     say("doc", { kind: "digest", d: ann.crew.digest });
-    remove(ann, cy);
+    ann.link.channel.flush(ann.c);
+    change();
     pass(40);
     ben.link.send(ben.c, "raise", { id: "p1", age: 0 });
+    const [raise] = ben.sent as [SentFrame];
+    expect(restarted(ann).take(ann.c, ...raise)).toMatchObject({ stale: false, dup: false });
     carry();
     expect(ann.c.facts).toMatchObject([{ kind: "crew-raise", from: ben.id }]);
   });
+});
+
+it.each([
+  ["", () => {}],
+  [" from another crew", () => ben.link.mintCrew(ben.c, { id: "v2", name: "Grey Goose" })],
+])("takes no recorded frame again once it left and came back%s under the same key", (_, meanwhile) => {
+  ann.link.send(ann.c, "raise", { id: "p1", age: 0 });
+  const [recorded] = ann.sent as [SentFrame];
+  carry();
+  const { key } = ben.crew;
+  // Further back than a copy that came by another way.
+  for (let i = 0; i < 10; i += 1) ann.link.sendDigest(ann.c);
+  carry();
+  ben.link.leave(ben.c);
+  pass(10);
+  meanwhile();
+  pass(10);
+  ben.join(ann);
+  expect(ben.crew.key).toBe(key);
+  for (const channel of [ben.link.channel, restarted(ben)]) expect(channel.take(ben.c, ...recorded)).toBeNull();
 });
 
 describe("this device's entry", () => {
