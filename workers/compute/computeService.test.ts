@@ -47,7 +47,8 @@ const open: { close(): void }[] = [];
 beforeAll(async () => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined);
   server = await serveData();
-  const { startHost, join } = madeBlockDevice(server.origin, open);
+  const { workerName, startHost, join } = madeBlockDevice(server.origin, open);
+  vi.stubGlobal("name", workerName);
   await startHost();
   const data = openChartData({ blocks: join() });
   // The pixels themselves stand for the image.
@@ -267,6 +268,14 @@ test("the own boat's window comes with her fixes, and again with the hazards abo
   expect(await probe(BAY, { boat: "self", params: { ...BOAT, draft: 2.4 }, tide: TIDE })).toMatchObject({
     reason: "Loading depth at the boat — recomputing for the new boat settings…",
   });
+});
+
+test("whoever asks for a tide hears that there is none, or why it could not be read", async () => {
+  await service.take({ type: "tide", id: 1, lon: -71.4, lat: 43.6 });
+  expect(last("tide")).toEqual({ type: "tide", id: 1, model: null });
+  // The disk of this context is empty.
+  await service.take({ type: "tide", id: 2, ...BAY });
+  expect(last("tide")).toMatchObject({ id: 2, failure: expect.stringMatching(/^EOT20 tide model: .* damaged/) });
 });
 
 test("a request that fails is answered with words; one of another build is passed over", async () => {
