@@ -1,4 +1,5 @@
 // Runs the simulation: `simulate 10000` tries that many seeds on all cores, `simulate --seed 7` replays one and tells it.
+// `--processes 2` leaves the other cores to others: each process runs slowly until its code is compiled for speed.
 // With `--phone` the seeds are of nights of a phone whose script engines die.
 // With `--sailors` the seeds are of people who share what they have, and stop sharing it.
 // With `--crew` the seeds are of whole crews; one that fails is replayed with as few things done as still break it.
@@ -82,7 +83,7 @@ function serve(): void {
   process.on("disconnect", () => process.exit());
 }
 
-function runAll(first: number, count: number): void {
+function runAll(first: number, count: number, processes: number): void {
   const end = first + count;
   let next = first;
   let done = 0;
@@ -136,7 +137,7 @@ function runAll(first: number, count: number): void {
     });
     giveNext();
   };
-  for (let i = 0; i < Math.min(availableParallelism(), count); i += 1) startChild();
+  for (let i = 0; i < Math.min(processes, count); i += 1) startChild();
 }
 
 const { values, positionals } = parseArgs({
@@ -144,6 +145,7 @@ const { values, positionals } = parseArgs({
   options: {
     seed: { type: "string" },
     from: { type: "string" },
+    processes: { type: "string", default: `${availableParallelism()}` },
     child: { type: "boolean" },
     crew: { type: "boolean" },
     phone: { type: "boolean" },
@@ -166,5 +168,5 @@ if (values.child) {
 } else {
   // Each call tries other seeds, unless it is told where to begin.
   const first = values.from === undefined ? Math.floor(Math.random() * 2 ** 31) : Number(values.from);
-  runAll(first, Number(positionals[0] ?? 1_000));
+  runAll(first, Number(positionals[0] ?? 1_000), Number(values.processes));
 }

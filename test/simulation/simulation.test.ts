@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import { PLAN } from "./plan.ts";
 import { simulate } from "./simulation.ts";
 
-test("some hundred seeds break nothing", { timeout: 600_000 }, async () => {
-  const args = ["--import", "tsx", "test/simulation/simulate.ts", "200", "--from", "1"];
+test("some hundred seeds break nothing", { timeout: 1_200_000 }, async () => {
+  const args = ["--import", "tsx", "test/simulation/simulate.ts", "200", "--from", "1", "--processes", "2"];
   const { stdout } = await promisify(execFile)(process.execPath, args).catch((failure) => {
     throw new Error(failure.stderr + failure.stdout);
   });
