@@ -12,6 +12,7 @@ import { encodeAisMessage } from "../../nmea/ais/aisEncode.ts";
 import type { AisDimensions } from "../../nmea/aisRecord.ts";
 import { KNOT_MPS } from "../../units.ts";
 import type { CollisionView } from "../collision/coreCollision.ts";
+import type { NmeaLine } from "../host/shell/nmeaBatch.ts";
 
 const HOME = { lat: 54.32, lon: 10.17 };
 const DIM: AisDimensions = [100, 20, 8, 8];
@@ -47,22 +48,16 @@ class Ship {
     return this.track.at(clock.m);
   }
 
-  report(second: number): void {
-    if (second % 10 !== this.mmsi % 10) return;
+  report(second: number): NmeaLine[] {
+    if (second % 10 !== this.mmsi % 10) return [];
     const { lat, lon, speedMps, courseDeg } = this.told();
     const position = { cls: "A" as const, lat, lon, sog: speedMps / KNOT_MPS, cog: courseDeg, hdg: courseDeg };
     const says = second < 10 ? { static: { name: `SHIP ${this.mmsi}`, type: 70, dim: DIM } } : {};
     const utcSecond = Math.floor(clock.now() / 1000) % 60;
-    for (const { payload, fill } of encodeAisMessage({
-      messageType: 1,
-      mmsi: this.mmsi,
-      own: false,
-      utcSecond,
-      position,
-      ...says,
-    })) {
-      for (const sentence of aisSentences(payload, fill, 1)) device.receive({ kind: "nmea", sentence });
-    }
+    const message = { messageType: 1, mmsi: this.mmsi, own: false, utcSecond, position, ...says };
+    return encodeAisMessage(message)
+      .flatMap(({ payload, fill }) => aisSentences(payload, fill, 1))
+      .map((sentence) => ({ sentence, source: "instrument", time: clock.now() }));
   }
 }
 
@@ -75,7 +70,9 @@ function sail(seconds: number, ships: readonly Ship[], each: (second: number) =>
     if ((second + 5) % gps.everyS === 0) {
       device.receive({ kind: "nmea", sentence: gpsSentences[gps.says](boat.at(clock.m), clock.now()) });
     }
-    for (const ship of ships) ship.report(second);
+    // A receiver that has heard many of them tells it in one breath.
+    const lines = ships.flatMap((ship) => ship.report(second));
+    if (lines.length > 0) device.receive({ kind: "nmea-batch", lines });
     clock.pass(1000);
     each(second);
   }
