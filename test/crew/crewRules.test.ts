@@ -4,11 +4,15 @@ import { ObservationClock } from "../../src/time/observationClock.ts";
 import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
 import { NearerSpan } from "../../src/watch/anchor/nearerSpan.ts";
 import { BoatBeats } from "../../src/watch/crew/boatLive/boatBeats.ts";
-import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
+import * as crewAnchors from "../../src/watch/crew/document/crewAnchors.ts";
+import * as crewRights from "../../src/watch/crew/document/crewRights.ts";
+import * as crewRoles from "../../src/watch/crew/document/crewRoles.ts";
+import * as docParts from "../../src/watch/crew/document/docParts.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { CrewEnds } from "../../src/watch/crew/joining/crewEnds.ts";
 import { CallDelivery } from "../../src/watch/crew/link/calls/callDelivery.ts";
 import { FrameLateness } from "../../src/watch/crew/link/frames/frameLateness.ts";
+import { FrameChannel } from "../../src/watch/crew/sealing/frameChannel.ts";
 import { Seen } from "../../src/watch/crew/seen.ts";
 import { lastWriteWins } from "../made/lastWriteWins.ts";
 import { NIGHTS, type Night } from "./crewNights.ts";
@@ -18,20 +22,13 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Takes a rule away. */
-type Spoil = (real: object) => object;
-
-const earlierKeyCounts: Spoil = (real) => {
-  const { FrameChannel } = real as typeof import("../../src/watch/crew/sealing/frameChannel.ts");
-  return {
-    FrameChannel: class extends FrameChannel {
-      override take(...args: Parameters<InstanceType<typeof FrameChannel>["take"]>) {
-        const taken = super.take(...args);
-        return taken && "stale" in taken ? { ...taken, stale: false } : taken;
-      }
-    },
-  };
-};
+function earlierKeyCounts(): void {
+  const { take } = FrameChannel.prototype;
+  vi.spyOn(FrameChannel.prototype, "take").mockImplementation(function (this: FrameChannel, ...frame) {
+    const taken = take.apply(this, frame);
+    return taken && "stale" in taken ? { ...taken, stale: false } : taken;
+  });
+}
 
 describe("a rule taken out is found out:", () => {
   it.each<[string, Night, () => void, RegExp, seed?: number]>([
@@ -125,62 +122,41 @@ describe("a rule taken out is found out:", () => {
       },
       /different documents/,
     ],
-  ])(
-    "%s",
-    (_, name, takeOut, failure, seed = 1) => {
-      takeOut();
-      expect(crewWorld(seed, { plan: NIGHTS[name] }).failure).toMatch(failure);
-    },
-    120_000,
-  );
-
-  // Not every seed carries the frame that shows it.
-  it.each<[string, Night, Readonly<Record<string, Spoil>>, RegExp, number]>([
     [
       "who was removed silences nobody",
       "one that does not know that it was removed presses Silence",
-      // Whoever was removed has the earlier key alone: its frames would have to count as well.
-      { "document/crewRoles": () => ({ wasRemoved: () => false }), "sealing/frameChannel": earlierKeyCounts },
+      () => {
+        vi.spyOn(crewRoles, "wasRemoved").mockReturnValue(false);
+        // Whoever was removed has the earlier key alone: its frames would have to count as well.
+        earlierKeyCounts();
+      },
       / is quiet while the boat drags/,
+      // Not every seed carries the frame that shows it.
       2,
     ],
     [
       "a Raise ends the anchors that were known where it was pressed",
       "one is away, and raises the anchor of before",
-      { "document/crewAnchors": () => ({ mergeAnchors: lastWriteWins }) },
+      () => vi.spyOn(crewAnchors, "mergeAnchors").mockImplementation(lastWriteWins),
       /the watch of [AB] ends by itself/,
-      1,
     ],
     [
       "all devices of an account leave together",
       "somebody leaves with all devices of the account",
-      { "document/crewRights": () => ({ disembarkAlso: () => [] }) },
+      () => vi.spyOn(crewRights, "disembarkAlso").mockReturnValue([]),
       /C stays aboard when B leaves/,
-      1,
     ],
     [
       "a long document is not handed over whole",
       "one joins without internet, and the crew has written much",
-      { "document/docParts": () => ({ smallDoc: (doc: CrewDoc) => doc }) },
+      () => vi.spyOn(docParts, "smallDoc").mockImplementation((doc) => doc),
       /a line of \d+ octets; 16384 may go/,
-      1,
     ],
   ])(
     "%s",
-    async (_, name, spoils, failure, seed) => {
-      const faulty = Object.entries(spoils).map(
-        ([module, spoil]) => [`../../src/watch/crew/${module}.ts`, spoil] as const,
-      );
-      vi.resetModules();
-      for (const [file, spoil] of faulty) {
-        vi.doMock(file, async (original) => {
-          const real = await original<object>();
-          return { ...real, ...spoil(real) };
-        });
-      }
-      const spoilt = await import("./crewWorld.ts");
-      for (const [file] of faulty) vi.doUnmock(file);
-      expect(spoilt.crewWorld(seed, { plan: NIGHTS[name] }).failure).toMatch(failure);
+    (_, name, takeOut, failure, seed = 1) => {
+      takeOut();
+      expect(crewWorld(seed, { plan: NIGHTS[name] }).failure).toMatch(failure);
     },
     120_000,
   );
