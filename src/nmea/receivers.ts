@@ -166,6 +166,9 @@ export function standInAddress({ followed, home }: Receivers): string {
   return address === addressOf(home) ? "" : address;
 }
 
+/** The talker that the crew is told where a position may be another boat's. */
+export const GUESSED = "?";
+
 /** Of two at one address the one that also tells a speed: without one no depth alarm arms. */
 const isBetter = (a: Receiver, b: Receiver): boolean => a.address === b.address && tellsSpeed(a) && !tellsSpeed(b);
 

@@ -2,6 +2,7 @@
 import { distanceM, parsePlace } from "../geo.ts";
 import { asText, recordOf } from "../json.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
+import { GUESSED } from "../nmea/receivers.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 import { AboardRule } from "../position/aboard/aboardRule.ts";
 import {
@@ -120,7 +121,9 @@ export class PositionSource {
       this.aboard.tapped(now, input.cmd.aboard, own);
     }
 
-    const heard = boatGpsFix(instruments, now, FRESHNESS_MS.position);
+    // What may be another boat's wakes her crew, and says nothing of who is aboard.
+    const isGuessed = instruments.position?.talker === GUESSED;
+    const heard = isGuessed ? null : boatGpsFix(instruments, now, FRESHNESS_MS.position);
     this.frozen.step(heard, this.ownFixFresh(now) ? this.own : null, this.loa);
     const boatFix = this.frozen.isBoatFrozen ? null : heard;
     if (boatFix) this.heldBoat = boatFix;

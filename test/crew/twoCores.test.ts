@@ -285,12 +285,25 @@ describe("the boat's GPS falls silent, and a friend's boat speaks from a new add
     expect(drag(ben).distance).toBeCloseTo(OWN.boatM, 0);
   }
 
-  it("a phone aboard tells by its own GPS that she drags", () => {
+  it.each([
+    ["in her circle", FRIEND.boatM, false],
+    ["outside it", 90, true],
+  ])("%s: a phone aboard tells by its own GPS that she drags, and only then", (_, boatM, wakesLaptop) => {
+    const friend = { ...FRIEND, boatM };
     watched(20);
-    night(300, 20, FRIEND);
-    expect(each(isSounding)).toEqual([false, false]);
-    night(30, 90, FRIEND);
+    night(250, 20, friend);
+    expect(isSounding(ada)).toBe(wakesLaptop);
+    night(150, 20, friend);
+    expect(ben.alarms).not.toContain("drag: DRAGGING ANCHOR");
+    night(30, 80, friend);
     expect(isSounding(ben)).toBe(true);
+  });
+
+  it("outside it, that may be her, dragged: a phone ashore wakes the crew as well", () => {
+    ben.command("aboard.tap", { aboard: false });
+    watched(700);
+    night(250, 700, { ...FRIEND, boatM: 60 });
+    expect(each(isSounding)).toEqual([true, true]);
   });
 
   it("a phone ashore says that her position is missing, and hears of a drag once her GPS is back", () => {

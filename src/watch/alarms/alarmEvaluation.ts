@@ -142,13 +142,18 @@ export class AlarmEvaluation {
   }
 
   /** The drag judge's beat, and the last position that it judged. */
-  private hearDragJudge(c: StepClock, { judged, judgedFixAt }: DragFacts): void {
+  private hearDragJudge(c: StepClock, { judged, judgedFixAt, chimeDoubts }: DragFacts): void {
     const { state } = this;
     if (this.judged >= 0 && judged !== this.judged && anchorOn(state)) {
       state.anchorLive.onBeat(c.m);
       state.stall.beat();
     }
-    if (this.judgedFixAt >= 0 && judgedFixAt > this.judgedFixAt) sourceHeard(state, c, judgedFixAt);
+    if (this.judgedFixAt >= 0 && judgedFixAt > this.judgedFixAt) {
+      sourceHeard(state, c, judgedFixAt);
+      // The boat's own GPS is back: another one that speaks in its place after that is told anew.
+      const isOwn = !chimeDoubts.some(({ kind }) => kind === "newAddress");
+      if (isOwn) state.doubtsHeard = state.doubtsHeard.filter((kind) => kind !== "newAddress");
+    }
     this.judged = judged;
     this.judgedFixAt = judgedFixAt;
   }

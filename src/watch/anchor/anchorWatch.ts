@@ -1,5 +1,5 @@
 // The watch core's anchor watch: which positions are judged, the anchor shared with the crew, and how it is shown.
-import { distanceM } from "../../geo.ts";
+import { distanceM, type LatLon } from "../../geo.ts";
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot, Receivers } from "../../nmea/reading.ts";
 import { type AnchoredSpot, standInAddress } from "../../nmea/receivers.ts";
@@ -101,6 +101,12 @@ export class AnchorWatch {
   /** Whether the boat's position by this device's own link is a guess, whatever source is watched here. */
   isGuess(receivers: Receivers): boolean {
     return this.positions.isNewStandIn(standInAddress(receivers));
+  }
+
+  /** Whether she is judged outside her circle, and that place lies there as well. */
+  isOutside(place: LatLon): boolean {
+    const { anchor, radius } = this.state.drag.state;
+    return !this.insideRing && anchor !== null && distanceM(anchor, place) > radius;
   }
 
   crewFacts(c: StepClock, facts: readonly CrewFact[]): void {

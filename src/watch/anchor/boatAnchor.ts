@@ -191,6 +191,7 @@ export class BoatAnchor {
       state.followsAnchor = true;
       state.radiusCustomized = false;
       drag.drop(c, anchor, anchor.radiusM, drag.state.source, alarmOn);
+      this.positions.anchorDropped();
       this.positions.judgeLatest(c, true);
       return;
     }

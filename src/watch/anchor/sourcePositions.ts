@@ -2,7 +2,7 @@
 import { distanceM, type LatLon, validLatLon } from "../../geo.ts";
 import { HeadingSources } from "../../nmea/heading.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading, Receivers } from "../../nmea/reading.ts";
-import { standInAddress } from "../../nmea/receivers.ts";
+import { GUESSED, standInAddress } from "../../nmea/receivers.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
 import { GPS_UERE_M, instrumentPositionAccuracy } from "../../position/boatGpsFix.ts";
 import { BoatGpsTrust, type GpsHold, HeldPosition, OwnGpsTrack } from "../../position/gpsTrust.ts";
@@ -12,7 +12,7 @@ import type { StepClock } from "../context.ts";
 import type { CrewFixFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
-import { type JudgedPoint, wellInsideM } from "./anchorCircle.ts";
+import type { JudgedPoint } from "./anchorCircle.ts";
 import type { CrewHold, OwnHold, RestoredAnchor } from "./anchorSnapshot.ts";
 import { SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
@@ -32,7 +32,7 @@ interface SourceFix extends DragFix {
 
 interface BoatFix extends SourceFix {
   readonly attitude: AttitudeReading | null;
-  /** The address of the network that it came from in place of the boat's own; else empty. */
+  /** The address of the network that it came from in place of the boat's own, `GUESSED` from a crew device; else empty. */
   readonly standIn: string;
 }
 
@@ -80,7 +80,7 @@ export class SourcePositions {
   private readonly boatRun = new HeldPosition();
   private boatSeenM = Number.NEGATIVE_INFINITY;
   private boatHold: GpsHold | null = null;
-  /** Stood in already when the watch began: whoever set the anchor saw its place. */
+  /** Stood in already when the anchor was dropped: whoever did that saw its place. */
   private knownStandIn = "";
 
   /** The boat's other GPS receivers. */
@@ -104,7 +104,7 @@ export class SourcePositions {
   /** When this device was last inside the circle, and since when it has been well outside. Monotonic. */
   private ownInsideAtM = Number.NEGATIVE_INFINITY;
   private ownOutsideSinceM: number | null = null;
-  /** When its GPS last showed that she had not dragged. Monotonic. */
+  /** When its GPS last showed whether she had dragged. Monotonic. */
   private ownSureM = Number.NEGATIVE_INFINITY;
 
   private clock: StepClock | null = null;
@@ -136,7 +136,7 @@ export class SourcePositions {
     const { boatRun, insideM, standsIn = false, standIn = "" } = known;
     this.knownStandIn = standIn;
     this.ownInsideAtM = insideM ?? Number.NEGATIVE_INFINITY;
-    this.ownSureM = this.ownInsideAtM;
+    this.ownSureM = standsIn ? m : this.ownInsideAtM;
     this.standsIn = standsIn;
     this.leapt.goOn(known.told);
     this.ownLeapt.goOn(known.own);
@@ -183,13 +183,14 @@ export class SourcePositions {
       this.ownInsideAtM = c.m;
     }
     if (this.ownHold !== null) return;
-    if (distance < wellInsideM(radius, fix.accuracy ?? GPS_UERE_M)) this.ownSureM = c.m;
-    const isWellOutside = distance > radius + 2 * (fix.accuracy ?? GPS_UERE_M) + settings.hullM;
+    const accuracyM = fix.accuracy ?? GPS_UERE_M;
+    const isWellOutside = distance > radius + 2 * accuracyM + settings.hullM;
     this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
-    if (!this.isLost(c) || !alarmOn || !this.isAboard) return;
-    const mayJudge = this.wasInside || !drag.insideRing;
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
-    if (!this.standsIn && !(mayJudge && staysOutside)) return;
+    const hasLeft = this.standsIn || (staysOutside && (this.wasInside || !drag.insideRing));
+    if (hasLeft || (this.wasInside && accuracyM <= radius)) this.ownSureM = c.m;
+    const tells = hasLeft || (this.isGuess && distance <= radius);
+    if (!this.isLost(c) || !alarmOn || !this.isAboard || !tells) return;
     this.standsIn = distance > radius;
     drag.update(c, fix);
   }
@@ -227,14 +228,14 @@ export class SourcePositions {
       this.boat = null;
       return;
     }
-    const { lat, lon, time, observedAt } = position;
+    const { lat, lon, time, observedAt, talker } = position;
     this.boat = {
       ...{ lat, lon, fixTime: time },
       ...(observedAt !== undefined && { observedAt }),
       accuracy: instrumentPositionAccuracy(instruments, c.t, FRESHNESS_MS.position)?.m ?? null,
       source: relayedBy === undefined ? "boat-gps" : `crew-${relayedBy}`,
       attitude: freshInstrumentAttitude(instruments, position),
-      standIn: receivers ? standInAddress(receivers) : "",
+      standIn: receivers ? standInAddress(receivers) : talker === GUESSED ? GUESSED : "",
     };
     if (this.source.kind === "boat") this.judgeRemote(c, this.boat);
   }
@@ -305,12 +306,15 @@ export class SourcePositions {
       this.toldM = c.m;
       this.standsIn = false;
       this.ownInsideAtM = Number.NEGATIVE_INFINITY;
-      this.knownStandIn = this.boat?.standIn ?? "";
     }
     const fix = this.latest();
     if (fix === null) return;
     if (this.source.kind !== "self") this.remote = observed(c, fix);
     this.judge(c, fix);
+  }
+
+  anchorDropped(): void {
+    this.knownStandIn = this.boat?.standIn ?? "";
   }
 
   private latest(): SourceFix | null {
@@ -346,20 +350,20 @@ export class SourcePositions {
 
   /**
    * The boat's GPS fell silent, and a new address of the network speaks in its place: hers, perhaps, or another boat's.
-   * The source is still lost then, and what this device's own GPS tells counts for more.
+   * The source is still lost then, and a guess is judged only where nothing better tells: while this device's own GPS is
+   * heard aboard, that is judged in its place.
    */
   get isGuess(): boolean {
     return this.source.kind === "boat" && this.boat !== null && this.isNewStandIn(this.boat.standIn);
   }
 
-  /** It began to stand in for the boat's GPS only after the watch had begun. */
+  /** It began to stand in for the boat's GPS only after the anchor was dropped. */
   isNewStandIn(address: string): boolean {
     return this.armed && address !== "" && address !== this.knownStandIn;
   }
 
-  /** This device's own GPS shows whether she drags. */
   private ownTells({ m }: StepClock): boolean {
-    return this.standsIn || (this.isAboard && m - this.ownSureM < OWN_OUTSIDE_MS);
+    return this.isAboard && m - this.ownSureM < SOURCE_QUIET_MS;
   }
 
   private bowOf(fix: SourceFix & { readonly attitude?: AttitudeReading | null }): JudgedPoint {

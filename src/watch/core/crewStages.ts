@@ -1,5 +1,6 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
+import { GUESSED } from "../../nmea/receivers.ts";
 import type { CrewStepContext, StepClock } from "../context.ts";
 import { demandOf } from "../crew/instruments/crewDemand.ts";
 import { CREW_KV } from "../crew/storeKeys.ts";
@@ -158,15 +159,16 @@ function tellCrew(
 }
 
 /**
- * The boat's position is left out while it is a guess: nobody else could tell, and it would end the silence of her GPS
- * for them. So their own GPS stands in, and who is ashore hears that her position is missing.
+ * A guess that has the boat in her circle is told to nobody: their own GPS stands in, and who is ashore hears that her
+ * position is missing. One from outside wakes them, and says that it is a guess.
  */
 function toldInput({ localInput }: StepFrame, { anchor }: CoreParts): CoreInput {
   if (localInput.kind !== "instruments") return localInput;
   const snapshot = localInput.snapshot as InstrumentSnapshot;
   if (!snapshot._receivers || !anchor.isGuess(snapshot._receivers)) return localInput;
   const { position, motion, ...others } = snapshot;
-  return { ...localInput, snapshot: others };
+  const told = position && anchor.isOutside(position) && { position: { ...position, talker: GUESSED } };
+  return { ...localInput, snapshot: { ...others, ...told } };
 }
 
 /** The network fact that came before there was a link to hear it. */

@@ -335,6 +335,66 @@ describe("the own gateway falls silent", () => {
     expect(night.device.sirenM).toBeDefined();
   });
 
+  it("that is told anew when it falls silent once more", () => {
+    const night = new Night();
+    const isSilent = () => night.clock.m % 600_000 > 300_000;
+    night.everySecond(() => night.hear(rmc(night), `nmea-udp://10.0.0.${isSilent() ? 9 : 5}:4000`));
+    night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    night.clock.runTo(1_200_000);
+    expect(night.device.alarms).toEqual([...NEW_ADDRESS, ...NEW_ADDRESS]);
+  });
+
+  interface Guess {
+    /** The new address is a friend's boat, so far from the anchor; else it is hers. */
+    readonly friendM?: number;
+    /** She has dragged by 50 m before that. */
+    readonly hasDragged?: true;
+    readonly ownAccM?: number;
+    readonly hasOwn?: (second: number) => boolean;
+    readonly presses?: Readonly<Record<number, readonly [type: string, fields?: object]>>;
+  }
+  const source = (kind: "self" | "boat") => ["anchor.source", { source: { kind } }] as const;
+  const alarm = (on: boolean) => ["anchor.alarm", { on }] as const;
+
+  it.each<[string, Guess]>([
+    [
+      "this device's own GPS, which saw her drag before, has ended",
+      { hasDragged: true, hasOwn: (second) => second < 600, presses: { 320: ["anchor.silence"] } },
+    ],
+    ["the alarm was off for a moment", { friendM: 10, presses: { 400: alarm(false), 405: alarm(true) } }],
+    ["another GPS was watched for a moment", { friendM: 10, presses: { 400: source("self"), 405: source("boat") } }],
+    ["this device's own GPS is good to 15 m", { friendM: 90, ownAccM: 15 }],
+    [
+      "a friend's boat was silenced while this device's own GPS was away",
+      { friendM: 130, hasOwn: (second) => second < 250 || second > 500, presses: { 400: ["anchor.silence"] } },
+    ],
+  ])("and she drags after a while in which %s: the siren sounds in time", (_, guess) => {
+    const { friendM, hasDragged, ownAccM = 5, hasOwn = () => true, presses = {} } = guess;
+    const night = new Night();
+    const { clock, device, anchor } = night;
+    device.command("anchor.settings", { hullM: 12 });
+    device.command("anchor.drop", { ...anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    const place = (farM: number) => localDestination(anchor.lat, anchor.lon, farM + Math.sin(clock.m), 90);
+    /** By half a metre each second. */
+    const draggedM = (fromS: number, second: number) => Math.max(0, second - fromS) / 2;
+    let farM = 0;
+    for (let second = 0; second < 900 || (device.sirenM === undefined && farM < 200); second += 1) {
+      farM = 22 + (hasDragged ? draggedM(200, Math.min(second, 300)) : 0) + draggedM(900, second);
+      const say = (atM: number, address: number) => {
+        const boat = { ...night.boat(), ...place(atM), speedMps: 0.1 };
+        night.hear(gpsSentences.rmc(boat, night.gpsTime), `nmea-udp://10.0.0.${address}:4000`);
+      };
+      if (second < 100) say(farM, 5);
+      else if (second > (hasDragged ? 350 : 120)) say(friendM ?? farM, 9);
+      const fix = { ...place(farM), fixTime: clock.now(), acc: ownAccM };
+      if (hasOwn(second)) device.receive({ kind: "fix", source: "gps", ...fix });
+      const press = presses[second];
+      if (press) device.command(...press);
+      clock.pass(1000);
+    }
+    expect(farM).toBeLessThan(90);
+  });
+
   it("one that spoke from a new address when the anchor was set is hers, also after a restart", () => {
     const night = silentGateway(friend(10), false);
     night.device.command("anchor.raise");
