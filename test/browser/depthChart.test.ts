@@ -42,7 +42,7 @@ async function expectTheBay(): Promise<void> {
 
 describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
   beforeAll(async () => {
-    page = await (await built.visitor()).newPage();
+    page = await (await built.visitor({ deviceScaleFactor: 0.5 })).newPage();
     await page.setViewportSize({ width: 640, height: 480 });
     const data = encodeURIComponent(`${server.origin}/blocks/v1/manifest.json`);
     await page.goto(`${built.served.address}?engine=${engine}&at=${HOME.join()}&datum=${DATUM_M}&data=${data}`);
