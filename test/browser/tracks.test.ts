@@ -4,11 +4,9 @@ import { expect, test } from "vitest";
 import type { HachureLayer } from "../../page/chart/relief/hachureLayer.ts";
 import { SAFETY_READ_KEY } from "../../page/notices/safetyNotice.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { KEEPS_PAGE, phonePage, servedApplication } from "./servedApplication.ts";
+import { KEEPS_PAGE, phonePage, servedApplication, setCharted } from "./servedApplication.ts";
 
-const served = servedApplication();
-
-const openDevice = () => phonePage(served.browser, KEEPS_PAGE);
+const served = servedApplication({ isCharted: false });
 
 /** How many lines of that layer the map draws. */
 const drawnLines = (page: Page, layer: string) =>
@@ -34,7 +32,7 @@ const kept = (page: Page) =>
 test(
   "a track is recorded, named, shown, shared and deleted",
   async () => {
-    const [page, other] = [await openDevice(), await openDevice()];
+    const [page, other] = [await phonePage(served.browser), await phonePage(served.browser)];
     // What the account's other devices recorded is listed also where the own tracks cannot be read.
     await other.addInitScript(() => {
       const { open } = IDBFactory.prototype;
@@ -62,7 +60,9 @@ test(
     await page.getByRole("button", { name: "Share a link" }).click();
     const address = await page.getByLabel("Track links").inputValue();
 
-    const guest = await openDevice();
+    // Her page has hills, and might keep itself.
+    setCharted(served.application, true);
+    const guest = await phonePage(served.browser, KEEPS_PAGE);
     await guest.goto(address);
     await guest.getByRole("heading", { name: "To the bay" }).waitFor();
     await guest.locator("canvas").first().waitFor();
