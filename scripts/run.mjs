@@ -31,6 +31,11 @@ const build = [
   ["vite", "build", "--config", "vite.offline.config.ts"],
 ];
 
+const check = (...how) => [
+  ["tsc", "-b", ...how],
+  ["biome", "check", "--error-on-warnings", "."],
+];
+
 /** What each command runs, in order. Words after the command's name are handed to its last program. */
 const commands = {
   start: [["tsx", "scripts/start.ts"]],
@@ -38,10 +43,9 @@ const commands = {
   phone: [["tsx", "scripts/phone.ts"]],
   build,
   desktop: [["tsx", "scripts/desktop.ts"]],
-  check: [
-    ["tsc", "-b"],
-    ["biome", "check", "--error-on-warnings", "."],
-  ],
+  check: check(),
+  // Several threads are done sooner, but each reads the types anew: a third more of the processor, which the tests want.
+  checkBeside: check("--singleThreaded"),
   test: [["tsx", "scripts/test.ts"]],
   bench: [["tsx", "scripts/bench.ts"]],
   simulate: [["tsx", "test/simulation/simulate.ts"]],

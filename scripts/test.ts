@@ -70,7 +70,7 @@ const accounts = join(folder, "accounts");
 // Once for all who need it, while other tests run. Where it fails, theirs say why.
 const serverInstalled = words.length === 0 && installServer().catch(() => {});
 // Types and lint are judged while the first tests wait for their programs.
-const checking = command("check");
+const checking = command("checkBeside");
 // Once and not within the time of the tests that read the data: who wants them meanwhile waits for them.
 const building = command("data");
 
