@@ -1,18 +1,10 @@
-// Builds what a phone loads into its script engines, as for a release.
-import { fileURLToPath } from "node:url";
+// What a phone loads into its script engines, as in a release.
 import { Script } from "node:vm";
-import { build } from "vite";
 import type { PhoneScripts } from "../standin/phone/phoneEngine.ts";
+import { scriptText } from "./buildScript.ts";
 
-const root = fileURLToPath(new URL("..", import.meta.url));
-
-async function scriptOf(mode: keyof PhoneScripts): Promise<Script> {
-  const configFile = `${root}vite.scripts.config.ts`;
-  const built = await build({ root, mode, configFile, logLevel: "error", build: { write: false } });
-  const files = [built].flat().flatMap((result) => ("output" in result ? result.output : []));
-  const code = files.find((file) => file.type === "chunk")?.code ?? "";
-  return new Script(code, { filename: `${mode}.js` });
-}
+const scriptOf = async (name: keyof PhoneScripts): Promise<Script> =>
+  new Script(await scriptText(name), { filename: `${name}.js` });
 
 export const buildPhoneScripts = async (): Promise<PhoneScripts> => ({
   core: await scriptOf("core"),

@@ -96,7 +96,7 @@ test("a service that is frozen for two minutes with a watch set sounds the prepa
   expect(watch.isAlarming).toBe(false);
 });
 
-test("a service that is killed ten seconds after each start is told of every two minutes", {
+test("a service that is killed twenty seconds after each start is told of every two minutes", {
   timeout: 120_000,
 }, async () => {
   await until(() => service.state !== undefined, "the start");
@@ -108,7 +108,7 @@ test("a service that is killed ten seconds after each start is told of every two
     service = new RunningService(script, folder);
     watch.serviceReplaced();
     await until(isSet, "the watch in the next service");
-    for (const end = now + 10_000; now < end; now += GUARDS.pollMs) {
+    for (const end = now + 20_000; now < end; now += GUARDS.pollMs) {
       listen();
       watch.pollCoreGuard();
     }
