@@ -11,12 +11,14 @@ import { MadeClock } from "../../test/made/madeClock.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 import { sentence } from "../boat/sentences.ts";
 import { Phone } from "./phone.ts";
-import { type PhonePrograms, phonePrograms } from "./phoneEngine.ts";
+import { type PhonePrograms, type PhoneScripts, phonePrograms } from "./phoneEngine.ts";
 import { PhoneStore } from "./phoneStore.ts";
 
 const ANCHOR = { lat: 10.5, lon: -60.25 };
 const WATCH = { title: "Anchor watch on", body: "", anchor: true, grounding: false, sounder: false };
 
+let scripts: PhoneScripts;
+/** No turn is cut off: that costs a thread for each. */
 let programs: PhonePrograms;
 let clock: MadeClock;
 let phone: Phone;
@@ -30,12 +32,13 @@ const seconds = (count: number) => clock.pass(1000 * count);
 const heard = (about: RegExp) => said.splice(0).filter((line) => about.test(line));
 
 beforeAll(async () => {
-  programs = phonePrograms(await buildPhoneScripts());
+  scripts = await buildPhoneScripts();
+  programs = phonePrograms(scripts, { turnMaxMs: undefined });
 }, 240_000);
 
-const openPhone = () =>
+const openPhone = (loaded = programs) =>
   new Phone({
-    programs,
+    programs: loaded,
     folder,
     clock,
     timers: clock,
@@ -61,6 +64,9 @@ beforeEach(() => {
 });
 
 it("watches with its page closed, and sounds through sick engines", { timeout: 120_000 }, () => {
+  phone.close();
+  phone = openPhone(phonePrograms(scripts));
+  seconds(60);
   expect(heard(/♪/)).toEqual([]);
   metresNorth = 90;
   seconds(10);

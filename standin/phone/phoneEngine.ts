@@ -1,4 +1,5 @@
 // One of the built scripts in a script engine of its own, which has nothing but the language. Only texts cross.
+import { setFlagsFromString } from "node:v8";
 import { type Context, createContext, Script } from "node:vm";
 import { type JsonRecord, recordOf } from "../../src/json.ts";
 import type { NativeLoop } from "../../src/phone/nativeLoop.ts";
@@ -38,7 +39,10 @@ export class PhoneEngine {
   /** The script publishes `QuillomarnWatchCore`. */
   constructor(script: Script) {
     BARE.runInContext(this.context);
+    // The script is one function of two megabytes. From its second run on it would be compiled, which takes longer.
+    setFlagsFromString("--no-sparkplug");
     script.runInContext(this.context);
+    setFlagsFromString("--sparkplug");
   }
 
   /** `given`: global values that the code reads. Throws when it takes longer than that. */
