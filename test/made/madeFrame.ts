@@ -53,10 +53,10 @@ export function madeFrame(
   const mosaics = plan.mosaics.map((layout) => {
     const { gx0, gy0 } = mosaicOrigin(plan, layout);
     const world = 256 * 2 ** layout.zs;
-    return Int32Array.from({ length: layout.w * layout.h }, (_, at) => {
-      const lon = lonOfMercX((gx0 + (at % layout.w) + 0.5) / world);
-      const lat = latOfMercY((gy0 + Math.floor(at / layout.w) + 0.5) / world);
-      const value = texelAt(lon, lat, layout.zs);
+    const lons = Array.from({ length: layout.w }, (_, x) => lonOfMercX((gx0 + x + 0.5) / world));
+    const lats = Array.from({ length: layout.h }, (_, y) => latOfMercY((gy0 + y + 0.5) / world));
+    return new Int32Array(layout.w * layout.h).map((_, at) => {
+      const value = texelAt(lons[at % layout.w] ?? 0, lats[Math.floor(at / layout.w)] ?? 0, layout.zs);
       return value === UNKNOWN ? value : Math.round(value);
     });
   });

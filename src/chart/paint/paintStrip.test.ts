@@ -127,9 +127,10 @@ test.each<[string, Partial<ChartStyle>]>([
 function withEachDepth(frame: ChartFrame, mosaics: readonly Mosaic[]) {
   const [painted = [], plain = []] = [true, false].map((withField) => {
     const strip = paintStrip(frame, mosaics, 0, frame.geo.height, withField);
-    return [...wordsOf(strip), ...strip.bits, ...(strip.land ?? [])];
+    return [wordsOf(strip), Int32Array.from(strip.bits), Int32Array.from(strip.land ?? [])];
   });
-  return { painted, differing: painted.filter((value, at) => value !== plain[at]) };
+  const differing = painted.flatMap((values, k) => [...values.filter((value, at) => value !== plain[k]?.[at])]);
+  return { colours: new Set(painted[0]), differing };
 }
 
 test.each<[string, Partial<ChartStyle>, number, number]>([
@@ -155,8 +156,8 @@ test.each<[string, Partial<ChartStyle>, number, number]>([
     mosaics,
     [...mosaics, ...mosaics.map((mosaic) => mosaic.map((texel) => (texel < -900 ? texel : texel - 40)))],
   ]) {
-    const { painted, differing } = withEachDepth(frame, texels);
-    expect(new Set(painted).size).toBeGreaterThan(20);
+    const { colours, differing } = withEachDepth(frame, texels);
+    expect(colours.size).toBeGreaterThan(20);
     expect(differing).toEqual([]);
   }
 });
