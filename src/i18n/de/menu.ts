@@ -48,7 +48,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.vessel.transfer": "Übertragen",
   "menu.vessel.transferTitle": "{name} auf ein anderes Konto übertragen?",
   "menu.vessel.transferLead":
-    "Links, Flottillen und Teilen enden. Fotos und Beschreibung gehen mit. Nachrichten, Messwerte und Tracks bis jetzt bleiben bei dir. Über die Crew bestimmt der neue Eigner. Nur er kann das Schiff zurückgeben.",
+    "Links, Flottillen, Teilen und der Zugang der Crew enden sofort. Fotos und Beschreibung gehen mit. Nachrichten, Messwerte und Tracks bis jetzt bleiben bei dir. Über die Crew bestimmt der neue Eigner. Nur er kann das Schiff zurückgeben.",
   "menu.vessel.transferred": "{name} hat einen neuen Eigner.",
   "menu.vessel.notBoarded": "Dieses Gerät kam nicht an Bord. Versuche es erneut.",
   "menu.vessel.watchOn":

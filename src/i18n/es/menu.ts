@@ -48,7 +48,7 @@ export const esMenu: Translation<"es", typeof menu> = {
   "menu.vessel.transfer": "Traspasar",
   "menu.vessel.transferTitle": "¿Traspasar {name} a otra cuenta?",
   "menu.vessel.transferLead":
-    "Terminan los enlaces, las flotillas y lo compartido. Sus fotos y su descripción se van con él. Los mensajes, lecturas y tracks hasta ahora se quedan contigo. Su nuevo propietario decide sobre la tripulación, y solo él puede devolverte el barco.",
+    "Los enlaces, las flotillas, lo compartido y el acceso de la tripulación terminan de inmediato. Sus fotos y su descripción se van con él. Los mensajes, lecturas y tracks hasta ahora se quedan contigo. Su nuevo propietario decide sobre la tripulación, y solo él puede devolverte el barco.",
   "menu.vessel.transferred": "{name} tiene un nuevo propietario.",
   "menu.vessel.notBoarded": "Este dispositivo no embarcó. Inténtalo de nuevo.",
   "menu.vessel.watchOn": "Hay una vigilancia activa para el barco en uso. Termínala antes de embarcar en otro.",

@@ -48,7 +48,7 @@ export const fiMenu: Translation<"fi", typeof menu> = {
   "menu.vessel.transfer": "Siirrä omistus",
   "menu.vessel.transferTitle": "Siirretäänkö {name} toiselle tilille?",
   "menu.vessel.transferLead":
-    "Linkit, flotillat ja jakaminen päättyvät. Kuvat ja kuvaus siirtyvät aluksen mukana. Tähänastiset viestit, lukemat ja reitit jäävät sinulle. Uusi omistaja päättää miehistöstä, ja vain hän voi antaa aluksen takaisin.",
+    "Linkit, flotillat, jakaminen ja miehistön pääsy alukseen päättyvät heti. Kuvat ja kuvaus siirtyvät aluksen mukana. Tähänastiset viestit, lukemat ja reitit jäävät sinulle. Uusi omistaja päättää miehistöstä, ja vain hän voi antaa aluksen takaisin.",
   "menu.vessel.transferred": "{name} on saanut uuden omistajan.",
   "menu.vessel.notBoarded": "Tämä laite ei päässyt alukseen. Yritä uudelleen.",
   "menu.vessel.watchOn": "Käytössä olevalla aluksella on vahti päällä. Lopeta se ennen kuin nouset toiseen alukseen.",

@@ -48,7 +48,7 @@ export const frMenu: Translation<"fr", typeof menu> = {
   "menu.vessel.transfer": "Céder",
   "menu.vessel.transferTitle": "Céder {name} à un autre compte ?",
   "menu.vessel.transferLead":
-    "Liens, flottilles et partage prennent fin. Ses photos et sa description partent avec lui. Messages, mesures et traces jusqu’ici restent chez vous. Son nouveau propriétaire décide de l’équipage, et lui seul pourra vous rendre le bateau.",
+    "Liens, flottilles, partage et accès de l’équipage prennent fin aussitôt. Ses photos et sa description partent avec lui. Messages, mesures et traces jusqu’ici restent chez vous. Son nouveau propriétaire décide de l’équipage, et lui seul pourra vous rendre le bateau.",
   "menu.vessel.transferred": "{name} a un nouveau propriétaire.",
   "menu.vessel.notBoarded": "Cet appareil n’a pas embarqué. Réessayez.",
   "menu.vessel.watchOn":

@@ -48,7 +48,7 @@ export const hrMenu: Translation<"hr", typeof menu> = {
   "menu.vessel.transfer": "Prenesi",
   "menu.vessel.transferTitle": "Prenijeti {name} na drugi račun?",
   "menu.vessel.transferLead":
-    "Poveznice, flotile i dijeljenje prestaju. Fotografije i opis idu s njim. Dosadašnje poruke, očitanja i tragovi ostaju vama. O posadi odlučuje novi vlasnik i samo on može vratiti plovilo.",
+    "Poveznice, flotile, dijeljenje i pristup posade prestaju odmah. Fotografije i opis idu s njim. Dosadašnje poruke, očitanja i tragovi ostaju vama. O posadi odlučuje novi vlasnik i samo on može vratiti plovilo.",
   "menu.vessel.transferred": "{name} ima novog vlasnika.",
   "menu.vessel.notBoarded": "Ovaj se uređaj nije ukrcao. Pokušajte ponovno.",
   "menu.vessel.watchOn": "Za plovilo u upotrebi uključen je nadzor. Završite ga prije ukrcaja na drugo.",

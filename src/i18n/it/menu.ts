@@ -48,7 +48,7 @@ export const itMenu: Translation<"it", typeof menu> = {
   "menu.vessel.transfer": "Cedi",
   "menu.vessel.transferTitle": "Cedere {name} a un altro account?",
   "menu.vessel.transferLead":
-    "Link, flottiglie e condivisione finiscono. Le sue foto e la descrizione vanno con lei. Messaggi, letture e tracce fino a ora restano a te. Il nuovo proprietario decide dell’equipaggio, e solo lui può restituire l’imbarcazione.",
+    "Link, flottiglie, condivisione e accesso dell’equipaggio finiscono subito. Le sue foto e la descrizione vanno con lei. Messaggi, letture e tracce fino a ora restano a te. Il nuovo proprietario decide dell’equipaggio, e solo lui può restituire l’imbarcazione.",
   "menu.vessel.transferred": "{name} ha un nuovo proprietario.",
   "menu.vessel.notBoarded": "Questo dispositivo non è salito a bordo. Riprova.",
   "menu.vessel.watchOn":

@@ -48,7 +48,7 @@ export const nbMenu: Translation<"nb", typeof menu> = {
   "menu.vessel.transfer": "Overfør",
   "menu.vessel.transferTitle": "Overføre {name} til en annen konto?",
   "menu.vessel.transferLead":
-    "Lenker, flotiljer og deling avsluttes. Bilder og beskrivelse følger med fartøyet. Meldinger, målinger og spor til nå blir hos deg. Den nye eieren bestemmer over mannskapet og er den eneste som kan gi fartøyet tilbake.",
+    "Lenker, flotiljer, deling og mannskapets tilgang avsluttes med en gang. Bilder og beskrivelse følger med fartøyet. Meldinger, målinger og spor til nå blir hos deg. Den nye eieren bestemmer over mannskapet og er den eneste som kan gi fartøyet tilbake.",
   "menu.vessel.transferred": "{name} har fått ny eier.",
   "menu.vessel.notBoarded": "Denne enheten gikk ikke om bord. Prøv igjen.",
   "menu.vessel.watchOn": "En vakt er på for fartøyet i bruk. Avslutt den før du går om bord i et annet.",

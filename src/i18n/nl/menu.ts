@@ -48,7 +48,7 @@ export const nlMenu: Translation<"nl", typeof menu> = {
   "menu.vessel.transfer": "Overdragen",
   "menu.vessel.transferTitle": "{name} overdragen aan een ander account?",
   "menu.vessel.transferLead":
-    "Links, flottieljes en delen eindigen. De foto’s en de beschrijving gaan mee. Berichten, metingen en tracks tot nu toe blijven bij jou. De nieuwe eigenaar gaat over de bemanning. Alleen die kan het schip teruggeven.",
+    "Links, flottieljes, delen en de toegang van de bemanning eindigen meteen. De foto’s en de beschrijving gaan mee. Berichten, metingen en tracks tot nu toe blijven bij jou. De nieuwe eigenaar gaat over de bemanning. Alleen die kan het schip teruggeven.",
   "menu.vessel.transferred": "{name} heeft een nieuwe eigenaar.",
   "menu.vessel.notBoarded": "Dit apparaat is niet aan boord gegaan. Probeer het opnieuw.",
   "menu.vessel.watchOn":
