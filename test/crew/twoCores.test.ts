@@ -83,6 +83,26 @@ it("two devices pair by a code, watch one anchor, and Silence on one quiets the 
   expect(each(errors)).toEqual([[], []]);
 });
 
+it("who had left the crew is invited again to a new key of hers, which both have", () => {
+  const proofs = () => each((made) => viewOf(made).crew?.boatProof);
+  const [first] = proofs();
+  expect(proofs()).toEqual([first, first]);
+  ben.command("crew.leave");
+  clock.pass(10 * SECOND);
+  expect(proofs()).toEqual([first, undefined]);
+  ada.command("crew.invite");
+  ben.command("crew.join", { code: viewOf(ada).pairing.code });
+  clock.pass(2 * SECOND);
+  const [next] = proofs();
+  expect([proofs(), next === first, ...each((made) => viewOf(made).members.length)]).toEqual([
+    [next, next],
+    false,
+    1,
+    1,
+  ]);
+  expect(each(errors)).toEqual([[], []]);
+});
+
 /** The titles of its notifications: whoever sleeps by it hears of them. */
 const told = ({ requests }: MadeDevice) => requests.filter(({ kind }) => kind === "notify").map(({ title }) => title);
 

@@ -40,7 +40,7 @@ function forged(
   return {
     ...{ p_msgs: lines, p_publish: [fix], p_samples: [[{ sample_at: at, lon, lat }]], p_device: [device] },
     ...{ p_proof: proofs, p_about: ["Forged"], p_values: [{ name: "Forged" }], p_fields: [{ name: "Forged" }] },
-    ...{ p_role: ["edit"], p_people: [people.map((account) => ({ account, aboard: false, at: String(nowMs) }))] },
+    ...{ p_role: ["edit"], p_people: [people.map((account) => ({ account, word: "off" }))] },
   };
 }
 

@@ -36,9 +36,17 @@ test.each<[string, Spoil, number, RegExp]>([
   ],
   [
     "lets who was taken off one crew of a boat come back by the key of another",
-    ({ db }) => void db.run("UPDATE told_people SET is_off = FALSE"),
+    ({ db }) => void db.run("DELETE FROM crew_words WHERE word = 'off'"),
     4,
     /comes aboard .* by an old key/,
+  ],
+  [
+    "ends the seats of who sleeps while a crew's key changes",
+    ({ db }) =>
+      void db.run(`DELETE FROM seats WHERE (vessel, proof) IN (SELECT vessel, proof FROM crew_proofs WHERE is_over)
+        AND account IS NOT (SELECT owner FROM boats WHERE boats.vessel = seats.vessel)`),
+    1,
+    /does not learn .*"kind":"(?:place|line)"/,
   ],
   [
     "makes a captain of everybody aboard",
@@ -56,7 +64,7 @@ test.each<[string, Spoil, number, RegExp]>([
   ],
   [
     "gives a boat's past to whoever comes aboard",
-    ({ db }) => void db.run("UPDATE crew_stays SET from_at = 0"),
+    ({ db }) => void db.run("UPDATE OR IGNORE crew_stays SET from_at = 0"),
     3,
     /learns .*"kind":"(?:place|line)"/,
   ],

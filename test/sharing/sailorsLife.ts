@@ -5,7 +5,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { BoatClaim, type ClaimHost } from "../../page/model/boats/boatClaim.ts";
 import { isSeenBy, SHARES } from "../../src/social/sharingRules.ts";
-import type { CrewPerson } from "../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../../standin/backend/asked.ts";
 import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { BackendServer } from "../../standin/backend/server.ts";
@@ -13,6 +12,7 @@ import { removeRows } from "../../standin/backend/store/tables.ts";
 import { keepInPassing } from "../made/passingFile.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulationResult } from "../simulation/simulation.ts";
+import { CrewPages } from "./crewPages.ts";
 import { answerTo, askEverything, type Ids, threadsOf, undone } from "./everyCall.ts";
 import { type Attempt, intrude, type Others } from "./intruder.ts";
 import { type Boat, type Fact, type Kind, learns, movedTo, NOBODY, World } from "./whoLearns.ts";
@@ -60,8 +60,6 @@ const TELLS_SECRETS = /^(?:create_friend_invite|live_share_create|track_link_cre
 /** What others keep of an account that is gone. */
 const REMAIN: ReadonlySet<Kind> = new Set(["place", "line", "flotilla"]);
 
-/** By how much the devices of each are ahead. */
-const AHEAD_MS: Readonly<Record<string, number>> = { ann: 5 * HOUR_MS, ben: 0, cara: -30 * HOUR_MS, dan: 70 * HOUR_MS };
 const words = ({ n }: Fact): string => `fact${n}x`;
 /** Its number is in the last digits. */
 const latitude = ({ n }: Fact): number => Number((46.8 + n / 100_000).toFixed(5));
@@ -79,23 +77,16 @@ class Life {
   private readonly world: World;
   private readonly random: SeededRandom;
   private readonly idOf = new Map<string, string>();
-  /** The keys of each boat's crew, the present one last. */
-  private readonly proofs = new Map<string, string[]>();
-  /** Of boats whose owner went aboard alone with a new phone: the key of the crew there, and who was invited. */
-  private readonly secondCrews = new Map<string, { key: string; readonly mates: Set<string> }>();
-  /** Who was taken off which boat, and is not back. */
-  private readonly takenOff = new Set<string>();
-  /** What the documents of each boat's crews say of people, and said before the last change. */
-  private readonly people = new Map<
-    string,
-    { readonly now: readonly CrewPerson[]; readonly before: readonly CrewPerson[] }
-  >();
-  /** Boats with a second device of their owner aboard. */
-  private readonly tablets = new Set<string>();
-  /** With which buyers went on. */
+  /** What the crews of boats say, by the boat's name; a second one's with a 2 behind it. */
+  private readonly pages = new Map<string, CrewPages>();
+  /** Whom her owner let aboard beside a new phone that is there alone. */
+  private readonly secondCrews = new Map<string, Set<string>>();
+  /** Who was taken off which boat and is not back, and the key that was made for it. */
+  private readonly takenOff = new Map<string, string>();
+  /** With which buyers went on, after the name of who sold the boat. */
   private readonly soldKeys = new Set<string>();
-  /** Who was let aboard which boat since she was sold. */
-  private readonly invited = new Map<string, Set<string>>();
+  /** All that somebody had, the present one last. */
+  private readonly phones = new Map<string, string[]>();
   /** By a thing's id, whose it is; a link is a boat's. */
   private readonly whose = new Map<string, string>();
   /** What everybody was told last, by the question. */
@@ -107,6 +98,7 @@ class Life {
   private readonly listOf = new Map<string, string>();
   private facts = 0;
   private keys = 0;
+  private phonesMade = 0;
 
   constructor(backend: BackendServer, world: World, random: SeededRandom) {
     this.backend = backend;
@@ -124,6 +116,7 @@ class Life {
       this.ask(name, "set_handle", { p_handle: name });
       ids.handles.push(name);
       this.rename(name);
+      this.buyPhone(name);
       this.launch(name);
     }
     // The first one by somebody who takes no part: places go with blocks as well.
@@ -198,7 +191,7 @@ class Life {
       for (const who of this.world.people.keys()) {
         if (this.world.isOf(who, boat)) continue;
         for (const p_proof of this.oldKeys(who, name).slice(-3)) {
-          for (const seat of this.devices(who, name)) {
+          for (const seat of this.devices(who, name).slice(-4)) {
             const isAboard = this.ask(who, "claim_boat", { ...seat, p_name: name, p_proof, p_captain: true }) === true;
             if (isAboard) return `${who} comes aboard ${name} by an old key`;
           }
@@ -338,26 +331,66 @@ class Life {
     this.run("UPDATE profiles SET display_name = :name WHERE id = :id", { id: this.id(who), name: words(fact) });
   }
 
-  seat = (who: string, boat: string) => ({ p_vessel: boat, p_device: this.id(who).replaceAll("-", "").slice(0, 12) });
+  /** The phone in somebody's hand. */
+  seat = (who: string, boat: string) => ({ p_vessel: boat, p_device: this.phones.get(who)?.at(-1) ?? "" });
   tablet = (who: string, boat: string) => ({ p_vessel: boat, p_device: this.id(who).slice(-12) });
+  /** With which an owner went aboard alone. */
   newPhone = (who: string, boat: string) => ({
     p_vessel: boat,
     p_device: this.id(who).replaceAll("-", "").slice(8, 20),
   });
-  devices = (who: string, boat: string) => [this.seat, this.tablet, this.newPhone].map((device) => device(who, boat));
+  /** Also those that they lost. */
+  devices = (who: string, boat: string) => [
+    ...[this.tablet, this.newPhone].map((device) => device(who, boat)),
+    ...(this.phones.get(who) ?? []).map((p_device) => ({ p_vessel: boat, p_device })),
+  ];
 
-  claim(who: string, name: string, hasPage = true): void {
-    const boat = this.boat(name);
-    const p_proof = this.proofs.get(name)?.at(-1) ?? this.newKey(name);
-    const claim = { ...this.seat(who, name), p_name: name, p_proof, p_captain: boat.owner === who };
-    const answer = this.ask(who, hasPage ? "claim_boat" : "crew_device_seat", claim);
-    if (answer !== (hasPage ? true : "mine")) throw new Error(`${who} cannot go aboard ${name}`);
-    this.isAboard(who, name, this.seat);
+  private buyPhone(who: string): void {
+    this.phonesMade += 1;
+    this.phones.set(who, [...(this.phones.get(who) ?? []), this.phonesMade.toString(16).padStart(12, "0")]);
+  }
+
+  /** The old one may lie overboard, or somebody else signs in there. */
+  changePhone(who: string, heir: string | null): void {
+    const old = this.seat(who, "").p_device;
+    const aboard = (person: string) =>
+      [...this.world.boats].flatMap(([name, { crew }]) => (crew.has(person) ? name : []));
+    this.buyPhone(who);
+    for (const name of aboard(who)) this.claim(who, name);
+    if (heir === null) return;
+    for (const name of aboard(who)) this.ask(who, "release_boat", { p_vessel: name, p_device: old });
+    this.phones.set(heir, [...(this.phones.get(heir) ?? []), old]);
+    for (const name of aboard(heir)) this.claim(heir, name);
+  }
+
+  private pagesOf(name: string, deviceOf: DeviceOf = this.seat): CrewPages {
+    const crew = deviceOf === this.newPhone ? `${name} 2` : name;
+    const pages = this.pages.get(crew) ?? new CrewPages(this.madeKey());
+    this.pages.set(crew, pages);
+    return pages;
+  }
+
+  private madeKey(): string {
+    this.keys += 1;
+    return String(this.keys).padStart(64, "0");
+  }
+
+  /** Its page and its core speak for themselves: either may be first, and no page may be open. */
+  claim(who: string, name: string, deviceOf: DeviceOf = this.seat, hasPage = true): void {
+    this.tellLate(who, name, deviceOf);
+    const args = { ...deviceOf(who, name), p_proof: this.pagesOf(name, deviceOf).key };
+    const byCore = () => this.ask(who, "crew_device_seat", args);
+    if (this.chance(0.3)) byCore();
+    if (this.chance(0.3)) this.isTaken(() => this.tell(who, name, deviceOf));
+    const claim = { ...args, p_name: name, p_captain: this.boat(name).owner === who };
+    const isAboard = hasPage ? this.ask(who, "claim_boat", claim) === true : byCore() === "mine";
+    if (!isAboard) throw new Error(`${who} cannot go aboard ${name}`);
+    this.isAboard(who, name, deviceOf);
   }
 
   /** On a device that saw the crew's key change while nobody was signed in there. */
   async claimLate(who: string, name: string): Promise<void> {
-    const [before = "", key = ""] = this.proofs.get(name)?.slice(-2) ?? [];
+    const [before = "", key = before] = this.pagesOf(name).keys.slice(-2);
     let identity = { vesselId: name, crewId: "crew", name, proof: before, captain: true };
     const host: ClaimHost = {
       ...{ account: () => this.id(who), deviceId: () => this.seat(who, name).p_device, identity: () => identity },
@@ -378,87 +411,87 @@ class Life {
     if (!boat.crew.has(who)) boat.crew.set(who, this.world.now);
     this.takenOff.delete(`${who} ${name}`);
     this.wasOf(who, boat);
+    const pages = this.pagesOf(name, deviceOf);
+    if (pages.wordOf(this.id(who)) !== "aboard") pages.write({ account: this.id(who), word: "aboard" });
     this.tell(who, name, deviceOf);
   }
 
-  private documentOf = (name: string, deviceOf: DeviceOf): string => (deviceOf === this.newPhone ? `${name} 2` : name);
-
-  /** A device tells the backend what its crew's document says of people; a late one what it said before. */
-  private tell(who: string, name: string, deviceOf: DeviceOf, version: "now" | "before" = "now"): void {
-    const p_people = this.people.get(this.documentOf(name, deviceOf))?.[version] ?? [];
-    this.ask(who, "crew_people", { ...deviceOf(who, name), p_crew: this.documentOf(name, deviceOf), p_people });
+  /** A device tells the backend what its crew said of people so many changes ago. */
+  private tell(who: string, name: string, deviceOf: DeviceOf, ago = 0): void {
+    const pages = this.pagesOf(name, deviceOf);
+    const { key: p_proof, people: p_people } = pages.version(ago);
+    this.ask(who, "crew_people", { ...deviceOf(who, name), p_crew: pages.id, p_proof, p_people });
   }
 
-  /** Somebody of the crew lets a person aboard, or takes them off. */
-  private decide(by: string, name: string, deviceOf: DeviceOf, who: string, aboard: boolean): void {
-    const document = this.documentOf(name, deviceOf);
-    const before = this.people.get(document)?.now ?? [];
-    // After all that its document has, whatever the clocks say.
-    const wall = Math.max(this.world.now + (AHEAD_MS[by] ?? 0), ...before.map(({ at }) => Number(at) + 1));
-    const word = { account: this.id(who), aboard, at: String(wall).padStart(16, "0") };
-    this.people.set(document, { before, now: [...before.filter(({ account }) => account !== word.account), word] });
-    this.tell(by, name, deviceOf);
-    if (aboard) this.invited.get(name)?.add(who);
+  /** One that slept tells first what it has, under the key that it had last or a later one. */
+  private tellLate(who: string, name: string, deviceOf: DeviceOf): void {
+    const { p_device } = deviceOf(who, name);
+    const has = this.backend.db.get<{ proof: string }>(
+      "SELECT proof FROM seats WHERE vessel = :name AND device = :p_device",
+      { name, p_device },
+    );
+    const ago = this.random.whole(1, 6);
+    if (has && has.proof <= this.pagesOf(name, deviceOf).version(ago).key)
+      this.isTaken(() => this.tell(who, name, deviceOf, ago));
   }
 
   /** Whoever is aboard lets them in, to one of her crews or to both. */
-  invite(who: string, name: string): void {
+  async invite(who: string, name: string): Promise<void> {
     const { owner, crew } = this.boat(name);
     const [by] = crew.keys();
     if (by === undefined || by === who || owner === who) return;
     if (owner !== null && this.secondCrews.has(name) && this.chance(0.5)) this.inviteToSecond(who, name);
-    this.decide(by, name, this.seat, who, true);
+    if (this.letIn(by, who, name, this.seat)) await this.goOn(name, by);
+    else this.tell(by, name, this.seat);
   }
 
-  private madeKey(): string {
-    this.keys += 1;
-    return String(this.keys).padStart(64, "0");
-  }
-
-  newKey(name: string): string {
-    const key = this.madeKey();
-    this.proofs.set(name, [...(this.proofs.get(name) ?? []), key]);
-    return key;
-  }
-
-  /** Of the second crew. */
-  private claimSecond(who: string, name: string): void {
-    const p_proof = this.secondCrews.get(name)?.key;
-    const claim = { ...this.newPhone(who, name), p_name: name, p_proof, p_captain: this.boat(name).owner === who };
-    if (this.ask(who, "claim_boat", claim) !== true) throw new Error(`${who}'s new phone cannot go aboard ${name}`);
-    this.isAboard(who, name, this.newPhone);
+  /** Answers whether the crew has a new key for it: who had left gets one. */
+  private letIn(by: string, who: string, name: string, deviceOf: DeviceOf): boolean {
+    const pages = this.pagesOf(name, deviceOf);
+    const account = this.id(who);
+    if (pages.wordOf(account) === "aboard") {
+      // Without a seat their device did.
+      pages.write({ account, word: "left" });
+      this.claim(by, name, deviceOf);
+    }
+    const hadLeft = pages.wordOf(account) === "left";
+    pages.write({ account, word: "aboard" }, hadLeft ? this.madeKey() : undefined);
+    return hadLeft;
   }
 
   /** The owner's new phone goes aboard alone, or is there. */
   goAlone(name: string): void {
     const { owner } = this.boat(name);
     if (owner === null) return;
-    if (!this.secondCrews.has(name)) this.secondCrews.set(name, { key: this.madeKey(), mates: new Set() });
-    this.claimSecond(owner, name);
+    if (!this.secondCrews.has(name)) {
+      this.secondCrews.set(name, new Set());
+      this.pages.delete(`${name} 2`);
+    }
+    this.claim(owner, name, this.newPhone);
   }
 
   /** They come with another device. */
   inviteToSecond(who: string, name: string): void {
-    const { owner } = this.boat(name);
+    const boat = this.boat(name);
+    const { owner } = boat;
     if (owner === null) return;
     this.goAlone(name);
-    this.secondCrews.get(name)?.mates.add(who);
-    this.decide(owner, name, this.newPhone, who, true);
-    this.claimSecond(who, name);
+    this.secondCrews.get(name)?.add(who);
+    if (this.letIn(owner, who, name, this.newPhone)) this.beginEra(boat);
+    this.claim(owner, name, this.newPhone);
+    this.claim(who, name, this.newPhone);
   }
 
-  /** Anybody of the second crew takes them off, which makes a new key. Others may sleep meanwhile. */
+  /** Anybody of the second crew takes them off. Others may sleep meanwhile. */
   takeOffSecond(who: string, name: string): void {
-    const [boat, second] = [this.boat(name), this.secondCrews.get(name)];
-    if (!second?.mates.has(who) || boat.owner === null) return;
-    const by = this.any([boat.owner, ...second.mates].filter((mate) => mate !== who));
-    this.decide(by, name, this.newPhone, who, false);
-    this.isOff(who, name);
-    second.key = this.madeKey();
-    boat.era += 1;
-    this.claimSecond(by, name);
-    for (const mate of second.mates) if (this.chance(0.5)) this.claimSecond(mate, name);
-    for (const mate of boat.crew.keys()) this.wasOf(mate, boat);
+    const [boat, mates] = [this.boat(name), this.secondCrews.get(name)];
+    if (!mates?.has(who) || boat.owner === null) return;
+    const by = this.any([boat.owner, ...mates].filter((mate) => mate !== who));
+    this.pagesOf(name, this.newPhone).write({ account: this.id(who), word: "off" }, this.madeKey());
+    this.isOff(who, name, this.newPhone);
+    this.beginEra(boat);
+    this.claim(by, name, this.newPhone);
+    for (const mate of mates) if (this.chance(0.5)) this.claim(mate, name, this.newPhone);
   }
 
   /** Anybody aboard takes them off, also while her owner's devices sleep; else the owner does from ashore. */
@@ -467,16 +500,16 @@ class Life {
     const mates = [...crew.keys()].filter((mate) => mate !== who);
     const by = mates.length > 0 ? this.any(mates) : owner;
     if (by === null) return;
-    if (!crew.has(by)) await this.changeKey(name, by);
-    this.decide(by, name, this.seat, who, false);
-    this.isOff(who, name);
-    await this.changeKey(name, by);
+    this.pagesOf(name).write({ account: this.id(who), word: "off" }, this.madeKey());
+    this.isOff(who, name, this.seat);
+    await this.goOn(name, by);
   }
 
-  isOff(who: string, name: string): void {
-    this.secondCrews.get(name)?.mates.delete(who);
+  /** `deviceOf`: of the crew that did it; null: none did. */
+  isOff(who: string, name: string, deviceOf: DeviceOf | null): void {
+    this.secondCrews.get(name)?.delete(who);
     this.boat(name).crew.delete(who);
-    this.takenOff.add(`${who} ${name}`);
+    this.takenOff.set(`${who} ${name}`, deviceOf ? this.pagesOf(name, deviceOf).key : "");
   }
 
   /** On the device in their hand, people block somebody: off their boats is who is not of the crew there. */
@@ -485,14 +518,20 @@ class Life {
     return boats.flatMap(([name, { crew }]) => {
       if (!crew.has(who)) return name;
       const second = this.chance(0.5) ? this.secondCrews.get(name) : undefined;
-      if (second) this.claimSecond(who, name);
-      else this.claim(who, name);
-      return second && !second.mates.has(other) ? name : [];
+      this.claim(who, name, second ? this.newPhone : this.seat);
+      return second && !second.has(other) ? name : [];
     });
   }
 
   wasOf(who: string, boat: Boat): void {
     boat.eras.set(who, (boat.eras.get(who) ?? new Set()).add(boat.era));
+  }
+
+  /** For whoever is aboard, and for her owner also ashore. */
+  beginEra(boat: Boat): void {
+    boat.era += 1;
+    for (const who of boat.crew.keys()) this.wasOf(who, boat);
+    if (boat.owner !== null) this.wasOf(boat.owner, boat);
   }
 
   /** A new one for each. */
@@ -516,79 +555,75 @@ class Life {
     this.claim(owner, name);
   }
 
-  /** The crew goes on under a new key, which some hear of later. */
   async changeKey(name: string, by: string): Promise<void> {
+    this.pagesOf(name).write({ account: this.id(by), word: "aboard" }, this.madeKey());
+    await this.goOn(name, by);
+  }
+
+  /** The crew has a new key, of which some hear later. */
+  async goOn(name: string, by: string): Promise<void> {
     const boat = this.boat(name);
-    this.newKey(name);
-    boat.era += 1;
+    this.beginEra(boat);
     const others = [...boat.crew.keys()].filter((who) => who !== by);
-    if (boat.crew.has(by)) this.claim(by, name, this.chance(0.5));
+    if (boat.crew.has(by)) this.claim(by, name, this.seat, this.chance(0.5));
     else await this.claimLate(by, name);
-    for (const who of others) if (this.chance(0.5)) this.claim(who, name, this.chance(0.5));
-    // Her owner reads on also ashore.
-    for (const who of [...others, boat.owner ?? by]) this.wasOf(who, boat);
+    this.wasOf(by, boat);
+    for (const who of others) if (this.chance(0.5)) this.claim(who, name, this.seat, this.chance(0.5));
     if (by === boat.owner) this.wakeTablet(by, name);
   }
 
   /** It sleeps mostly, and its page tells of each key once there is another. Its core may have told of that one. */
   private wakeTablet(owner: string, name: string): void {
-    const [before, last] = this.proofs.get(name)?.slice(-2) ?? [];
+    const [before, last = before] = this.pagesOf(name).keys.slice(-2);
     const tablet = this.tablet(owner, name);
     if (this.chance(0.5)) this.ask(owner, "crew_device_seat", { ...tablet, p_proof: last });
     const claim = { ...tablet, p_name: name, p_proof: before, p_captain: true };
     if (this.ask(owner, "claim_boat", claim) !== true) throw new Error(`${owner}'s tablet is not aboard ${name}`);
-    this.tell(owner, name, this.tablet, "before");
-    this.tablets.add(name);
+    this.tellLate(owner, name, this.tablet);
   }
 
-  release(who: string, name: string): void {
-    const isOwner = this.boat(name).owner === who;
-    const second = this.secondCrews.get(name);
-    for (const device of this.devices(who, name)) this.ask(who, "release_boat", device);
-    second?.mates.delete(who);
-    if (!isOwner) return;
-    this.tablets.delete(name);
-    // Nobody else makes keys for the second crew.
-    for (const mate of second?.mates ?? []) this.ask(mate, "release_boat", this.newPhone(mate, name));
-    this.secondCrews.delete(name);
-  }
-
-  /** They left with all devices, but one of them is switched off and has its seat still. */
-  leaveAsleep(who: string, name: string, teller: string): void {
-    const claim = { p_name: name, p_proof: this.proofs.get(name)?.at(-1), p_captain: false };
-    this.ask(who, "claim_boat", { ...this.tablet(who, name), ...claim });
-    for (const document of [name, `${name} 2`]) {
-      const before = this.people.get(document)?.now ?? [];
-      this.people.set(document, { before, now: before.filter(({ account }) => account !== this.id(who)) });
+  /** With all devices. One of them may be switched off, and has its seat still. */
+  async leave(who: string, name: string): Promise<void> {
+    const boat = this.boat(name);
+    const isOwner = boat.owner === who;
+    const mates = this.secondCrews.get(name);
+    const [mate] = [...boat.crew.keys()].filter((one) => one !== who);
+    const asleep = mate !== undefined && !isOwner && this.chance(0.5) ? this.tablet(who, name) : null;
+    if (asleep) {
+      const claim = { ...asleep, p_name: name, p_proof: this.pagesOf(name).key, p_captain: false };
+      this.ask(who, "claim_boat", claim);
     }
-    this.claim(teller, name);
+    for (const device of this.devices(who, name))
+      if (device.p_device !== asleep?.p_device) this.ask(who, "release_boat", device);
+    mates?.delete(who);
+    boat.crew.delete(who);
+    // Nobody else makes keys for the second crew.
+    if (isOwner) for (const one of mates ?? []) this.ask(one, "release_boat", this.newPhone(one, name));
+    if (isOwner) this.secondCrews.delete(name);
+    if (mate === undefined) return;
+    this.pagesOf(name).write({ account: this.id(who), word: "left" }, this.madeKey());
+    await this.goOn(name, mate);
   }
 
-  /** The buyer may go on with the crew's key, and its document may tell of the seller still. */
+  /** The buyer may go on with the crew's key, and its document tells of the seller still. */
   changeOwner(seller: string, buyer: string, name: string): void {
-    this.tablets.delete(name);
+    const pages = this.pagesOf(name);
     this.secondCrews.delete(name);
-    this.invited.set(name, new Set());
-    const document = this.people.get(name)?.now ?? [];
-    this.people.set(name, { before: document, now: [...document, { account: this.id(seller), aboard: true, at: "" }] });
-    if (this.boat(name).crew.has(buyer) && this.chance(0.5)) this.soldKeys.add(this.proofs.get(name)?.at(-1) ?? "");
-    else this.newKey(name);
-    if (this.boat(name).crew.has(buyer)) this.claim(buyer, name);
+    const isAboard = this.boat(name).crew.has(buyer);
+    if (isAboard && this.chance(0.5)) this.soldKeys.add(`${seller} ${pages.key}`);
+    else this.pages.set(name, new CrewPages(this.madeKey(), pages.keys));
+    if (isAboard) this.claim(buyer, name);
   }
 
-  /** Who sold a boat comes aboard her by no key from then, and who was taken off by none at all. The last ones are the newest. */
+  /** Who sold a boat comes aboard her by no key from then, and who was taken off by none that they had. The last ones are the newest. */
   oldKeys(who: string, name: string): readonly string[] {
-    const keys = this.proofs.get(name) ?? [];
-    const second = this.secondCrews.get(name);
-    if (this.takenOff.has(`${who} ${name}`)) return second ? [...keys, second.key] : keys;
-    return keys.slice(0, this.hasSoldKey(who, name) ? undefined : -1);
+    const { keys, key } = this.pagesOf(name);
+    const next = this.takenOff.get(`${who} ${name}`);
+    if (next === undefined) return keys.slice(0, this.soldKeys.has(`${who} ${key}`) ? undefined : -1);
+    // Another crew may still give them each of its keys.
+    const second = this.secondCrews.has(name) ? this.pagesOf(name, this.newPhone).keys : [];
+    return [second, keys].flatMap((all) => all.slice(0, all.includes(next) ? all.indexOf(next) : undefined));
   }
-
-  /** The crew has it still, and has not let them aboard since. */
-  private hasSoldKey = (who: string, name: string): boolean =>
-    this.world.boats.get(name)?.sold.has(who) === true &&
-    this.soldKeys.has(this.proofs.get(name)?.at(-1) ?? "") &&
-    this.invited.get(name)?.has(who) !== true;
 
   sail(name: string): void {
     const boat = this.boat(name);
@@ -684,7 +719,7 @@ class Life {
       }
       boat.crew.delete(who);
     }
-    for (const { mates } of this.secondCrews.values()) mates.delete(who);
+    for (const mates of this.secondCrews.values()) mates.delete(who);
     this.forgetBoats();
     this.hasFleet();
   }
@@ -711,6 +746,7 @@ interface Cast {
 const ON_BOATS: Readonly<Record<string, (who: string, boat: Boat) => boolean>> = {
   "comes aboard": (who, { crew }) => !crew.has(who),
   "is taken off": (who, { crew, owner }) => crew.has(who) && owner !== who,
+  "takes off a guest without an account from": (who, { crew }) => crew.has(who) && crew.size > 1,
   "is invited to a second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "is taken off the second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "goes aboard alone with a new phone, and may block a mate of": (who, { owner, crew }) =>
@@ -734,10 +770,8 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
   },
   blocks(life, { who, other }) {
     for (const name of life.holdsOff(who, other)) {
-      life.isOff(other, name);
-      const boat = life.boat(name);
-      boat.era += 1;
-      for (const mate of [...boat.crew.keys(), who]) life.wasOf(mate, boat);
+      life.isOff(other, name, null);
+      life.beginEra(life.boat(name));
     }
     life.ask(who, "block_person", { p_user: life.id(other) });
     life.scene.blocks.add(`${who} ${other}`);
@@ -772,16 +806,20 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     boat.sharedAt = life.scene.now;
     if (before === "crew") boat.friendsAt = life.scene.now;
   },
-  "comes aboard"(life, { who, boat }) {
+  async "comes aboard"(life, { who, boat }) {
     const { crew, owner } = life.boat(boat);
     // Somebody of her crew lets them in.
     if (crew.size === 0 && owner !== who) return;
-    if (!crew.has(who)) life.invite(who, boat);
+    if (!crew.has(who)) await life.invite(who, boat);
     life.claim(who, boat);
   },
   async "is taken off"(life, { who, boat }) {
     const { crew, owner } = life.boat(boat);
     if (crew.has(who) && owner !== who) await life.takeOff(who, boat);
+  },
+  /** Nobody here loses anything by it, also who sleeps. */
+  async "takes off a guest without an account from"(life, { who, boat }) {
+    if (life.boat(boat).crew.has(who)) await life.changeKey(boat, who);
   },
   "goes aboard alone with a new phone, and may block a mate of"(life, { who, boat }) {
     const { crew, owner } = life.boat(boat);
@@ -798,14 +836,10 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
   async leaves(life, { who, boat: name }) {
     const boat = life.boat(name);
     if (!boat.crew.has(who) || (boat.owner !== who && boat.crew.size < 2)) return;
-    life.release(who, name);
-    boat.crew.delete(who);
-    const [mate] = boat.crew.keys();
-    if (mate === undefined) return;
-    const teller = boat.owner ?? mate;
-    if (boat.crew.has(teller)) life.leaveAsleep(who, name, teller);
-    await life.changeKey(name, mate);
+    await life.leave(who, name);
   },
+  "loses the phone, and not to": (life, { who }) => life.changePhone(who, null),
+  "gives the old phone to": (life, { who, other }) => life.changePhone(who, other),
   sells(life, { who, other, boat: name }) {
     const boat = life.boat(name);
     if (boat.owner !== who) return;

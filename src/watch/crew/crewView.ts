@@ -77,7 +77,7 @@ export interface CameraShareView {
 
 export interface OwnCrewView {
   readonly crewId: string;
-  /** The number of the crew's key; it grows when somebody is removed. */
+  /** The number of the crew's key; it grows with each new one. */
   readonly epoch: number;
   /** Proves to the server that this device is of the crew. */
   readonly boatProof: string;

@@ -1,9 +1,10 @@
 // Who may do what with boats, and who sees them.
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
-import { hasCrewsPast, isAboard, isGone, looksAfter, wasOfCrew } from "./crews.ts";
+import { hasCrewsPast, isAboard, looksAfter, wasOfCrew } from "./crews.ts";
 import { FLEETS, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
+import { isGone } from "./seats.ts";
 
 /** Of a boat that nobody has claimed, whoever has written about her first. */
 export function mayEditBoat(vessel: string, asked: Asked): boolean {

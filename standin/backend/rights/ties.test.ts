@@ -13,14 +13,21 @@ const TABLET = "0d0d0d0d0d0d";
 /** With a crew of its own. */
 const NEW_PHONE = "0c0c0c0c0c0c";
 
+type Told = Readonly<Partial<Record<"aboard" | "left" | "off", readonly MadePerson[]>>>;
+
 async function madeCrew() {
   const clock = { now: T0 };
   const made = await madeBackend({ now: () => clock.now, tokenLifeS: 400 * 86_400 });
   const [cara, eve] = [await madePerson(made.backend, "Cara"), await madePerson(made.backend, "Eve")];
   const deviceOf = (who: MadePerson) => who.id.replaceAll("-", "").slice(0, 12);
   const seat = (who: MadePerson) => ({ p_vessel: "duck", p_device: deviceOf(who) });
-  const claim = async (who: MadePerson, p_proof = OLD, p_captain = false, p_device = deviceOf(who)) =>
-    (await who.rpc("claim_boat", { ...seat(who), p_device, p_name: "Duck", p_proof, p_captain })).body;
+  /** By which each device claimed her last. */
+  const keys = new Map<string, string>();
+  const claim = async (who: MadePerson, p_proof = OLD, p_captain = false, p_device = deviceOf(who)) => {
+    const { body } = await who.rpc("claim_boat", { ...seat(who), p_device, p_name: "Duck", p_proof, p_captain });
+    if (body === true) keys.set(p_device, p_proof);
+    return body;
+  };
   /** She tells where she is, writes to the crew, and reads her instruments. */
   const sail = async (who: MadePerson, [lon, lat]: readonly [number, number], body: string) => {
     const fixed_at = new Date(clock.now).toISOString();
@@ -32,27 +39,14 @@ async function madeCrew() {
     const p_meta = { crew, start: null };
     return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta })).body.status;
   };
-  /** A device tells whom its crew let aboard and took off at that time. */
-  const tell = async (
-    who: MadePerson,
-    { aboard = [], off = [] }: { readonly aboard?: readonly MadePerson[]; readonly off?: readonly MadePerson[] },
-    p_device = deviceOf(who),
-    at: number | "" = clock.now,
-  ) => {
-    const word = (isAboard: boolean) => (person: MadePerson) => ({
-      account: person.id,
-      aboard: isAboard,
-      at: String(at),
-    });
-    const p_people = [...aboard.map(word(true)), ...off.map(word(false))];
-    return (
-      await who.rpc("crew_people", {
-        ...seat(who),
-        p_device,
-        p_crew: p_device === NEW_PHONE ? "second" : "first",
-        p_people,
-      })
-    ).status;
+  /** A device tells what its crew says of people. Whoever takes somebody off makes a new key. */
+  const tell = async (who: MadePerson, told: Told, p_device = deviceOf(who), p_proof = keys.get(p_device) ?? OLD) => {
+    const p_people = (["aboard", "left", "off"] as const).flatMap((word) =>
+      (told[word] ?? []).map(({ id }) => ({ account: id, word })),
+    );
+    keys.set(p_device, p_proof);
+    const p_crew = p_device === NEW_PHONE ? "second" : "first";
+    return (await who.rpc("crew_people", { ...seat(who), p_device, p_crew, p_proof, p_people })).status;
   };
   const isAboard = async (who: MadePerson) => (await who.rpc("relay_ticket", { p_topic: "boat-duck" })).status === 200;
   /** What somebody is told of the boat by everything that may tell of her. */
@@ -110,24 +104,30 @@ it("ends the seats of who is taken off by a mate while the owner's phone sleeps,
   // Of Eve's account her crew has not heard: the key alone can tell her from who was taken off.
   expect([await claim(eve), await isAboard(eve)]).toEqual([true, true]);
   // His own word keeps him no seat.
-  await tell(ben, { aboard: [ben] }, undefined, clock.now + DAY_MS);
-  expect([await tell(cara, { aboard: [ann, cara], off: [ben] }), await asked(cara, NEW)]).toEqual([200, "mine"]);
+  await tell(ben, { aboard: [ben] });
+  expect([await tell(cara, { aboard: [ann, cara], off: [ben] }, undefined, NEW), await asked(cara, NEW)]).toEqual([
+    ...[200, "mine"],
+  ]);
+  // What her page had under way comes later than what her core said.
+  expect([await claim(cara), await claim(ben), await asked(ben, OLD), await claim(cara, NEW)]).toEqual([
+    ...[true, false, "none", true],
+  ]);
   expect([await sail(cara, AWAY, "Only for us"), await sail(ben, HOME, "Here I am")]).toEqual(["ok", "refused"]);
   expect(await told(ben)).toMatchObject({ home: false, away: false, text: expect.not.stringContaining("Only for us") });
   expect([await isAboard(eve), await claim(eve), await claim(eve, NEW)]).toEqual([false, false, true]);
 
   clock.now += DAY_MS;
-  expect([await claim(ann, OLD, true), await tell(ann, { aboard: [ben] }, undefined, T0)]).toEqual([true, 200]);
-  for (const proof of [OLD, NEW]) expect([await claim(ben, proof), await asked(ben, proof)]).toEqual([false, "none"]);
+  expect([await claim(ann, OLD, true), await tell(ann, { aboard: [ben] })]).toEqual([true, 200]);
+  expect([await claim(ben, OLD), await asked(ben, OLD)]).toEqual([false, "none"]);
   expect([await tell(ben, { aboard: [ben], off: [cara] }), await isAboard(cara), await isAboard(ann)]).toEqual([
     ...[403, true, true],
   ]);
   // The owner is taken off by nobody.
-  await tell(cara, { off: [ann] });
-  expect([await isAboard(ann), await claim(ann, NEW, true)]).toEqual([true, true]);
-  clock.now += 1;
-  await tell(ann, { aboard: [ben] });
-  expect([await claim(ben, NEW), await isAboard(ben)]).toEqual([true, true]);
+  const third = "3".repeat(64);
+  await tell(cara, { off: [ann] }, undefined, third);
+  expect([await isAboard(ann), await claim(ann, third, true)]).toEqual([true, true]);
+  // Who has the crew's present key was invited again.
+  expect([await claim(ben, third), await isAboard(ben)]).toEqual([true, true]);
 });
 
 it("shows nobody by a captain's link where the boat was while they were taken off her crew", async () => {
@@ -256,7 +256,7 @@ it("keeps neither a seat for who brought a key of their own beside the crew's, w
   const p_samples = [{ sample_at: new Date(clock.now + DAY_MS).toISOString(), depth: 77.7 }];
   await ben.rpc("publish_boat_instrument_samples", { ...seat(ben), p_samples });
   expect((await told(ann)).text).toContain("77.7");
-  expect([await claim(cara, NEW, true), await tell(ann, { off: [ben] })]).toEqual([true, 200]);
+  expect([await claim(cara, NEW, true), await tell(ann, { off: [ben] }, undefined, NEW)]).toEqual([true, 200]);
   expect((await told(ann)).text).not.toContain("77.7");
   const his = [
     await claim(ben, fourth, true),
@@ -300,7 +300,7 @@ async function twoCrews() {
   } as const;
   /** Each step as one of the crews takes it, by Ann's device there. */
   const steps = (crew: keyof typeof crews) => ({
-    word: (words: Parameters<typeof tell>[1]) => tell(ann, words, crews[crew].device),
+    word: (words: Told, key?: string) => tell(ann, words, crews[crew].device, key),
     key: () => claim(ann, crews[crew].keys[1], true, crews[crew].device),
   });
   return { ...made, crews, steps, newPhone };
@@ -312,25 +312,32 @@ it.each([
   ["first", "second", "key", "word"],
   ["second", "first", "key", "word"],
 ] as const)(
-  "ends all seats of who is taken off the %s of a boat's two crews, until the %s lets them aboard, hearing the %s before the %s",
+  "ends all seats of who is taken off the %s of a boat's two crews, until the %s lets them aboard again, hearing the %s before the %s",
   async (crew, other, sooner, later) => {
     const { ann, ben, cara, clock, claim, seat, sail, told, crews, steps, isAboard } = await twoCrews();
     expect(await claim(ben, crews.second.keys[0], false, TABLET)).toBe(true);
+    await steps("second").word({ aboard: [ann, ben] });
+    const next = crews[crew].keys[1];
     const takeOff = {
-      word: () => steps(crew).word({ aboard: crew === "first" ? [ann, cara] : [ann], off: [ben] }),
+      word: () => steps(crew).word({ aboard: crew === "first" ? [ann, cara] : [ann], off: [ben] }, next),
       key: steps(crew).key,
     };
     for (const step of [sooner, later]) await takeOff[step]();
     await sail(ann, AWAY, "Only for us");
     expect(await told(ben)).toMatchObject({ away: false, text: expect.not.stringContaining("Only for us") });
-    // Also by a key that he never had.
+    // The other one says what it always did.
+    await steps(other).word({ aboard: [ann, ben] });
     for (const proof of [...crews.first.keys, ...crews.second.keys]) {
+      if (proof === next) continue;
       expect([await claim(ben, proof), await claim(ben, proof, false, TABLET)]).toEqual([false, false]);
       expect((await ben.rpc("crew_device_seat", { ...seat(ben), p_proof: proof })).body).toBe("none");
     }
     // Who sleeps meanwhile, and was of the first alone, has the seat still.
     expect([await isAboard(ben), await isAboard(cara)]).toEqual([false, true]);
     clock.now += DAY_MS;
+    // Without a seat his device left it.
+    await steps(other).word({ aboard: [ann], left: [ben] });
+    expect(await claim(ben, crews[other].keys[0])).toBe(false);
     await steps(other).word({ aboard: [ann, ben] });
     expect([await claim(ben, crews[other].keys[0]), await isAboard(ben)]).toEqual([true, true]);
   },
@@ -368,89 +375,73 @@ it("keeps the seat of who left one of a boat's two crews by himself, and of a ph
   expect([await asked(), await claim(ben, "3".repeat(64))]).toEqual(["none", true]);
 });
 
-it("ends with a mate's seat what he told: whom he took off is aboard again, and whom he let aboard is not", async () => {
+it("heals with the owner's next word what mates made up of each other", async () => {
   const { ann, ben, cara, eve, clock, claim, seat, tell, isAboard } = await madeCrew();
+  const [third, fourth, fifth] = ["3".repeat(64), "4".repeat(64), "5".repeat(64)];
   for (const who of [ann, ben, cara, eve]) await claim(who, OLD, who === ann);
-  await tell(ann, { aboard: [ben, cara], off: [eve] });
-  clock.now += 1;
-  await tell(ben, { aboard: [eve], off: [cara] });
-  expect([await isAboard(cara), await claim(eve)]).toEqual([false, true]);
+  await tell(ann, { aboard: [ben, cara], off: [eve] }, undefined, NEW);
+  await tell(ben, { aboard: [eve], off: [cara] }, undefined, third);
+  expect([await isAboard(cara), await claim(eve, third)]).toEqual([false, true]);
+  await tell(eve, { aboard: [ben] }, undefined, fourth);
   clock.now += DAY_MS;
-  await tell(ann, { off: [ben] });
-  expect([await isAboard(ben), await isAboard(eve), await claim(eve)]).toEqual([false, false, false]);
+  await tell(ann, { aboard: [cara], off: [ben, eve] }, undefined, fifth);
+  for (const who of [ben, eve]) {
+    expect([await isAboard(who), await claim(who, third), await claim(who, fourth)]).toEqual([false, false, false]);
+    expect(await tell(who, { aboard: [ben, eve] }, undefined, "6".repeat(64))).toBe(403);
+  }
   // No page is open on her phone.
-  expect((await cara.rpc("crew_device_seat", { ...seat(cara), p_proof: OLD })).body).toBe("mine");
+  expect((await cara.rpc("crew_device_seat", { ...seat(cara), p_proof: fifth })).body).toBe("mine");
 });
 
-it("keeps aboard who was invited again, whatever phone he has since, and when he takes off who invited him", async () => {
-  const { ann, ben, cara, clock, claim, tell, isAboard } = await madeCrew();
-  await claim(ann, OLD, true);
-  for (const mate of [ben, cara]) await claim(mate);
-  await tell(ann, { aboard: [cara], off: [ben] });
-  clock.now += 60_000;
-  await tell(cara, { aboard: [ben] });
-  await claim(ben);
-  // He brought a new phone aboard himself, and the one that was invited is gone.
-  await tell(cara, { aboard: [ben] }, undefined, "");
-  expect(await isAboard(ben)).toBe(true);
-  clock.now += 60_000;
-  await tell(ben, { off: [cara] });
-  // Ann's phone slept, and tells what it has.
-  await tell(ann, { aboard: [cara], off: [ben] }, undefined, clock.now - 120_000);
-  expect([await isAboard(ben), await isAboard(cara)]).toEqual([true, false]);
+it("takes off both when two mates take off one each at once, and nobody else", async () => {
+  const { ann, ben, cara, eve, claim, tell, isAboard } = await madeCrew();
+  const [third, fourth] = ["3".repeat(64), "4".repeat(64)];
+  for (const who of [ann, ben, cara, eve]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara, eve] });
+  await tell(ann, { aboard: [ann, ben, cara], off: [eve] }, undefined, NEW);
+  await tell(cara, { aboard: [ann, cara, eve], off: [ben] }, undefined, third);
+  expect([await isAboard(ann), await isAboard(cara)]).toEqual([true, true]);
+  // Their documents are one again.
+  await tell(ann, { aboard: [ann, cara], off: [ben, eve] }, undefined, fourth);
+  for (const who of [ben, eve]) {
+    for (const proof of [OLD, NEW, third])
+      expect([await claim(who, proof), await isAboard(who)]).toEqual([false, false]);
+  }
+  expect([await isAboard(cara), await claim(cara, fourth)]).toEqual([true, true]);
 });
 
 it("lets a mate bring the crew's next key who takes off the one that had invited her, while all others sleep", async () => {
-  const { ann, ben, cara, clock, claim, tell, isAboard } = await madeCrew();
+  const { ann, ben, cara, claim, tell, isAboard } = await madeCrew();
   for (const who of [ann, ben]) await claim(who, OLD, who === ann);
   await tell(ann, { aboard: [ben] });
-  await tell(ben, { aboard: [cara] });
   await claim(cara);
-  clock.now += 1;
-  await tell(cara, { off: [ben] });
+  await tell(ben, { aboard: [cara] });
+  await tell(cara, { off: [ben] }, undefined, NEW);
+  // Ann's phone slept, and tells what it has.
+  await tell(ann, { aboard: [ben], off: [cara] });
   expect([await claim(cara, NEW), await isAboard(cara), await claim(ben)]).toEqual([true, true, false]);
 });
 
-it("takes off two mates who keep each other aboard by made-up stamps, and nobody who was invited again since", async () => {
-  const { ann, ben, cara, eve, clock, claim, tell, isAboard } = await madeCrew();
-  for (const who of [ann, ben, cara, eve]) await claim(who, OLD, who === ann);
-  const [first, again, far] = [clock.now, clock.now + 2, 8e15];
-  await tell(ann, { off: [ben, eve] }, undefined, first);
-  await tell(ann, { aboard: [ben, eve, cara] }, undefined, again);
-  for (const who of [ben, eve, cara]) expect(await claim(who)).toBe(true);
-  await tell(cara, { aboard: [ben, eve] }, undefined, again);
-  // Her tablet slept.
-  await claim(ann, OLD, false, TABLET);
-  await tell(ann, { off: [ben, eve] }, TABLET, first);
-  expect([await isAboard(ben), await isAboard(eve)]).toEqual([true, true]);
-
-  await tell(ben, { aboard: [eve] }, undefined, far);
-  await tell(eve, { aboard: [ben] }, undefined, far);
-  clock.now += DAY_MS;
-  await tell(ann, { aboard: [cara], off: [ben, eve] });
-  const all = [await isAboard(ben), await isAboard(eve), await claim(ben), await claim(eve), await isAboard(cara)];
-  expect(all).toEqual([false, false, false, false, true]);
-});
-
 it.each([
-  ["ahead by days", undefined, 2 * DAY_MS],
-  ["behind by a day in her next crew", NEW_PHONE, -DAY_MS],
-])("keeps aboard who was invited again by a clock %s, whatever a phone tells that slept", async (_, device, ahead) => {
+  ["crew", undefined],
+  ["next crew", NEW_PHONE],
+])("keeps aboard who was invited to her %s again, whatever a phone tells that slept", async (_, device) => {
   const { ann, ben, cara, clock, claim, tell, isAboard } = await madeCrew();
+  const [second, third] = ["5".repeat(64), "3".repeat(64)];
   for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
-  if (device) await claim(ann, NEW, true, device);
-  const [first, off] = [T0 + Math.max(0, ahead), T0 + Math.max(0, ahead) + 1];
-  await tell(ann, { aboard: [ben, cara] }, undefined, first);
-  await tell(ann, { off: [ben] }, undefined, off);
+  if (device) await claim(ann, second, true, device);
+  await tell(ann, { aboard: [ben, cara] });
+  await tell(ann, { aboard: [cara], off: [ben] }, undefined, NEW);
   expect([await isAboard(ben), await claim(ben)]).toEqual([false, false]);
-  clock.now += 60_000;
-  await tell(ann, { aboard: [ben] }, device, device ? clock.now + ahead : off + 1);
-  expect(await claim(ben, device ? NEW : OLD)).toBe(true);
+  await tell(ann, { aboard: [ben] }, device);
+  expect(await claim(ben, device ? second : NEW)).toBe(true);
   for (const words of [{ off: [ben] }, { aboard: [cara] }]) {
     clock.now += DAY_MS;
-    await tell(cara, words, undefined, off);
-    expect([await isAboard(ben), await claim(ben, device ? NEW : OLD)]).toEqual([true, true]);
+    await tell(cara, words, undefined, NEW);
+    expect(await isAboard(ben)).toBe(true);
   }
+  // He sleeps while the key changes, and the backend hears of that first.
+  expect([await claim(ann, third, true), await isAboard(ben)]).toEqual([true, true]);
 });
 
 it.each([
@@ -465,7 +456,10 @@ it.each([
     await tell(ann, { aboard: [ben, cara] });
     clock.now += DAY_MS;
     await ben.rpc("release_boat", seat(ben));
-    const steps = { word: () => tell(ann, { aboard: [cara] }), key: () => claim(ann, NEW, true) };
+    const steps = {
+      word: () => tell(ann, { aboard: [cara], left: [ben] }, undefined, NEW),
+      key: () => claim(ann, NEW, true),
+    };
     for (const step of order) await steps[step]();
     expect([await isAboard(ben), await claim(ben), await isAboard(cara)]).toEqual([false, false, true]);
     // Nobody took him off.

@@ -1,18 +1,17 @@
 // The ties that rights come from: what ends each of them, and what hung on it and ends in the same transaction.
 import type { Asked } from "../asked.ts";
 import type { SqlValues } from "../store/database.ts";
+import { NOT_ABOARD } from "./aboard.ts";
 import { LEADER } from "./flotillas.ts";
 
 /** What happens between people and boats, with the values that its statements take beside `:me` and `:nowMs`. */
 export interface Endings {
   /** A device leaves the boat by itself. */
   left: { readonly vessel: string; readonly device: string };
-  /** A crew of hers goes on under another key. `before`: the proof of the old one. */
-  newKey: Readonly<Record<"vessel" | "proof" | "before" | "crew", string>>;
-  /** Somebody left a crew of hers by themselves, as it told. */
-  leftCrew: { readonly vessel: string };
-  /** A crew of hers took them off, as it told. */
-  takenOff: { readonly vessel: string };
+  /** A crew of hers goes on under another key. */
+  newKey: Readonly<Record<"vessel" | "proof" | "crew", string>>;
+  /** A crew of hers said who is aboard. */
+  told: { readonly vessel: string };
   /** Her owner's block did, of which no crew tells. */
   shutOut: { readonly vessel: string };
   /** Somebody goes on with a boat of nobody without the proof of her last crew. */
@@ -31,17 +30,7 @@ interface Tie {
 }
 
 const OWNER = "(SELECT owner FROM boats WHERE vessel = :vessel)";
-const PROOFS = "(SELECT proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over)";
-/** Of a statement's own vessel. */
-export const ABOARD_TOLD = "(SELECT account FROM crew_words WHERE crew_words.vessel = seats.vessel AND NOT is_off)";
-/** Whoever was taken off; her owner is by nobody. */
-export const IS_OFF = `vessel = :vessel AND account IS NOT ${OWNER}
-  AND account IN (SELECT account FROM crew_words WHERE vessel = :vessel AND is_off)`;
-const TOLD_BY_OFF = `vessel = :vessel AND teller IS NOT ${OWNER}
-  AND teller IN (SELECT account FROM crew_words WHERE vessel = :vessel AND is_off)`;
-/** Whom no crew of hers tells to be aboard the key alone can tell from who was taken off. */
-const WITHOUT_KEY = `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER} AND proof NOT IN ${PROOFS}
-  AND account NOT IN ${ABOARD_TOLD}`;
+const WITHOUT_CREW = `DELETE FROM seats WHERE vessel = :vessel AND ${NOT_ABOARD}`;
 const LED_BY_OTHERS = `UPDATE flotillas SET owner = ${LEADER} WHERE owner = :me`;
 const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
@@ -104,7 +93,6 @@ const TIES: Readonly<Record<string, Tie>> = {
     ends: {
       // Where nobody owns her, who was taken off may have been quicker.
       newKey: [
-        "INSERT OR IGNORE INTO crew_proofs VALUES (:vessel, :before, FALSE, FALSE, :crew)",
         `UPDATE crew_proofs SET is_over = TRUE, has_lost_id = has_lost_id OR ${OWNER} IS NULL
           WHERE vessel = :vessel AND crew = :crew AND proof <> :proof AND NOT is_over`,
       ],
@@ -114,8 +102,10 @@ const TIES: Readonly<Record<string, Tie>> = {
         "UPDATE crew_proofs SET is_over = TRUE, has_lost_id = TRUE WHERE vessel = :vessel",
       ],
       sold: [
-        "INSERT OR IGNORE INTO sold_proofs SELECT vessel, proof FROM crew_proofs WHERE vessel = :vessel AND NOT is_over",
-        "DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id AND NOT is_over",
+        "INSERT OR IGNORE INTO sold_proofs SELECT vessel, proof, :me FROM crew_proofs WHERE vessel = :vessel",
+        // The mates of a buyer who is aboard come back to him.
+        `DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id AND NOT is_over AND crew NOT IN (
+          SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE vessel = :vessel AND account = :buyer)`,
       ],
     },
     hangs: {
@@ -131,16 +121,9 @@ const TIES: Readonly<Record<string, Tie>> = {
         `UPDATE crew_stays SET has_left = TRUE WHERE vessel = :vessel AND account = :me AND until_at IS NULL
           AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,
       ],
-      newKey: [WITHOUT_KEY],
-      leftCrew: [WITHOUT_KEY],
-      // Also from another crew of hers.
-      takenOff: [
-        `DELETE FROM seats WHERE ${IS_OFF}`,
-        // Whom they let aboard stays while nobody says otherwise, and so does who took them off.
-        `UPDATE told_people SET stamp = '', heard_at = 0 WHERE NOT is_off AND account IS NOT :me AND ${TOLD_BY_OFF}`,
-        `DELETE FROM told_people WHERE is_off AND ${TOLD_BY_OFF}`,
-      ],
-      shutOut: [`DELETE FROM seats WHERE ${IS_OFF}`],
+      newKey: [WITHOUT_CREW],
+      told: [WITHOUT_CREW],
+      shutOut: [WITHOUT_CREW],
       sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
     },
     hangs: {

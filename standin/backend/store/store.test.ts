@@ -3,8 +3,10 @@ import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { madeBackend } from "../../../test/made/madeBackend.ts";
 import { madeFolder } from "../../../test/made/madeFolder.ts";
-import { BUCKETS } from "../features.ts";
+import { seats } from "../calls/boats/seats.ts";
+import { BUCKETS, CALLS } from "../features.ts";
 import { refused } from "../refusal.ts";
+import { BackendServer } from "../server.ts";
 import { Database } from "./database.ts";
 import { jpegType } from "./files.ts";
 
@@ -105,4 +107,46 @@ test.each([
   again.migrate("made", ["CREATE TABLE made (id TEXT)", "INSERT INTO made VALUES ('second step')"]);
   expect([again.all("SELECT * FROM made"), existsSync(`${path}.lock`)]).toEqual([[{ id: "second step" }], false]);
   again.close();
+});
+
+test("a file of an earlier build keeps who is aboard, and who was taken off or sold the boat", async () => {
+  const folder = madeFolder();
+  const { schema = [] } = seats;
+  const STEPS_THEN = 18;
+  Object.assign(seats, { schema: schema.slice(0, STEPS_THEN) });
+  const earlier = await BackendServer.start({ folder }).finally(() => Object.assign(seats, { schema }));
+  const idOf = (name: string) => earlier.accounts.ensure(`${name}@boats.example`, "correct horse", name);
+  const [ann, ben, cara, dan] = [await idOf("ann"), await idOf("ben"), await idOf("cara"), await idOf("dan")];
+  const [slept, present, next] = ["1".repeat(64), "2".repeat(64), "3".repeat(64)];
+  const [annsPhone, bensPhone, another] = ["0a0a0a0a0a0a", "0b0b0b0b0b0b", "0c0c0c0c0c0c"];
+  for (const [table, row] of [
+    ["boats (vessel, name, owner)", ["duck", "Duck", ann]],
+    ["crew_proofs", ["duck", slept, 1, 0, slept]],
+    ["crew_proofs", ["duck", present, 0, 0, slept]],
+    ["seats", ["duck", annsPhone, ann, 1, 0, present]],
+    ["seats", ["duck", bensPhone, ben, 0, 0, slept]],
+    ["told_people", ["duck", ben, "crew", annsPhone, ann, 0, "4", 4]],
+    ["told_people", ["duck", cara, "crew", annsPhone, ann, 1, "5", 5]],
+    ["crew_stays", ["duck", dan, 0, 1, 1, null, 0]],
+    ["sold_proofs", ["duck", present]],
+  ] as const) {
+    const values = Object.fromEntries(row.map((value, i) => [`v${i}`, value]));
+    earlier.db.run(`INSERT INTO ${table} VALUES (${row.map((_, i) => `:v${i}`)})`, values);
+  }
+  await earlier.close();
+
+  const backend = await BackendServer.start({ folder });
+  const ask = (me: string, name: string, p_device: string, args: object) =>
+    backend.perform((asked) => CALLS.get(name)?.answer({ p_vessel: "duck", p_device, ...args }, { ...asked, me }));
+  const claim = (me: string, p_proof: string) =>
+    ask(me, "claim_boat", another, { p_name: "Duck", p_proof, p_captain: false });
+  expect([claim(cara, present), claim(dan, present)]).toEqual([false, false]);
+  const p_people = [{ account: cara, word: "aboard" }];
+  ask(ann, "crew_people", annsPhone, { p_crew: "crew", p_proof: next, p_people });
+  expect(backend.db.all("SELECT account, proof FROM seats ORDER BY proof DESC")).toEqual([
+    { account: ann, proof: next },
+    { account: ben, proof: slept },
+  ]);
+  expect([claim(cara, next), claim(dan, next)]).toEqual([true, true]);
+  await backend.close();
 });

@@ -3,8 +3,6 @@ import { madeCrewDoc, written, wrote } from "../../../../test/made/madeCrewDoc.t
 import type { CrewDoc, MemberStatus } from "./crewDoc.ts";
 import { crewPeople } from "./crewPeople.ts";
 
-const at = (wall: number, by: string) => `${String(wall).padStart(16, "0")} ${"0".repeat(16)} ${by}`;
-
 const BEGUN = Object.entries({ ann: "A", ben: "B", bens: "B" }).reduce(
   (doc, [id, account], i) => wrote(doc, id, { account }, 10 + i),
   madeCrewDoc("ann", "guest", "ben", "bens"),
@@ -16,15 +14,15 @@ type Word = readonly [by: string, id: string, status: MemberStatus];
 const after = (...words: readonly Word[]): CrewDoc =>
   words.reduce((doc, [by, id, status], i) => written(doc, { t: "member", id, status }, 20 + i, by), BEGUN);
 
-test.each<[string, readonly Word[], object | undefined]>([
-  ["is aboard with one device left", [["ann", "ben", "removed"]], { aboard: true, at: at(3, "ann") }],
+test.each<[string, readonly Word[], string]>([
+  ["is aboard with one device left", [["ann", "ben", "removed"]], "aboard"],
   [
     "was taken off with the last",
     [
       ["ann", "ben", "removed"],
       ["guest", "bens", "removed"],
     ],
-    { aboard: false, at: at(21, "guest") },
+    "off",
   ],
   [
     "left with the last",
@@ -32,7 +30,7 @@ test.each<[string, readonly Word[], object | undefined]>([
       ["ann", "ben", "removed"],
       ["bens", "bens", "left"],
     ],
-    undefined,
+    "left",
   ],
   [
     "took his own devices off",
@@ -40,10 +38,12 @@ test.each<[string, readonly Word[], object | undefined]>([
       ["ben", "bens", "removed"],
       ["ben", "ben", "left"],
     ],
-    undefined,
+    "left",
   ],
-])("who %s", (_, words, told) => {
-  const people = crewPeople(after(...words));
-  expect(people.find(({ account }) => account === "B")).toEqual(told && { account: "B", ...told });
-  expect(people.find(({ account }) => account === "A")).toEqual({ account: "A", aboard: true, at: "" });
+])("who %s", (_, words, word) => {
+  const people = [...crewPeople(after(...words))].sort((a, b) => a.account.localeCompare(b.account));
+  expect(people).toEqual([
+    { account: "A", word: "aboard" },
+    { account: "B", word },
+  ]);
 });

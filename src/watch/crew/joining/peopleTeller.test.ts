@@ -4,46 +4,48 @@ import { MadeStep } from "../../../../test/made/madeLink.ts";
 import { madeServer } from "../../../../test/made/madeServer.ts";
 import { CrewPeopleTeller } from "./peopleTeller.ts";
 
-it("tells of its crew's people once for each change, at once also where the last try failed, and after a while again", () => {
+it("tells of its crew's people once for each change and each key, at once also where the last try failed, and after a while again", () => {
   const c = new MadeStep();
   const { server } = madeServer(c.t);
   const teller = new CrewPeopleTeller("0a0a0a0a0a0a", { server });
   let doc = wrote(madeCrewDoc("ann", "ben"), "ben", { account: "B" }, 10);
   const without = doc;
+  let proof = "first";
   doc = written(doc, { t: "captain-settings", values: { vesselId: "v1" } }, 10, "ann");
   /** What is told now. */
   const step = (ms = 0, crew = doc) => {
-    teller.step(c.pass(ms), crew, null);
-    return c.requests.map(({ body }) => JSON.parse(`${body}`).p_people);
+    teller.step(c.pass(ms), crew, proof, null);
+    return c.requests.map(({ body }) => JSON.parse(`${body}`)).map(({ p_proof, p_people }) => [p_proof, p_people]);
   };
   const answered = (ok: boolean, status = ok ? 200 : 500) => {
     const { id } = c.requests.splice(0)[0] ?? {};
-    teller.step(c, doc, { kind: "fetched", id, ok, status, body: "null" });
+    teller.step(c, doc, proof, { kind: "fetched", id, ok, status, body: "null" });
   };
-  const people = (aboard: boolean, wall: number) => [
-    [{ account: "B", aboard, at: expect.stringMatching(`^0+${wall} 0+ ann$`) }],
-  ];
-  expect([step(0, without), step(), teller.due()]).toEqual([[], people(true, 1), 20_000]);
+  const people = (word: string) => [[proof, [{ account: "B", word }]]];
+  expect([step(0, without), step(), teller.due()]).toEqual([[], people("aboard"), 20_000]);
   answered(true);
   doc = wrote(doc, "ben", { label: "Phone" }, 11);
   expect([step(1000), teller.due()]).toEqual([[], null]);
+  proof = "second";
+  expect(step()).toEqual(people("aboard"));
+  answered(true);
 
   doc = written(doc, { t: "member", id: "ben", status: "removed" }, 12, "ann");
   server.online = false;
   expect([step(), teller.due()]).toEqual([[], null]);
   server.online = true;
-  expect(step()).toEqual(people(false, 12));
+  expect(step()).toEqual(people("off"));
   answered(false);
   expect([step(), teller.due()]).toEqual([[], c.m + 600_000]);
   doc = written(doc, { t: "member", id: "ben", status: "active" }, 13, "ann");
-  expect(step(1000)).toEqual(people(true, 13));
+  expect(step(1000)).toEqual(people("aboard"));
   answered(false);
-  expect([step(599_999), step(1)]).toEqual([[], people(true, 13)]);
+  expect([step(599_999), step(1)]).toEqual([[], people("aboard")]);
   // Its page takes the seat just now.
   answered(false, 403);
-  expect([step(29_999), step(1)]).toEqual([[], people(true, 13)]);
+  expect([step(29_999), step(1)]).toEqual([[], people("aboard")]);
   doc = written(doc, { t: "member", id: "ben", status: "removed" }, 14, "ann");
   step();
   answered(false);
-  expect(step(1)).toEqual(people(false, 14));
+  expect(step(1)).toEqual(people("off"));
 });

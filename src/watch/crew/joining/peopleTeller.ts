@@ -1,4 +1,4 @@
-// Tells the backend whom the crew let aboard and took off: who was taken off has no seat on the boat any more.
+// Tells the backend what the crew says of people, under its present key: who was taken off has no seat on the boat any more.
 import type { CrewStepContext } from "../../context.ts";
 import type { CoreInput } from "../../input.ts";
 import { liveToken, RPC_RETRY_MS, RPC_TIMEOUT_MS, rpcRequest } from "../account/rpcRequest.ts";
@@ -17,11 +17,13 @@ const SEAT_RETRY_MS = 30_000;
 interface News {
   readonly scope: string;
   readonly crew: string;
+  readonly proof: string;
   readonly people: string;
 }
 
-const NONE: News = { scope: "", crew: "", people: "" };
-const areSame = (a: News, b: News): boolean => a.scope === b.scope && a.crew === b.crew && a.people === b.people;
+const NONE: News = { scope: "", crew: "", proof: "", people: "" };
+const areSame = (a: News, b: News): boolean =>
+  a.scope === b.scope && a.crew === b.crew && a.proof === b.proof && a.people === b.people;
 
 export class CrewPeopleTeller {
   private readonly selfId: string;
@@ -40,8 +42,8 @@ export class CrewPeopleTeller {
     this.transport = transport;
   }
 
-  /** `doc`: null in no crew. */
-  step(c: CrewStepContext, doc: CrewDoc | null, fetched: CoreInput | null): void {
+  /** `doc`: null in no crew. `proof`: that this device has its key. */
+  step(c: CrewStepContext, doc: CrewDoc | null, proof: string, fetched: CoreInput | null): void {
     this.hear(c, fetched);
     const { session, backend, online } = this.transport.server;
     const token = liveToken(session, c.t);
@@ -55,15 +57,17 @@ export class CrewPeopleTeller {
       this.people = JSON.stringify(crewPeople(doc));
     }
     const scope = [backend.url, sessionAccount(session), vesselId].join("\n");
-    const news = { scope, crew: doc.crewId, people: this.people };
+    const news = { scope, crew: doc.crewId, proof, people: this.people };
     // A change, and the return of the internet, wait for no retry.
     if (!areSame(news, this.news)) this.nextM = NEVER;
     this.news = news;
     if (this.call || areSame(news, this.told) || c.m < this.nextM) return;
+    // Whether it arrives may never be known.
+    this.told = NONE;
     this.calls += 1;
     this.call = { id: `crew-people-${this.calls}`, news, untilM: c.m + RPC_TIMEOUT_MS };
     const seat = { p_vessel: vesselId, p_device: this.selfId };
-    const args = { ...seat, p_crew: news.crew, p_people: JSON.parse(news.people) };
+    const args = { ...seat, p_crew: news.crew, p_proof: news.proof, p_people: JSON.parse(news.people) };
     c.request(rpcRequest({ backend, token }, this.call.id, "crew_people", args));
   }
 

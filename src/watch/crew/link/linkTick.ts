@@ -25,7 +25,7 @@ export function tick(link: TickLink, c: CrewStepContext, fetched: CoreInput | nu
   link.tableStep(c);
   link.partingStep(c);
   link.answerer.step(c, crewOf(link), fetched, null);
-  link.people.step(c, crewOf(link)?.doc ?? null, fetched);
+  link.people.step(c, crewOf(link)?.doc ?? null, keyProofs(link)?.boatProof ?? "", fetched);
   readSeat(link, c, fetched);
   readEnd(link, c, fetched);
   if (crewOf(link)) {

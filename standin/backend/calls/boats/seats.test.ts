@@ -14,14 +14,15 @@ const captain = { p_captain: true };
 const [phone, tablet] = [{ p_device: "0a0a0a0a0a0a" }, { p_device: "0b0b0b0b0b0b" }];
 const [first, second] = [{ p_proof: "1".repeat(64) }, { p_proof: "2".repeat(64) }];
 
-it("gives a seat to who has the crew's proof; the owner and the captain bring a new one", async () => {
+it("gives a seat to who has the crew's proof; a device aboard brings the next one, and each device of her owner", async () => {
   const { ann, ben } = await madeBackend();
   const claim = async (who: typeof ann, ...args: readonly object[]) =>
     (await who.rpc("claim_boat", Object.assign({}, boat, ...args))).body;
+  const [laptop, third] = [{ p_device: "0c0c0c0c0c0c" }, { p_proof: "3".repeat(64) }];
   expect(await claim(ann, phone, first, captain)).toBe(true);
   expect([await claim(ben, tablet, second), await claim(ben, tablet, first)]).toEqual([false, true]);
-  expect([await claim(ben, tablet, second), await claim(ann, phone, second)]).toEqual([false, true]);
-  expect([await claim(ben, tablet, second, captain), await claim(ben, tablet, first)]).toEqual([true, true]);
+  expect([await claim(ben, tablet, second), await claim(ben, laptop, first)]).toEqual([true, false]);
+  expect([await claim(ben, laptop, second), await claim(ann, laptop, third)]).toEqual([true, true]);
 });
 
 it("gives a boat to her captain, also where a guest was heard first or has left since", async () => {
@@ -100,7 +101,7 @@ it("understands the watch core's own questions", async () => {
   const signedIn = wrote(madeCrewDoc("ann", "ben"), "ben", { account: ben.id }, 10);
   const aboard = written(signedIn, { t: "captain-settings", values: { vesselId: "v1" } }, 11, "ann");
   const doc = written(aboard, { t: "member", id: "ben", status: "removed" }, c.t, "ann");
-  people.step(c, doc, null);
+  people.step(c, doc, second.p_proof, null);
   expect((await answers()).map(({ status }) => status)).toEqual([200]);
   expect((await ben.rpc("relay_ticket", { p_topic: "boat-v1" })).status).toBe(403);
 

@@ -1,6 +1,6 @@
 // Which devices are aboard a boat, and which crews have ended.
 import { b64url } from "../../../../src/bytes.ts";
-import { flag, list, matching, record, text } from "../../arguments.ts";
+import { flag, list, matching, oneOf, record, text } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
@@ -8,11 +8,11 @@ import {
   anybody,
   beginBoat,
   endTies,
+  followKey,
   hasSeat,
   hasSeatAt,
   hasSeatStill,
   hearPeople,
-  isNewKey,
   mayClaim,
   outlivesBoat,
   signedIn,
@@ -23,7 +23,7 @@ export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
 /** Who is of the crew can make it; it changes with the crew's key. */
 const proof = matching(/^[0-9a-f]{64}$/);
-const person = record({ account: text(64), aboard: flag, at: text(64, 0) });
+const person = record({ account: text(64), word: oneOf("aboard", "left", "off") });
 const PEOPLE_MAX = 64;
 const token = matching(/^[\w-]{43}$/);
 const ENDS_PER_DAY = 1000;
@@ -140,6 +140,25 @@ export const seats: Feature = {
     ALTER TABLE crew_proofs DROP COLUMN is_beside`,
     // Who left by themselves has no seat that a sleeping device could have lost.
     "ALTER TABLE crew_stays ADD COLUMN has_left INTEGER NOT NULL DEFAULT FALSE",
+    // What each crew says of people, the latest last, and under which key it said so last. A seller's keys let them aboard no more.
+    `INSERT OR IGNORE INTO crew_proofs SELECT DISTINCT vessel, proof, FALSE, FALSE, proof FROM seats;
+    UPDATE crew_proofs SET crew = 'first' WHERE crew = '';
+    CREATE TABLE words (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, crew TEXT NOT NULL, proof TEXT NOT NULL, word TEXT NOT NULL,
+      PRIMARY KEY (vessel, account, crew)) STRICT;
+    INSERT INTO words SELECT vessel, account, '', '', 'off' FROM crew_words WHERE is_off;
+    INSERT OR REPLACE INTO words SELECT vessel, account, told_people.crew, seats.proof, 'aboard'
+      FROM told_people JOIN seats USING (vessel, account) WHERE NOT is_off;
+    DROP VIEW crew_words;
+    DROP TABLE told_people;
+    DROP TABLE heard_words;
+    ALTER TABLE words RENAME TO crew_words;
+    CREATE TABLE keys_sold (vessel TEXT NOT NULL, proof TEXT NOT NULL,
+      seller TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, PRIMARY KEY (vessel, proof, seller)) STRICT;
+    INSERT INTO keys_sold SELECT DISTINCT vessel, proof, account FROM sold_proofs JOIN crew_stays USING (vessel)
+      WHERE is_kept AND (vessel, account) NOT IN (SELECT vessel, account FROM seats);
+    DROP TABLE sold_proofs;
+    ALTER TABLE keys_sold RENAME TO sold_proofs`,
   ],
   calls: {
     /**
@@ -172,27 +191,25 @@ export const seats: Feature = {
       endTies(asked, "left", { vessel: args.p_vessel, device: args.p_device }),
     ),
     crew_device_seat: call({ p_vessel: vessel, p_device: device, p_proof: proof }, signedIn, (args, asked) => {
-      const seat = asked.db.get<{ account: string; proof: string; captain: number }>(
-        "SELECT account, proof, captain FROM seats WHERE vessel = :p_vessel AND device = :p_device",
+      const seat = asked.db.get<{ account: string }>(
+        "SELECT account FROM seats WHERE vessel = :p_vessel AND device = :p_device",
         { p_vessel: args.p_vessel, p_device: args.p_device },
       );
+      if (seat && seat.account !== asked.me) return "other";
       if (seat) {
-        if (seat.account !== asked.me) return "other";
-        // Where no page is open a device brings the crew's new proof this way. An open one may still be telling of earlier ones,
-        // which would follow one that is known already.
-        const isNew = seat.proof !== args.p_proof && isNewKey(args, asked) && mayClaim(args, asked) === true;
-        if (isNew) takeSeat({ ...args, p_captain: seat.captain === 1 }, asked);
+        // Perhaps no page is open.
+        followKey(args, asked);
         return "mine";
       }
       if (!hasSeatStill(args, asked)) return outlivesBoat(args, asked) ? "mine" : "none";
       takeSeat({ ...args, p_captain: false }, asked);
       return "mine";
     }),
-    /** All whom the device's crew has aboard or took off, after each change. */
+    /** What the device's crew says of people, after each change and under each new key. */
     crew_people: call(
-      { p_vessel: vessel, p_device: device, p_crew: text(160), p_people: list(person, PEOPLE_MAX) },
+      { p_vessel: vessel, p_device: device, p_crew: text(160), p_proof: proof, p_people: list(person, PEOPLE_MAX) },
       hasSeatAt,
-      ({ p_people, ...told }, asked) => hearPeople(told, p_people, asked),
+      ({ p_people, ...claim }, asked) => hearPeople(claim, p_people, asked),
     ),
     /** With it a device comes onto the boat's topic of the relay. */
     relay_ticket: call({ p_topic: matching(/^boat-.{1,64}$/) }, hasSeat, ({ p_topic }, { accounts, me, nowMs }) => {

@@ -118,36 +118,26 @@ it("shows nobody where a boat was before she was sold, though her buyer was aboa
   expect([JSON.stringify(body).includes("-30.001"), body.fix]).toMatchObject([false, { lon: -30.002 }]);
 });
 
-it("lets who sold a boat aboard again once her new crew lets them, though all have the key from before", async () => {
+it("lets who sold a boat aboard her by a key made since alone, whatever the crew of her buyer tells", async () => {
   const { ann, cara, dan, claim, sell } = await madeCrew();
   const p_device = dan.id.replaceAll("-", "").slice(0, 12);
-  const tablet = "0d0d0d0d0d0d";
   await claim(ann, OLD, true);
-  await claim(ann, OLD, true, tablet);
-  await claim(dan, OLD);
-  const tell = (at: string) =>
-    dan.rpc("crew_people", {
-      ...{ p_vessel: "v1", p_device, p_crew: "c1", p_people: [{ account: ann.id, aboard: true, at }] },
-    });
-  await tell("1");
+  for (const mate of [cara, dan]) await claim(mate, OLD);
   await sell(ann);
-  const came = async (who: MadePerson, device?: string, proof = OLD) => (await claim(who, proof, false, device)).body;
+  const came = async (who: MadePerson, proof = OLD) => (await claim(who, proof)).body;
   expect([await came(dan), await came(cara), await came(ann)]).toEqual([true, true, false]);
-  // Her devices were never taken off.
-  await tell("1");
-  expect([await came(ann), await came(ann, tablet)]).toEqual([false, false]);
-  await tell("2");
-  expect([await came(ann), await came(dan, undefined, NEW), await came(ann, tablet, NEW)]).toEqual([true, true, true]);
-});
-
-it("lets who sold a boat aboard by a new key of her buyer's, also where an older build tells of nobody", async () => {
-  const { ann, dan, claim, sell } = await madeCrew();
-  const came = async (who: MadePerson, proof: string) => (await claim(who, proof)).body;
-  await claim(ann, OLD, true);
-  await claim(dan, OLD);
-  await sell(ann);
-  expect([await came(dan, OLD), await came(ann, OLD)]).toEqual([true, false]);
-  expect([await came(dan, NEW), await came(ann, OLD), await came(ann, NEW)]).toEqual([true, false, true]);
+  // He went on with her crew, which tells of an older invitation, that she left, and that she is there again.
+  for (const word of ["aboard", "left", "aboard"]) {
+    await dan.rpc("crew_people", {
+      p_vessel: "v1",
+      p_device,
+      p_crew: "c1",
+      p_proof: OLD,
+      p_people: [{ account: ann.id, word }],
+    });
+    expect(await came(ann)).toBe(false);
+  }
+  expect([await came(dan, NEW), await came(ann), await came(ann, NEW)]).toEqual([true, false, true]);
 });
 
 it("lets nobody aboard by a key that had ended before a sale, though a device of the buyer still has it", async () => {

@@ -1,0 +1,194 @@
+// How devices come aboard a boat, and what her crews say of people. `aboard.ts` has the rule.
+import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
+import type { Asked } from "../asked.ts";
+import { isTakenOff } from "./aboard.ts";
+import { beginStay } from "./crews.ts";
+import { endTies } from "./ties.ts";
+
+interface Claim {
+  readonly p_vessel: string;
+  readonly p_device: string;
+  /** Of the crew's key. */
+  readonly p_proof: string;
+}
+
+interface Seat {
+  readonly proof: string;
+  readonly captain: number;
+}
+
+interface Key {
+  /** The first key of a crew that goes on from one to the next. */
+  readonly crew: string;
+  readonly is_over: number;
+}
+
+const seatOf = ({ p_vessel, p_device }: Claim, { db, me }: Asked): Seat | undefined =>
+  db.get<Seat>("SELECT proof, captain FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", {
+    ...{ p_vessel, p_device, me },
+  });
+
+const keyOf = (vessel: string, proof: string, { db }: Asked): Key | undefined =>
+  db.get<Key>("SELECT crew, is_over FROM crew_proofs WHERE vessel = :vessel AND proof = :proof", { vessel, proof });
+
+// ---- who comes aboard
+
+/** Whoever has a crew's present key, unless they were taken off, or sold the boat while the crew had it. */
+const isCrewsProof = ({ p_vessel, p_proof }: Claim, { db, me }: Asked): boolean =>
+  db.get(
+    `SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND NOT is_over
+      AND NOT ${isTakenOff(":p_vessel", ":me", ":p_proof")}
+      AND NOT EXISTS (SELECT 1 FROM sold_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND seller = :me)`,
+    { p_vessel, p_proof, me },
+  ) !== undefined;
+
+/** Any other key: a device that has a seat, and her owner with each. Null: there is no such boat. */
+function mayBringKey(claim: Claim, asked: Asked): boolean | null {
+  const boat = asked.db.get<{ owner: string | null }>("SELECT owner FROM boats WHERE vessel = :p_vessel", {
+    p_vessel: claim.p_vessel,
+  });
+  return boat ? boat.owner === asked.me || seatOf(claim, asked) !== undefined : null;
+}
+
+/** With the last account that had her. */
+export const isGone = (vessel: string, { db }: Asked): boolean =>
+  db.get("SELECT 1 FROM gone_boats WHERE vessel = :vessel AND vessel NOT IN (SELECT vessel FROM boats)", {
+    vessel,
+  }) !== undefined;
+
+/** The boat had no owner, and whoever went on with her id may be none of the crew. */
+const hasLostId = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
+  db.get("SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND has_lost_id", {
+    ...{ p_vessel, p_proof },
+  }) !== undefined;
+
+/**
+ * A boat that nobody is aboard of and nobody owns is anybody's, without what others have of her (`wasOfCrew`). "gone": her id is
+ * never given to them again.
+ */
+export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
+  if (isGone(claim.p_vessel, asked)) return "gone";
+  const may = isCrewsProof(claim, asked) || (mayBringKey(claim, asked) ?? true);
+  return may || (hasLostId(claim, asked) && "gone");
+}
+
+/** The boat's id is gone while the crew is still out there: it is not to fall apart for that. */
+export const outlivesBoat = (claim: Claim, asked: Asked): boolean =>
+  hasLostId(claim, asked) || (isGone(claim.p_vessel, asked) && isCrewsProof(claim, asked));
+
+/** With a boat that is not there. Whoever has not her last crew's proof may be a stranger to it. */
+export function beginBoat(claim: Claim, asked: Asked): void {
+  if (!isCrewsProof(claim, asked)) endTies(asked, "begunAnew", { vessel: claim.p_vessel, proof: claim.p_proof });
+}
+
+/** Of a boat that is there. */
+export function takeSeat(claim: Claim & { readonly p_captain: boolean }, asked: Asked): void {
+  const { db, me, nowMs } = asked;
+  const before = seatOf(claim, asked)?.proof;
+  db.run(
+    `INSERT OR REPLACE INTO seats SELECT :p_vessel, :p_device, :me, :p_captain, coalesce(min(since), :nowMs), :p_proof
+    FROM seats WHERE vessel = :p_vessel AND account = :me`,
+    { ...claim, me, nowMs },
+  );
+  bringKey(claim, before, asked);
+  beginStay(claim.p_vessel, me, asked);
+  asked.readmit();
+}
+
+/** A device that lost its seat, however long it slept, and has the crew's present key, unless its person left. The owner's stay. */
+export const hasSeatStill = (claim: Claim, asked: Asked): boolean =>
+  isCrewsProof(claim, asked) &&
+  asked.db.get<{ isStill: number }>(
+    `SELECT NOT has_left AS isStill FROM boats JOIN crew_stays USING (vessel)
+    WHERE vessel = :vessel AND owner IS NOT :me AND account = :me ORDER BY from_at DESC LIMIT 1`,
+    { vessel: claim.p_vessel, me: asked.me },
+  )?.isStill === 1;
+
+// ---- how a crew goes on
+
+/**
+ * The crew whose present key this is or becomes. `before`: the key by which the device has its seat. One that ended returns only
+ * with a device of its crew whose own still counts, as two made a new key at once; null: any other is late.
+ */
+function crewBehind({ p_vessel, p_proof }: Claim, before: string | undefined, asked: Asked): string | null {
+  const known = keyOf(p_vessel, p_proof, asked);
+  const left = before === undefined ? undefined : keyOf(p_vessel, before, asked);
+  if (!known) return left?.crew ?? p_proof;
+  return known.is_over === 0 || (left?.is_over === 0 && left.crew === known.crew) ? known.crew : null;
+}
+
+function bringKey(claim: Claim, before: string | undefined, asked: Asked): void {
+  const { p_vessel, p_proof } = claim;
+  const crew = crewBehind(claim, before, asked);
+  if (crew === null || keyOf(p_vessel, p_proof, asked)?.is_over === 0) return;
+  asked.db.run(
+    `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, FALSE, FALSE, :crew)
+    ON CONFLICT DO UPDATE SET is_over = FALSE, has_lost_id = FALSE`,
+    { p_vessel, p_proof, crew },
+  );
+  if (before !== undefined) endTies(asked, "newKey", { vessel: p_vessel, proof: p_proof, crew });
+}
+
+/**
+ * For a device aboard whose page may be closed. An open one may still be telling of earlier keys, which would follow this one:
+ * it comes by itself to a key that is known.
+ */
+export function followKey(claim: Claim, asked: Asked): void {
+  const seat = seatOf(claim, asked);
+  const isKnown = keyOf(claim.p_vessel, claim.p_proof, asked)?.is_over === 0;
+  if (seat && !isKnown) takeSeat({ ...claim, p_captain: seat.captain === 1 }, asked);
+}
+
+/** Of one boat, the latest. */
+const WORDS_MAX = 4096;
+
+/** `p_crew`: whose document says so. What a device tells that has not heard of the present key is old. */
+export function hearPeople(
+  { p_crew: crew, ...claim }: Claim & { readonly p_crew: string },
+  people: readonly CrewPerson[],
+  asked: Asked,
+): void {
+  const { p_vessel: vessel, p_proof: proof } = claim;
+  if (crewBehind(claim, seatOf(claim, asked)?.proof, asked) === null) return;
+  // Before the key: it ends the seats of those whom the crew does not say to be aboard.
+  for (const person of people) hearWord({ vessel, crew, proof, ...person }, asked);
+  asked.db.run(
+    `DELETE FROM crew_words WHERE vessel = :vessel AND rowid NOT IN (
+      SELECT rowid FROM crew_words WHERE vessel = :vessel ORDER BY rowid DESC LIMIT ${WORDS_MAX})`,
+    { vessel },
+  );
+  followKey(claim, asked);
+  endTies(asked, "told", { vessel });
+}
+
+/** It takes the place of what the crew said before, as the latest on this boat. The same again is no news. */
+function hearWord(told: CrewPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, { db }: Asked): void {
+  const before = db.get<Pick<typeof told, "word" | "proof">>(
+    "SELECT word, proof FROM crew_words WHERE vessel = :vessel AND account = :account AND crew = :crew",
+    { ...told },
+  );
+  // Taking them off would have changed the key: they were invited since.
+  if (told.word === "off" && before?.word === "aboard" && before.proof === told.proof) return;
+  db.run(
+    before?.word === told.word
+      ? "UPDATE crew_words SET proof = :proof WHERE vessel = :vessel AND account = :account AND crew = :crew"
+      : "INSERT OR REPLACE INTO crew_words SELECT :vessel, id, :crew, :proof, :word FROM accounts WHERE id = :account",
+    { ...told },
+  );
+}
+
+/** Her owner's block takes off her boats whoever is not of the crew with which she was aboard last. No crew says that. */
+export function takeOffBlocked(person: string, asked: Asked): void {
+  const { db, me } = asked;
+  const crewsOf = (account: string) =>
+    `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE seats.vessel = boats.vessel AND account = ${account}`;
+  const boats = db.all<{ vessel: string }>(
+    `SELECT vessel FROM boats WHERE owner = :me AND vessel IN (SELECT vessel FROM seats WHERE account = :person)
+      AND coalesce((${crewsOf(":me")} ORDER BY seats.rowid DESC LIMIT 1), '') NOT IN (${crewsOf(":person")})`,
+    { me, person },
+  );
+  for (const { vessel } of boats) {
+    db.run("INSERT OR REPLACE INTO crew_words VALUES (:vessel, :person, '', '', 'off')", { vessel, person });
+    endTies(asked, "shutOut", { vessel });
+  }
+}

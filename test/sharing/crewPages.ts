@@ -1,0 +1,44 @@
+// What the document of a made-up crew says of people, and under which key, version by version.
+import type { CrewPerson } from "../../src/watch/crew/document/crewPeople.ts";
+
+interface Version {
+  readonly key: string;
+  readonly people: readonly CrewPerson[];
+}
+
+export class CrewPages {
+  /** The document's. */
+  readonly id: string;
+  private readonly versions: Version[];
+  private readonly earlier: readonly string[];
+
+  /** `earlier`: the keys of the boat's crew before this one. */
+  constructor(key: string, earlier: readonly string[] = []) {
+    this.id = `begun with ${key}`;
+    this.versions = [{ key, people: [] }];
+    this.earlier = earlier;
+  }
+
+  /** The present key last. */
+  get keys(): readonly string[] {
+    return [...new Set([...this.earlier, ...this.versions.map(({ key }) => key)])];
+  }
+
+  get key(): string {
+    return this.version(0).key;
+  }
+
+  /** That many changes ago. */
+  version(ago: number): Version {
+    return this.versions.at(-1 - ago) ?? (this.versions[0] as Version);
+  }
+
+  wordOf = (account: string): CrewPerson["word"] | undefined =>
+    this.version(0).people.find((person) => person.account === account)?.word;
+
+  /** In one write. Who is taken off or leaves never learns the next key. */
+  write(person: CrewPerson, key = this.key): void {
+    const others = this.version(0).people.filter(({ account }) => account !== person.account);
+    this.versions.push({ key, people: [...others, person] });
+  }
+}
