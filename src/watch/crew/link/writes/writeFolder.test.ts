@@ -329,10 +329,13 @@ it.each([
   // Further back than a copy that came by another way.
   for (let i = 0; i < 10; i += 1) ann.link.sendDigest(ann.c);
   carry();
+  // Who is heard to leave comes back by a new one.
+  for (const other of [ann, cy]) other.away = true;
   ben.link.leave(ben.c);
   pass(10);
   meanwhile();
   pass(10);
+  for (const other of [ann, cy]) other.away = false;
   ben.join(ann);
   expect(ben.crew.key).toBe(key);
   for (const channel of [ben.link.channel, restarted(ben)]) expect(channel.take(ben.c, ...recorded)).toBeNull();
