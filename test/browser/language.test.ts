@@ -1,5 +1,6 @@
 // Somebody whose device speaks German reads German, without a network too, and changes to French while the page stays.
-import { expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { beforeAll, describe, expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { drawNoChart, KEEPS_PAGE, servedApplication, setCharted } from "./servedApplication.ts";
@@ -87,47 +88,37 @@ test(
   2 * SLOW_MS,
 );
 
-test(
-  "a language whose file is gone from the server is not taken, and the page says so in the one it has",
-  async () => {
+describe("on one page without a chart", () => {
+  let page: Page;
+  const language = () => page.locator("select");
+  beforeAll(async () => {
     const { application, browser } = served;
     const context = await browser.newContext({ locale: "de-DE" });
     context.setDefaultTimeout(2 * SLOW_MS);
     await drawNoChart(context);
-    const page = await context.newPage();
-    await page.route(/\/i18n-tr-/, (route) => route.fulfill({ status: 404 }));
+    page = await context.newPage();
     await page.goto(application.signedInAddress);
     await page.getByRole("button", { name: "Menü" }).click();
     await page.getByRole("button", { name: /^Einheiten/ }).click();
-    await page.locator("select").selectOption("tr");
-    await page.getByRole("status").filter({ hasText: "Türkçe ließ sich nicht laden" }).waitFor();
-    expect(await page.locator("select").inputValue()).toBe("");
-    expect(await page.locator("html").getAttribute("lang")).toBe("de");
-    await context.close();
-  },
-  6 * SLOW_MS,
-);
+    return () => context.close();
+  }, 4 * SLOW_MS);
 
-test(
-  "a line that has stood since the page opened reads in the language that is chosen now",
-  async () => {
-    const { application, browser } = served;
-    const context = await browser.newContext({ locale: "de-DE" });
-    context.setDefaultTimeout(2 * SLOW_MS);
-    // Nothing tells that line anew.
-    await drawNoChart(context);
-    const page = await context.newPage();
-    await page.goto(application.signedInAddress);
+  test("a language whose file is gone from the server is not taken, and the page says so in the one it has", async () => {
+    await page.route(/\/i18n-tr-/, (route) => route.fulfill({ status: 404 }));
+    await language().selectOption("tr");
+    await page.getByRole("status").filter({ hasText: "Türkçe ließ sich nicht laden" }).waitFor();
+    expect(await language().inputValue()).toBe("");
+    expect(await page.locator("html").getAttribute("lang")).toBe("de");
+  });
+
+  test("a line that has stood since the page opened reads in the language that is chosen now", async () => {
     const line = (words: string) => page.locator(".qm-sline", { hasText: words }).waitFor();
+    // Nothing tells it anew.
     await line("kann die Karte nicht zeichnen");
-    await page.getByRole("button", { name: "Menü" }).click();
-    await page.getByRole("button", { name: /^Einheiten/ }).click();
-    await page.locator("select").selectOption("fr");
+    await language().selectOption("fr");
     await line("ne peut pas dessiner la carte");
-    await context.close();
-  },
-  6 * SLOW_MS,
-);
+  });
+});
 
 test(
   "with the largest words pages stay within their panel on a phone held sideways, in German too",
