@@ -52,7 +52,9 @@ afterAll(async () => {
 async function open(address = after("runs at"), hasChart = false): Promise<{ context: BrowserContext; page: Page }> {
   // The first visit is the whole of it: the page also keeps itself for when there is no network.
   const serviceWorkers = hasChart ? "allow" : "block";
-  const context = await browser.newContext({ viewport: { width: 390, height: 780 }, serviceWorkers });
+  // Without a graphics card each of the chart's pixels takes processor time.
+  const looks = { viewport: { width: 390, height: 780 }, deviceScaleFactor: 0.25 };
+  const context = await browser.newContext({ ...looks, serviceWorkers });
   context.setDefaultTimeout(SLOW_MS);
   if (!hasChart) await drawNoChart(context);
   const page = await context.newPage();
