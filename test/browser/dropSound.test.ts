@@ -101,8 +101,8 @@ const loudAt = () =>
     probe.fillRect(0, 0, 1, 1);
     const [r, g, b] = probe.getImageData(0, 0, 1, 1).data;
     const { width, height } = canvas;
-    // Half way from the middle line to the top.
-    const row = context.getImageData(0, Math.round(height * 0.22), width, 1).data;
+    // Below the sound's middle line: above it the name of a moment may stand over a beep.
+    const row = context.getImageData(0, Math.round(height * 0.5), width, 1).data;
     const loud: number[] = [];
     for (let x = 0; x < width; x += 1) {
       const isSound = row[4 * x] === r && row[4 * x + 1] === g && row[4 * x + 2] === b;
