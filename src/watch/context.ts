@@ -19,7 +19,7 @@ export interface StepClock {
   /** Monotonic milliseconds. */
   readonly m: number;
   /** The local time's offset from UTC in minutes, east positive; absent where the host gives none. */
-  readonly z?: number;
+  readonly z?: number | undefined;
 }
 
 export interface IoContext {

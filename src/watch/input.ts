@@ -39,7 +39,7 @@ export interface CoreInput {
   /** Monotonic milliseconds: the clock of every deadline. */
   readonly m?: number;
   /** The local time's offset from UTC in minutes, east positive. */
-  readonly z?: number;
+  readonly z?: number | undefined;
   readonly host?: HostFacts;
   readonly cmd?: CoreCommand;
   readonly [field: string]: unknown;

@@ -5,7 +5,7 @@ import type { Evaluation } from "../alarms/alarmEvaluation.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { DragView } from "../anchor/anchorView.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
-import type { CrewStepContext, IoContext } from "../context.ts";
+import type { CrewStepContext } from "../context.ts";
 import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CrewNews } from "../crew/crewNews.ts";
 import type { CrewView } from "../crew/crewView.ts";
@@ -94,9 +94,14 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, cr
   const logs: CoreLogRow[] = [];
   const crewFacts: CrewFact[] = [];
   const crewNews: CrewNews[] = [];
-  const io: IoContext = {
+  // Written out: an object that is put together of two others takes longer than most stages.
+  const context: CrewStepContext | null = clock && {
+    t: clock.t,
+    m: clock.m,
+    z: clock.z,
     kvGet: (key) => host.kvGet(key),
     kvPut: (key, value) => host.kvPut(key, value),
+    rand: (count) => Uint8Array.from(host.random(count)),
     request: (request) => {
       const passed = notifyRule && request.kind === "notify" ? notifyRule.apply(host, request) : request;
       if (passed) requests.push(passed);
@@ -104,21 +109,17 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, cr
     log: (kind, fields) => {
       logs.push({ ...fields, kind });
     },
+    crewFact: (fact) => {
+      crewFacts.push(fact);
+      requests.push({ ...fact });
+    },
+    crewNews: (news) => {
+      crewNews.push(news);
+    },
   };
   return {
     input,
-    context: clock && {
-      ...io,
-      ...clock,
-      rand: (count) => Uint8Array.from(host.random(count)),
-      crewFact: (fact) => {
-        crewFacts.push(fact);
-        requests.push({ ...fact });
-      },
-      crewNews: (news) => {
-        crewNews.push(news);
-      },
-    },
+    context,
     requests,
     logs,
     coreInput: input,
