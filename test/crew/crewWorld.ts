@@ -212,7 +212,15 @@ class CrewWorld {
     if (!computer || random.chance(0.5)) return;
     const at = () => ({ ...this.place, headingDeg: 0, courseDeg: 0, speedMps: 0 });
     const hear = (input: CoreInput) => computer.overhear(input);
-    const air = { clock, random, boat: { at }, reception: { seen: at }, gpsTime: clock.now, hear, disturb: () => {} };
+    const air = {
+      clock,
+      random,
+      boat: { at },
+      reception: { seen: at, newAddress: null },
+      gpsTime: clock.now,
+      hear,
+      disturb: () => {},
+    };
     const link = new StutteringLink(air);
     startNeighbours(air, link);
     if (random.chance(0.5)) startStillReceiver(air, link, "nmea-udp://10.0.0.9:4000");

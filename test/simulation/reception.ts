@@ -14,6 +14,8 @@ export class Reception {
   /** This device's own GPS does no better. */
   private isOwnToo = false;
   sinceM = 0;
+  /** Whose GPS speaks in place of the boat's own from an address that nobody knows. */
+  newAddress: "hers" | "a friend's" | null = null;
   private last: BoatState;
   private readonly clock: MadeClock;
   private readonly boat: MadeBoat;

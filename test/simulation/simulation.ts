@@ -42,7 +42,7 @@ const GOOD_MS = 15_000;
 const AFTER_RESTART_MS = 150_000;
 const LOST_BY_ALL = ["none", "stuck"] as const;
 /** This device's own GPS alone sees her drag. */
-const LOST_BY_BOAT = ["none", "stuck", "leapt"] as const;
+const LOST_BY_BOAT = ["none", "none", "stuck", "leapt"] as const;
 /** A siren that is slept through has sounded its time again by then. */
 const NAPS_MS = 300_000;
 /** A core that wakes itself without end lets no made-up time pass. */
@@ -100,7 +100,7 @@ class Simulation {
     const burstMs = random.whole(10_000, 60_000);
     this.faults.schedule(calmMs, burstMs);
     const faultyMs = calmMs + burstMs;
-    const losesGps = random.chance(0.2);
+    const losesGps = random.chance(0.25);
     const naps = !losesGps && random.chance(0.2);
     if (naps) this.clock.set(() => this.faults.nap(), random.whole(20_000, 200_000));
     const downMs = losesGps && random.chance(0.7) ? random.whole(DOWN_MS.least, DOWN_MS.most) : 0;

@@ -14,7 +14,7 @@ export interface Air {
   readonly random: SeededRandom;
   readonly boat: Pick<MadeBoat, "at">;
   /** Of the boat's own receivers. */
-  readonly reception: Pick<Reception, "seen">;
+  readonly reception: Pick<Reception, "seen" | "newAddress">;
   /** GPS time, whatever the device's own clock says. */
   gpsTime(): number;
   /** An instrument or the network speaks: the input may be lost, late or doubled, and nobody hears it while the process is down. */

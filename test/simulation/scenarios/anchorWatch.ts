@@ -32,6 +32,8 @@ const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: 
   // One that was no position at all for a while begins to repeat itself only then.
   "boat stuck": { afterMs: 370_000, line: /Boat GPS has not moved|No position from Boat GPS|stopped checking/ },
 };
+/** What it says by then of a GPS that speaks in place of the boat's own. */
+const GUESS = { afterMs: 10_000, line: /^The boat’s own GPS is silent/m };
 /** By then one warning has sounded. */
 const WARNED_MS = { boat: 190_000, self: 125_000 };
 
@@ -80,7 +82,7 @@ export const anchorWatch: Scenario = {
       if (!world.command({ type: "anchor.alarm", on })) clock.set(() => switchAlarm(on), 1000);
       else if (!on) clock.set(() => switchAlarm(true), random.whole(5000, 60_000));
     };
-    if (random.chance(0.2)) clock.set(() => switchAlarm(false), random.whole(20_000, 120_000));
+    if (random.chance(0.2)) clock.set(() => switchAlarm(false), random.whole(20_000, random.pick([120_000, 500_000])));
     clock.set(drop, random.whole(0, 20_000));
     clock.set(press, random.whole(5000, 300_000));
     return {
@@ -229,7 +231,9 @@ class WatchedBoat {
         if (CHANGES_A_WATCH.has(step.input.cmd?.type ?? "")) changedM = clock.m;
         // Nobody can tell a stuck position from a true one at once.
         const isKnown = reception.kind === "good" || (reception.kind !== "stuck" && changedM < reception.sinceM);
-        const insideMs = isKnown ? clock.m - this.lastOutsideM : 0;
+        // What speaks in place of the boat's own GPS may wake her crew, where nothing better tells.
+        const isGuess = reception.newAddress !== null && step.state.instruments?.position !== undefined;
+        const insideMs = isKnown && !isGuess ? clock.m - this.lastOutsideM : 0;
         if (sounds && sounded === false && insideMs > LATE_MS) throw new Error("the siren sounds");
         sounded = sounds;
       },
@@ -303,6 +307,8 @@ class WatchedBoat {
     let isAnswered = false;
     let shown: string | undefined;
     let steppedM = 0;
+    /** Until then the line told of whatever spoke in place of the boat's own GPS. */
+    let guessToldM = 0;
     return {
       name: "a watch without positions says so, and warns once",
       afterStep: ({ input, state, out }) => {
@@ -317,6 +323,7 @@ class WatchedBoat {
         if (watch !== watched) {
           watched = watch;
           sinceM = clock.m;
+          guessToldM = clock.m;
           warnings = [];
           isAnswered = false;
         }
@@ -324,11 +331,18 @@ class WatchedBoat {
         if (JSON.stringify(state.armed) !== armed) {
           armed = JSON.stringify(state.armed);
           warnings = [];
-          isAnswered = false;
         }
         if (!isWatching || received === "good") return;
+        const { position } = state.instruments ?? {};
+        const isGuess = drag.source.kind === "boat" && reception.newAddress !== null && position !== undefined;
+        if (!isGuess || GUESS.line.test(out.watchLine)) guessToldM = clock.m;
+        // Blind is who hears nobody.
+        if (isGuess) sinceM = clock.m;
         // Another boat's on the network was the one that its user saw then.
-        if (isSetBlind && state.instruments?.position) return;
+        if (isSetBlind && position) return;
+        if (clock.m - guessToldM > GUESS.afterMs) {
+          throw new Error(`another GPS speaks, and the line is "${out.watchLine}"`);
+        }
         if (out.sound && out.alarm?.kind === "anchor-stall") {
           const reason = `${out.alarm.title}: ${out.alarm.body}`.replace(/\d+/g, "…");
           if (warnings.includes(reason)) throw new Error(`the chime has rung again: ${reason}`);

@@ -12,6 +12,12 @@ const LOST_MS = { good: Number.POSITIVE_INFINITY, none: 50_000, leapt: 50_000, s
 const TOLD_MS = 16_000;
 /** This device was aboard when the boat's GPS last told where she is. */
 const INSIDE_MS = 40_000;
+/** Another boat's siren ends once this device's own GPS has told that she lies in her circle. */
+const IN_PEACE_MS = 60_000;
+/** By then what speaks in place of the boat's own GPS counts, where this device's own one is silent. */
+const ENDED_MS = 60_000;
+/** Hers, by its place: the boat moves on between two sentences. */
+const HERS_M = 25;
 
 export const ownGps: Scenario = {
   name: "own GPS",
@@ -19,21 +25,36 @@ export const ownGps: Scenario = {
     const { clock, random, reception, gpsTime, hear } = world;
     const by = random.pick(["none", "phone", "browser"]);
     const everyMs = by === "phone" ? 1000 : random.whole(2000, 20_000);
+    const own: OwnGps = { everyMs, heardM: Number.NEGATIVE_INFINITY };
+    // Some are switched off in the middle of the night.
+    const endM = random.chance(0.3) ? random.whole(200_000, 600_000) : Number.POSITIVE_INFINITY;
     const locate = () => {
+      if (clock.m > endM) return;
+      own.heardM = clock.m;
       const seen = reception.ownSeen();
       const fixTime = clock.now();
       const stamp = by === "phone" ? { gpsTime: gpsTime(), clockUncertaintyMs: 100 } : { gpsTime: fixTime };
       if (seen) hear({ kind: "fix", source: "gps", lat: seen.lat, lon: seen.lon, acc: ACCURACY_M, fixTime, ...stamp });
       clock.set(locate, everyMs);
     };
-    if (by === "none") return {};
-    clock.set(locate, random.whole(0, 60_000));
-    return { invariants: [toldByOwnGps(world, everyMs)] };
+    if (by !== "none") clock.set(locate, random.whole(0, 60_000));
+    return { invariants: [toldByOwnGps(world, own), toldByNewAddress(world, own)] };
   },
 };
 
-/** The boat's GPS is silent, stands still or has leapt away. */
-function toldByOwnGps({ clock, boat, reception }: World, everyMs: number): Invariant {
+interface OwnGps {
+  readonly everyMs: number;
+  /** When it last spoke. */
+  heardM: number;
+}
+
+/** The boat's GPS is silent, stands still or has leapt away, and whatever speaks in its place counts for less. */
+function toldByOwnGps({ clock, boat, reception }: World, own: OwnGps): Invariant {
+  const { everyMs } = own;
+  /** The anchor was dropped while a friend's boat spoke in place of her own GPS: whoever did that took it for hers. */
+  let isFriends = false;
+  let outsideM = 0;
+  let sounded = false;
   let watched = "";
   let watchedM = 0;
   let insideM = Number.NEGATIVE_INFINITY;
@@ -57,9 +78,17 @@ function toldByOwnGps({ clock, boat, reception }: World, everyMs: number): Invar
       const lostMs = clock.m - Math.max(watchedM, reception.sinceM) - downMs;
       const beyondM = drag?.circle ? distanceM(drag.circle, boat.at(clock.m)) - drag.radius : 0;
       if (isWatching && beyondM < 0 && step.input.kind === "fix") insideM = clock.m;
-      const isLost =
-        lostMs > LOST_MS[reception.kind] && clock.m - startedM > LOST_MS.none && reception.ownKind === "good";
+      if (step.input.cmd?.type === "anchor.drop") isFriends = reception.newAddress === "a friend's";
+      const isHeard = reception.ownKind === "good" && clock.m - own.heardM <= everyMs && !isFriends;
+      const isLost = lostMs > LOST_MS[reception.kind] && clock.m - startedM > LOST_MS.none && isHeard;
       const wasInside = insideM > reception.sinceM - INSIDE_MS;
+      const sounds = drag?.dragging === true;
+      // One that repeats its place may stand still.
+      const isStill = distanceM(boat.at(clock.m), boat.at(clock.m - IN_PEACE_MS)) < 1;
+      if (!isWatching || !isLost || !wasInside || isStill || beyondM > 0) outsideM = clock.m;
+      if (sounds && !sounded && clock.m - outsideM > IN_PEACE_MS)
+        throw new Error("she lies in her circle, and it sounds");
+      sounded = sounds;
       const isOwed = isWatching && isLost && wasInside && beyondM > FAR_M && !drag.silenced;
       farSinceM = isOwed ? (farSinceM ?? clock.m) : null;
       if (farSinceM === null || clock.m - farSinceM < TOLD_MS + 2 * everyMs) return;
@@ -69,6 +98,29 @@ function toldByOwnGps({ clock, boat, reception }: World, everyMs: number): Invar
     restarted: () => {
       startedM = clock.m;
       downMs += startedM - steppedM;
+      farSinceM = null;
+    },
+  };
+}
+
+/** The boat's own gateway is back with another address, and this device has no GPS that tells better. */
+function toldByNewAddress({ clock, boat, reception }: World, own: OwnGps): Invariant {
+  let farSinceM: number | null = null;
+  return {
+    name: "a drag that the boat's GPS tells from a new address is told",
+    afterStep: (step) => {
+      const { drag, instruments } = step.state;
+      const here = boat.at(clock.m);
+      const position = reception.newAddress === "hers" ? instruments?.position : undefined;
+      const isHers = position !== undefined && distanceM(position, here) < HERS_M;
+      const isWatching = drag?.circle && !drag.alarmOff && drag.source.kind === "boat" && !drag.silenced;
+      const isFar = isWatching && distanceM(drag.circle, here) > drag.radius + FAR_M;
+      const isOwed = isHers && isFar && clock.m - own.heardM > ENDED_MS;
+      farSinceM = isOwed ? (farSinceM ?? clock.m) : null;
+      const silent = farSinceM !== null && clock.m - farSinceM > TOLD_MS ? unheard(step) : null;
+      if (silent !== null) throw new Error(`she is outside, and there is ${silent}`);
+    },
+    restarted: () => {
       farSinceM = null;
     },
   };
