@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { eot20Zoom, farWater, parseEot20Tile, sampleEot20, tileFor } from "./eot20.ts";
+import { eot20Zoom, parseEot20Tile, sampleEot20, tileFor } from "./eot20.ts";
 import { globalModel } from "./globalModel.ts";
 
 const HEADER = { lon0: -10, lat0: 50, dlon: 0.125, dlat: 0.125, nlon: 20, nlat: 20, constituents: ["M2", "M4"] };
@@ -49,14 +49,15 @@ describe("a tile", () => {
     expect(sampleEot20(both, ...at(10, 10))).toEqual({
       cons: [{ name: "M2", H: 1, g: 90, nodal: "moment" }],
       z0est: 1,
+      farM: 0,
     });
     expect(sampleEot20(both, ...at(12, 11))?.z0est).toBe(2);
   });
 
-  it("reaches six cells and no further, and tells where it comes from when that is far", () => {
+  it("reaches six cells and no further, and tells how far off it is taken when that is far", () => {
     const far = tile([[3, 10, 1]]);
-    expect([5, 6].map((row) => farWater(far, ...at(row, 10)))).toEqual([null, { lon: -8.75, lat: 49.625 }]);
-    expect(sampleEot20(far, ...at(9, 10))).not.toBeNull();
+    const farKm = [5, 6, 9].map((row) => Math.round((sampleEot20(far, ...at(row, 10))?.farM ?? Number.NaN) / 1000));
+    expect(farKm).toEqual([0, 42, 83]);
     expect(sampleEot20(far, ...at(10, 10))).toBeNull();
     expect(sampleEot20(far, ...at(3, -7))).toBeNull();
   });
@@ -68,15 +69,15 @@ it("finds a place's tile across the antimeridian and beyond the last row", () =>
 });
 
 describe("the model at a place", () => {
-  const sample = { cons: [{ name: "M2", H: 1, g: 0, nodal: "moment" }], z0est: 1.3 } as const;
+  const sample = { cons: [{ name: "M2", H: 1, g: 0, nodal: "moment" }], z0est: 1.3, farM: 42 } as const;
   it.each([
     ["near Dover", 1.4, 51.1, { ...sample, z0est: 4.2 }, { kind: "harmonic", z0: 3.7, datum: "LAT" }],
     ["where Dover lies round a headland", 1.4, 51.1, sample, { kind: "harmonic", z0: 1.3 }],
-    ["far from every port", -20, 45, sample, { kind: "harmonic", z0: 1.3, label: "global tide model" }],
-    ["near Dover without water in the grid", 1.4, 51.1, null, { kind: "uk-envelope", z0: 3.7, label: "near" }],
+    ["far from every port", -20, 45, sample, { kind: "harmonic", z0: 1.3, origin: { station: null, distanceM: 42 } }],
+    ["near Dover without water in the grid", 1.4, 51.1, null, { kind: "uk-envelope", z0: 3.7 }],
     ["inland and far from every port", 15, 50, null, null],
   ])("%s", (_, lon, lat, cell, model) => {
-    const found = globalModel(lon, lat, cell, "near");
+    const found = globalModel(lon, lat, cell);
     if (model) expect(found).toMatchObject(model);
     else expect(found).toBeNull();
   });

@@ -1,5 +1,5 @@
 // The global grid of tidal constants: its manifest, its tiles, and the constants nearest a place.
-import { type LatLon, mercX, mercY, wrapLon } from "../geo.ts";
+import { distanceM, mercX, mercY, wrapLon } from "../geo.ts";
 import { isRecord, type JsonRecord, parseJson } from "../json.ts";
 import { clamp, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 import { blockZoom, type TideManifestKind } from "./tideManifest.ts";
@@ -80,6 +80,8 @@ export interface Eot20Sample {
   readonly cons: readonly TideConstituent[];
   /** Mean water above the lowest tide, as the amplitudes suggest it. */
   readonly z0est: number;
+  /** How far away it was taken, if so far that the tide may be another: up a river it is. 0: here. */
+  readonly farM: number;
 }
 
 interface NearWater {
@@ -110,20 +112,15 @@ function nearestWater({ meta, data }: Eot20Tile, lon: number, lat: number): Near
 export function sampleEot20(tile: Eot20Tile, lon: number, lat: number): Eot20Sample | null {
   const water = nearestWater(tile, lon, lat);
   if (!water) return null;
-  const { constituents, nlon } = tile.meta;
+  const { constituents, nlon, lon0, lat0, dlon, dlat } = tile.meta;
   const floats = constituents.length * 2;
   const at = (water.row * nlon + water.col) * floats;
-  return cellSample(constituents, tile.data.subarray(at, at + floats));
+  const from = { lon: lon0 + water.col * dlon, lat: lat0 - water.row * dlat };
+  const farM = water.ring > FAR ? distanceM(from, { lon, lat }) : 0;
+  return { ...cellSample(constituents, tile.data.subarray(at, at + floats)), farM };
 }
 
-/** Where the constants come from, if so far off that the tide may be another: up a river it is. */
-export function farWater(tile: Eot20Tile, lon: number, lat: number): LatLon | null {
-  const water = nearestWater(tile, lon, lat);
-  const { lon0, lat0, dlon, dlat } = tile.meta;
-  return water && water.ring > FAR ? { lon: lon0 + water.col * dlon, lat: lat0 - water.row * dlat } : null;
-}
-
-function cellSample(names: readonly string[], cell: Float32Array): Eot20Sample {
+function cellSample(names: readonly string[], cell: Float32Array): Omit<Eot20Sample, "farM"> {
   const cons = names.flatMap((name, i): TideConstituent[] => {
     const H = cell[2 * i];
     const g = cell[2 * i + 1];

@@ -10,15 +10,15 @@ const model: HarmonicTideModel = {
   cons: [{ name: "M2", H: 1.5, g: 40, nodal: "year" }],
   z0: 2,
   datum: "LAT",
-  label: "",
+  origin: null,
   obtainedAt: slot - 3 * DAY,
 };
-const envelope: UkEnvelope = { kind: "uk-envelope", z0: 2.9, label: "a port" };
+const envelope: UkEnvelope = { kind: "uk-envelope", z0: 2.9 };
 
 it("bounds the water of an envelope, and gives no level to compute with", () => {
   const info = tideInfoOf(envelope, slot, slot);
   const bounds = { low: 0, high: 5.8, now: 2.9, rate: 0, z0: 2.9, datum: "LAT", lowAt: slot, highAt: slot };
-  expect(info).toEqual({ source: "uk-envelope", label: "a port", staleDays: 0, ...bounds });
+  expect(info).toEqual({ source: "uk-envelope", origin: null, staleDays: 0, ...bounds });
   expect(tideForCompute(info)).toEqual({ state: "unknown", why: "failed" });
 });
 

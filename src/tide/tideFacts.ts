@@ -26,10 +26,10 @@ function windowOf(cons: readonly TideConstituent[], z0: number, from: number, to
 
 /** `clockMs` is the wall clock now, which tells the age of the constants; the lowest and highest water are the window's. */
 export function tideInfoOf(model: TideModel, ms: number, clockMs: number, hours = 24, from = ms): TideInfo {
-  const { kind: source, z0, label } = model;
+  const { kind: source, z0 } = model;
   if (model.kind === "uk-envelope") {
     const bounds = { now: z0, low: 0, high: 2 * z0, lowAt: ms, highAt: ms, rate: 0 };
-    return { source, z0, datum: "LAT", ...bounds, label, staleDays: 0 };
+    return { source, z0, datum: "LAT", ...bounds, origin: null, staleDays: 0 };
   }
   const { low, high } = windowOf(model.cons, z0, from, from + hours * HOUR_MS);
   return {
@@ -42,7 +42,7 @@ export function tideInfoOf(model: TideModel, ms: number, clockMs: number, hours 
     lowAt: low.t,
     highAt: high.t,
     rate: tideRate(model.cons, ms),
-    label,
+    origin: model.origin,
     staleDays: staleDaysOf(model, clockMs),
   };
 }

@@ -11,13 +11,22 @@ export interface TideConstituent {
   readonly nodal: "year" | "moment";
 }
 
+/** Where a tide was taken from: facts alone, for whoever reads them has words and units of his own. */
+export interface TideOrigin {
+  /** The nearest station; null: the worldwide model. */
+  readonly station: string | null;
+  /** From the place; 0 where the worldwide model has the place itself. */
+  readonly distanceM: number;
+}
+
 export interface HarmonicTideModel {
   readonly kind: "harmonic";
   readonly cons: readonly TideConstituent[];
   /** Mean water above the datum. */
   readonly z0: number;
   readonly datum: string;
-  readonly label: string;
+  /** Null: it was not kept with the model. */
+  readonly origin: TideOrigin | null;
   /** When the constants were obtained, ms since 1970. */
   readonly obtainedAt: number | null;
 }
@@ -26,7 +35,6 @@ export interface HarmonicTideModel {
 export interface UkEnvelope {
   readonly kind: "uk-envelope";
   readonly z0: number;
-  readonly label: string;
 }
 
 export type TideModel = HarmonicTideModel | UkEnvelope;
@@ -42,7 +50,7 @@ export interface TideInfo {
   readonly lowAt: number;
   readonly highAt: number;
   readonly rate: number;
-  readonly label: string;
+  readonly origin: TideOrigin | null;
   readonly staleDays: number;
 }
 

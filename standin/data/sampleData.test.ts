@@ -250,7 +250,7 @@ describe("tides", () => {
     const records = parseStations("stations", fromUtf8(tile?.bytes ?? new Uint8Array()));
     for (const [lon, lat] of places(30, [-158.9, 20.7, -157.6, 21.9])) {
       const blend = stationBlend(lon, lat);
-      if (blend) expect(noaaModel(blend, records, "").z0).toBeGreaterThan(0.1);
+      if (blend) expect(noaaModel(blend, records).z0).toBeGreaterThan(0.1);
     }
     expect(stationBlend(HONOLULU.lon, HONOLULU.lat)).not.toBeNull();
   });

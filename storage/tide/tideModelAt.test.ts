@@ -1,4 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { tideCurveAt } from "../../page/model/tide/tideCurve.ts";
+import { tileFor } from "../../src/tide/eot20.ts";
+import { recordOf, stationBlend } from "../../src/tide/stations/stationBlend.ts";
+import { NOAA_SOURCE } from "../../src/tide/stations/stationTiles.ts";
+import { DEFAULT_UNITS, setUnits } from "../../src/units.ts";
 
 /** Header and grid of one constituent, the same everywhere. */
 function madeEot20Tile(z: number, x: number, y: number, H: number): [string, Uint8Array<ArrayBuffer>][] {
@@ -52,7 +57,10 @@ beforeEach(() => {
 test("all who ask for a tile at once share one read, and it serves until another release", async () => {
   for (const [name, bytes] of madeEot20Tile(8, 122, 88, 1.5)) TILES.set(name, bytes);
   const models = await Promise.all([tideModelAt(-8, 48), tideModelAt(-8.01, 48)]);
-  expect(models).toMatchObject([{ datum: "LAT", cons: [{ name: "M2", H: 1.5 }] }, { label: "global tide model" }]);
+  expect(models).toMatchObject([
+    { datum: "LAT", cons: [{ name: "M2", H: 1.5 }] },
+    { origin: { station: null, distanceM: 0 } },
+  ]);
   await tideModelAt(-8, 48);
   expect(reads).toBe(2);
   release = "another";
@@ -67,6 +75,20 @@ test("a place without data has no tide, near a port its range, and a damaged rel
   if (header) TILES.set(...header);
   await expect(tideModelAt(-8, 48)).rejects.toThrow("EOT20 tide model: EOT20 8/122/88: half a tile in its block");
   await expect(tideModelAt(-122.45, 37.82)).rejects.toThrow(/^NOAA station .+: NOAA stations 8\/40\/98: no piece/);
+});
+
+test("a worker that was never told the user's unit tells the station, and the page how far off that is", async () => {
+  const place = { lon: -157.87, lat: 21.27 };
+  const blend = stationBlend(place.lon, place.lat) ?? [];
+  const stations = Object.fromEntries(blend.map((part) => [recordOf(part), [0.3, [["M2", 0.2, 40]]]]));
+  const { x, y } = tileFor(place.lon, place.lat, 8);
+  const file = { format: "quillomarn-noaa-stations", schema: 1, obtained: 0, stations };
+  TILES.set(`${NOAA_SOURCE}/8/${x}/${y}`, new TextEncoder().encode(JSON.stringify(file)));
+  const told = structuredClone(await tideModelAt(place.lon, place.lat));
+  setUnits({ distance: "km" });
+  const curve = tideCurveAt(told, place, 0);
+  expect(curve.kind === "curve" ? curve.source() : curve.kind).toBe("Honolulu · 3.7 km");
+  setUnits(DEFAULT_UNITS);
 });
 
 test("a cancelled call fails with the cancellation itself, and others go on", async () => {

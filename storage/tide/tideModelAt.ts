@@ -1,8 +1,6 @@
 // The tide model of a place, with the pieces of the chart release that it is made from.
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
-import { distanceM } from "../../src/geo.ts";
-import { t } from "../../src/i18n/index.ts";
 import {
   EOT20_DOC,
   EOT20_GRID_SOURCE,
@@ -10,14 +8,13 @@ import {
   Eot20Error,
   type Eot20Tile,
   eot20Zoom,
-  farWater,
   parseEot20Tile,
   sampleEot20,
   tileFor,
 } from "../../src/tide/eot20.ts";
 import { globalModel } from "../../src/tide/globalModel.ts";
 import { heldWaterAt } from "../../src/tide/heldWater.ts";
-import { noaaModel, type StationBlendPart, stationBlend } from "../../src/tide/stations/stationBlend.ts";
+import { noaaModel, stationBlend } from "../../src/tide/stations/stationBlend.ts";
 import type { StationRow } from "../../src/tide/stations/stationTable.ts";
 import {
   NOAA_DOC,
@@ -28,15 +25,11 @@ import {
   StationsError,
 } from "../../src/tide/stations/stationTiles.ts";
 import type { TideModel } from "../../src/tide/tideModel.ts";
-import { fmtRange } from "../../src/units.ts";
 import { type BlockTile, pieceIsCurrent, readReleaseDoc, readTile, releaseToRead } from "../blocks/blockReads.ts";
 import { keepSet } from "../blocks/keepSets.ts";
 import { ReleaseCache } from "../blocks/releaseCache.ts";
 import { ReleaseList } from "../blocks/releaseList.ts";
 import { type SharedReads, sharedRead } from "../blocks/sharedRead.ts";
-
-/** A nearest station so far off may have its tide at other times. */
-const FAR_STATION_KM = 30;
 
 export interface TideModelOptions {
   readonly stations?: readonly StationRow[];
@@ -57,19 +50,11 @@ export async function tideModelAt(
   const [nearest] = blend ?? [];
   if (blend && nearest) {
     return named(`NOAA station ${nearest.name}`, signal, async () =>
-      noaaModel(blend, await loadTile(STATIONS, lon, lat, cls, signal, keep), labelOf(nearest)),
+      noaaModel(blend, await loadTile(STATIONS, lon, lat, cls, signal, keep)),
     );
   }
   const tile = await named("EOT20 tide model", signal, () => loadTile(EOT20, lon, lat, cls, signal, keep));
-  const model = globalModel(lon, lat, tile && sampleEot20(tile, lon, lat), t("data.tide.ukEnvelope"));
-  const far = tile && farWater(tile, lon, lat);
-  if (!far || model?.kind !== "harmonic") return model;
-  return { ...model, label: t("data.tide.farModel", { dist: fmtRange(distanceM(far, { lon, lat })) }) };
-}
-
-function labelOf({ name, km }: StationBlendPart): string {
-  const dist = fmtRange(km * 1000);
-  return km > FAR_STATION_KM ? t("data.tide.farStation", { name, dist }) : `${name} · ${dist}`;
+  return globalModel(lon, lat, tile && sampleEot20(tile, lon, lat));
 }
 
 async function named<Result>(

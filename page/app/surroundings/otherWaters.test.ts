@@ -11,7 +11,7 @@ const reading = { ms: 0 };
 
 /** The water stands as high as the degrees of longitude. */
 const tideAt = (lon: number) => {
-  return { kind: "harmonic", cons: [], z0: Math.round(lon), datum: "LAT", label: "", obtainedAt: null };
+  return { kind: "harmonic", cons: [], z0: Math.round(lon), datum: "LAT", origin: null, obtainedAt: null };
 };
 
 /** Reads tides alone. */

@@ -14,7 +14,7 @@ const START = Date.UTC(2026, 5, 1, 12);
 const HOUR_MS = 3_600_000;
 
 const modelOf = (H: number): TideModel => ({
-  ...{ kind: "harmonic", z0: 2, datum: "LAT", label: "", obtainedAt: null },
+  ...{ kind: "harmonic", z0: 2, datum: "LAT", origin: null, obtainedAt: null },
   cons: [{ name: "M2", H, g: 0, nodal: "year" }],
 });
 const OF_PLACE = modelOf(1.8);

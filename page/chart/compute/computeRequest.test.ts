@@ -13,7 +13,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const model = { kind: "harmonic", cons: [], z0: 2, datum: "LAT", label: "", obtainedAt: null } as const;
+const model = { kind: "harmonic", cons: [], z0: 2, datum: "LAT", origin: null, obtainedAt: null } as const;
 
 /** Of a view that lies still, and what was asked for it. */
 function scene(parts: object = {}, zoom = 14) {

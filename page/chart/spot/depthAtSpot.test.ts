@@ -15,7 +15,7 @@ const official: OfficialSpot = {
   ...{ surveyYears: null, otherDatum: null, nonTidal: null },
 };
 /** Water that stands 1 m above its datum. */
-const STILL: TideModel = { kind: "harmonic", cons: [], z0: 1, datum: "LAT", label: "", obtainedAt: null };
+const STILL: TideModel = { kind: "harmonic", cons: [], z0: 1, datum: "LAT", origin: null, obtainedAt: null };
 
 function made(change: Partial<DepthAtSpotParts> = {}) {
   const surfaces: ((answer: LowConfidenceAnswer) => void)[] = [];

@@ -10,7 +10,6 @@ import { map } from "../../../src/i18n/en/map.ts";
 import { readout } from "../../../src/i18n/en/readout.ts";
 import { setLang, useEnglish } from "../../../src/i18n/index.ts";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
-import { GLOBAL_TIDE_LABEL } from "../../../src/tide/globalModel.ts";
 import type { TideInfo } from "../../../src/tide/tideModel.ts";
 import type { SpotStatus } from "../../model/spot/spotStatus.ts";
 import { chartedWords } from "./chartedWords.ts";
@@ -174,14 +173,14 @@ test("the verdict tells when the water of the stay is lowest, and what the tide 
   const at = (hours: number) => new Date(2026, 5, 1, hours).getTime();
   const tide: TideInfo = {
     source: "harmonic",
-    ...{ z0: 2, datum: "LAT", now: 1, low: 0.4, high: 3.6, rate: 0, label: "Port", staleDays: 0 },
-    ...{ lowAt: at(3), highAt: at(9) },
+    ...{ z0: 2, datum: "LAT", now: 1, low: 0.4, high: 3.6, rate: 0, staleDays: 0 },
+    ...{ lowAt: at(3), highAt: at(9), origin: { station: "Port", distanceM: 3704 } },
   };
   const words = verdictWords(answer({ underKeel: 0.49 }), DEFAULT_PARAMS, { previewAt: null, tide });
   expect(words.figures[1]).toMatchObject({ label: "Shallowest in your stay", note: "at 03:00 low", isBad: true });
-  expect(words.tideLine).toBe("Tide now 1.0 m · over 24 h: low 0.4 m (03:00) · high 3.6 m (09:00) · Port");
+  expect(words.tideLine).toBe("Tide now 1.0 m · over 24 h: low 0.4 m (03:00) · high 3.6 m (09:00) · Port · 2.0 NM");
   setLang("de", deData);
-  const worldwide = { previewAt: null, tide: { ...tide, label: GLOBAL_TIDE_LABEL } };
+  const worldwide = { previewAt: null, tide: { ...tide, origin: { station: null, distanceM: 0 } } };
   expect(verdictWords(answer({}), DEFAULT_PARAMS, worldwide).tideLine).toContain("weltweites Gezeitenmodell");
   setLang("en");
   const shallow = verdictWords(refused("Dries", { shortfall: 0.4 }), DEFAULT_PARAMS, { previewAt: null, tide });

@@ -4,11 +4,11 @@ import { isOfficialSource } from "../../../src/data/bathymetry/registryRow.ts";
 import { clockFromNow } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { type BoatParams, keelDraftM } from "../../../src/settings/boatParams.ts";
-import { GLOBAL_TIDE_LABEL } from "../../../src/tide/globalModel.ts";
 import type { TideInfo } from "../../../src/tide/tideModel.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
 import type { SpotStatus, UncertainDepth } from "../../model/spot/spotStatus.ts";
+import { tideOriginWords } from "../../model/tide/tideOriginWords.ts";
 import { clockHere, timeHere } from "../../model/timeHere.ts";
 import { depthFigure, sourceWords } from "../hud/depthReadout.ts";
 
@@ -237,7 +237,7 @@ function tideWords(tide: TideInfo, previewAt: number | null): string {
       : t("format.days", { n: Math.round(STAY_DEFAULT_H / 24) });
   const facts = {
     ...{ now: fmtLen(tide.now), span, low, high },
-    label: tide.label === GLOBAL_TIDE_LABEL ? t("data.tide.globalModel") : tide.label,
+    label: tideOriginWords(tide.origin, t("data.tide.globalModel")),
     lowAt: timeOf(tide.lowAt, previewAt),
     highAt: timeOf(tide.highAt, previewAt),
   };

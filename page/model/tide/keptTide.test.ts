@@ -4,7 +4,8 @@ import { keptTideFirst } from "./keptTide.ts";
 
 const { signal } = new AbortController();
 
-const model = (z0: number) => ({ kind: "harmonic", cons: [], z0, datum: "LAT", label: "", obtainedAt: null }) as const;
+const model = (z0: number) =>
+  ({ kind: "harmonic", cons: [], z0, datum: "LAT", origin: null, obtainedAt: null }) as const;
 
 it.each([
   ["where the chart was left", 2.001, [1, 2]],

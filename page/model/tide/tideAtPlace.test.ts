@@ -6,7 +6,7 @@ import { TideAtPlace } from "./tideAtPlace.ts";
 const NOW = Date.UTC(2026, 5, 1, 12, 3);
 const SPOT = { lat: 46.8, lon: -30 };
 const MODEL: TideModel = {
-  ...{ kind: "harmonic", z0: 2, datum: "LAT", label: "A model", obtainedAt: NOW - 400 * 86_400_000 },
+  ...{ kind: "harmonic", z0: 2, datum: "LAT", origin: null, obtainedAt: NOW - 400 * 86_400_000 },
   cons: [{ name: "M2", H: 1.5, g: 0, nodal: "year" }],
 };
 
@@ -64,7 +64,7 @@ describe("the tide at a place", () => {
 
   it.each<[string, TideModel | null]>([
     ["none", null],
-    ["envelope", { kind: "uk-envelope", z0: 3, label: "Ports" }],
+    ["envelope", { kind: "uk-envelope", z0: 3 }],
   ])("says why there is no curve: %s", async (kind, model) => {
     const tide = placeWith(
       async () => model,

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TideModel } from "../../../src/tide/tideModel.ts";
 import { TideLookup } from "./tideLookup.ts";
 
-const MODEL: TideModel = { kind: "uk-envelope", z0: 2, label: "" };
+const MODEL: TideModel = { kind: "uk-envelope", z0: 2 };
 const known = { state: "known", model: MODEL };
 const pending = { state: "unknown", why: "pending" };
 const failed = { state: "unknown", why: "failed" };

@@ -11,8 +11,8 @@ export interface TimelinePoint {
 
 export interface TimelineCurve extends LatLon {
   readonly kind: "curve";
-  /** Where the curve comes from. */
-  readonly label: string;
+  /** Where the curve comes from, in the words and units of the moment. */
+  readonly source: () => string;
   /** The age of its constants, and the one from which that is worth a word. */
   readonly staleDays: number;
   readonly staleLimitDays: number;

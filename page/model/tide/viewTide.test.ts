@@ -8,7 +8,7 @@ useEnglish([chart]);
 const NOW = Date.UTC(2026, 5, 1);
 const DAY_MS = 86_400_000;
 const harmonic = (daysOld: number): TideModel => ({
-  ...{ kind: "harmonic", cons: [], z0: 2, datum: "LAT", label: "Port", obtainedAt: Date.now() - daysOld * DAY_MS },
+  ...{ kind: "harmonic", cons: [], z0: 2, datum: "LAT", origin: null, obtainedAt: Date.now() - daysOld * DAY_MS },
 });
 
 test.each<[string, (tide: ViewTide) => void, string | null]>([

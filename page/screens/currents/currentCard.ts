@@ -21,13 +21,13 @@ export function currentWords({ floodDir, ebbDir }: Pick<CurrentStation, "floodDi
 }
 
 export function currentCurveData(station: CurrentStation, { from, speeds, events }: CurrentWindow): TimelineData {
-  const type =
+  const type = () =>
     station.kind === "harmonic"
       ? t("compute.current.harmonic")
       : t("compute.current.offsets", { name: station.ref.name });
   return {
     ...{ kind: "curve", lat: station.lat, lon: station.lon },
-    label: t("cards.current.station", { type }),
+    source: () => t("cards.current.station", { type: type() }),
     // Predictions of currents do not age.
     ...{ staleDays: 0, staleLimitDays: 1 },
     points: speeds.map((h, i) => ({ t: from + i * CARD_STEP_MS, h })),

@@ -2,7 +2,6 @@
 import { html, nothing } from "lit-html";
 import { clockFromNow, offsetText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { GLOBAL_TIDE_LABEL } from "../../../src/tide/globalModel.ts";
 import { onUnits } from "../../../src/units.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
@@ -214,14 +213,10 @@ export class TideTimeline {
   }
 }
 
-/** The global model knows no bay: that is said with it, in any language. */
-export const sourceWords = (label: string): string =>
-  label === GLOBAL_TIDE_LABEL ? t("cards.tide.globalModel") : label;
-
-function foot({ label, staleDays, staleLimitDays }: TimelineCurve): unknown {
+function foot({ source, staleDays, staleLimitDays }: TimelineCurve): unknown {
   const stale = staleDays > staleLimitDays ? staleWords(staleDays) : null;
   return html`<footer class="qm-tl-foot">
-    <span class="qm-tl-src">${sourceWords(label)}</span>
+    <span class="qm-tl-src">${source()}</span>
     ${stale ? html`<span class="qm-tl-stale">${stale}</span>` : nothing}
     <span class="qm-tl-hint" data-goes="card">${t("cards.tide.dragHint")}</span>
   </footer>`;

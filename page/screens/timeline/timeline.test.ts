@@ -1,10 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import { deCards } from "../../../src/i18n/de/cards.ts";
-import { setLang } from "../../../src/i18n/index.ts";
-import { GLOBAL_TIDE_LABEL } from "../../../src/tide/globalModel.ts";
 import { setUnits } from "../../../src/units.ts";
 import { levelAt, type TimelineCurve, type TimeRange } from "../../model/tide/timelineData.ts";
-import { sourceWords, staleWords } from "./tideTimeline.ts";
+import { staleWords } from "./tideTimeline.ts";
 import { TIDE_FLAVOR } from "./timelineFlavor.ts";
 import { labelled, leftBetween } from "./timelinePlot.ts";
 import { keyedTime, pickedTime } from "./timeScrub.ts";
@@ -18,7 +15,8 @@ const RANGE: TimeRange = { from: NOW - 3 * HOUR, to: NOW + 48 * HOUR };
 
 function curveOf(levels: readonly number[]): TimelineCurve {
   const points = levels.map((h, i) => ({ t: MIDNIGHT + i * 10 * MINUTE, h }));
-  return { kind: "curve", lat: 0, lon: 0, label: "", staleDays: 0, staleLimitDays: 365, points, extremes: [] };
+  const source = () => "";
+  return { kind: "curve", lat: 0, lon: 0, source, staleDays: 0, staleLimitDays: 365, points, extremes: [] };
 }
 
 describe("a time that is picked", () => {
@@ -76,15 +74,6 @@ describe("a tide in words", () => {
     [[2.4, 2.2, 2], "2.20 m ↓ falling"],
   ])("%j reads %s", (levels, words) => {
     expect(TIDE_FLAVOR.reading(curveOf(levels), MIDNIGHT + 10 * MINUTE)).toBe(words);
-  });
-
-  it("from the global model says in any language that it may be inaccurate", () => {
-    setLang("de", deCards);
-    expect([sourceWords(GLOBAL_TIDE_LABEL), sourceWords("Hollin")]).toEqual([
-      deCards["cards.tide.globalModel"],
-      "Hollin",
-    ]);
-    setLang("en");
   });
 
   it("stays beyond the ends of its curve as it was there", () => {

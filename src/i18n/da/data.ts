@@ -153,5 +153,4 @@ export const daData: Translation<"da", typeof data> = {
   "data.tide.farStation": "nærmeste tidevandsstation {name}, {dist} væk; tiderne her kan afvige",
   "data.tide.farModel": "global tidevandsmodel fra {dist} væk; tidevandet her kan være et andet",
   "data.tide.globalModel": "global tidevandsmodel",
-  "data.tide.ukEnvelope": "tidevandsforskel i britiske havne (ingen aktuel prognose)",
 };

@@ -153,5 +153,4 @@ export const deData: Translation<"de", typeof data> = {
   "data.tide.farStation": "nächste Gezeitenstation {name}, {dist} entfernt; die Zeiten hier können abweichen",
   "data.tide.farModel": "weltweites Gezeitenmodell aus {dist} Entfernung; die Gezeit hier kann anders sein",
   "data.tide.globalModel": "weltweites Gezeitenmodell",
-  "data.tide.ukEnvelope": "Tidenhub britischer Häfen (keine Vorhersage)",
 };

@@ -153,5 +153,4 @@ export const elData: Translation<"el", typeof data> = {
   "data.tide.farStation": "πλησιέστερος σταθμός παλίρροιας {name}, σε {dist}· οι ώρες εδώ μπορεί να διαφέρουν",
   "data.tide.farModel": "παγκόσμιο μοντέλο παλίρροιας από {dist} μακριά· η παλίρροια εδώ μπορεί να είναι άλλη",
   "data.tide.globalModel": "παγκόσμιο μοντέλο παλίρροιας",
-  "data.tide.ukEnvelope": "εύρος παλίρροιας βρετανικών λιμανιών (χωρίς πρόγνωση)",
 };

@@ -174,5 +174,4 @@ export const data = {
   "data.tide.farStation": "nearest tide station {name}, {dist} away; times here may be off",
   "data.tide.farModel": "global tide model from {dist} away; the tide here may be another",
   "data.tide.globalModel": "global tide model",
-  "data.tide.ukEnvelope": "UK port tide range (no live forecast)",
 } as const;

@@ -153,5 +153,4 @@ export const esData: Translation<"es", typeof data> = {
   "data.tide.farStation": "estación de marea más cercana: {name}, a {dist}; las horas aquí pueden variar",
   "data.tide.farModel": "modelo de marea mundial a {dist}; la marea aquí puede ser otra",
   "data.tide.globalModel": "modelo de marea mundial",
-  "data.tide.ukEnvelope": "amplitud de marea del puerto, Reino Unido (sin previsión)",
 };

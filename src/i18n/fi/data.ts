@@ -153,5 +153,4 @@ export const fiData: Translation<"fi", typeof data> = {
   "data.tide.farStation": "lähin vuorovesiasema {name}, {dist} päässä; ajat voivat heittää tässä",
   "data.tide.farModel": "maailmanlaajuinen vuorovesimalli {dist} päästä; vuorovesi voi olla tässä toinen",
   "data.tide.globalModel": "maailmanlaajuinen vuorovesimalli",
-  "data.tide.ukEnvelope": "Britannian satamien vuoroveden vaihteluväli (ei ajantasaista ennustetta)",
 };

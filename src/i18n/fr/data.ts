@@ -157,5 +157,4 @@ export const frData: Translation<"fr", typeof data> = {
   "data.tide.farStation": "station de marée la plus proche : {name}, à {dist} ; les heures ici peuvent différer",
   "data.tide.farModel": "modèle de marée mondial à {dist} d’ici ; la marée ici peut être autre",
   "data.tide.globalModel": "modèle de marée mondial",
-  "data.tide.ukEnvelope": "marnage du port, Royaume-Uni (sans prévision)",
 };

@@ -157,5 +157,4 @@ export const hrData: Translation<"hr", typeof data> = {
   "data.tide.farStation": "najbliža mareografska postaja {name}, udaljena {dist}; vremena ovdje mogu odstupati",
   "data.tide.farModel": "globalni model mijena s udaljenosti {dist}; mijene ovdje mogu biti drukčije",
   "data.tide.globalModel": "globalni model mijena",
-  "data.tide.ukEnvelope": "raspon mijena britanskih luka (bez prognoze)",
 };

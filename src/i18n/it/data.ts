@@ -153,5 +153,4 @@ export const itData: Translation<"it", typeof data> = {
   "data.tide.farStation": "stazione di marea più vicina {name}, a {dist}; qui gli orari possono differire",
   "data.tide.farModel": "modello di marea globale da {dist} di distanza; qui la marea può essere diversa",
   "data.tide.globalModel": "modello di marea globale",
-  "data.tide.ukEnvelope": "escursione di marea dei porti britannici (nessuna previsione)",
 };

@@ -153,5 +153,4 @@ export const nbData: Translation<"nb", typeof data> = {
   "data.tide.farStation": "nærmeste tidevannsstasjon {name}, {dist} unna; tidene her kan avvike",
   "data.tide.farModel": "global tidevannsmodell fra {dist} unna; tidevannet her kan være et annet",
   "data.tide.globalModel": "global tidevannsmodell",
-  "data.tide.ukEnvelope": "tidevannsforskjell i britiske havner (ingen oppdatert prognose)",
 };

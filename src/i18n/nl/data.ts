@@ -153,5 +153,4 @@ export const nlData: Translation<"nl", typeof data> = {
   "data.tide.farStation": "dichtstbijzijnde getijstation {name}, op {dist}; de tijden hier kunnen afwijken",
   "data.tide.farModel": "wereldwijd getijmodel van {dist} verderop; het getij hier kan anders zijn",
   "data.tide.globalModel": "wereldwijd getijmodel",
-  "data.tide.ukEnvelope": "getijverschil van Britse havens (geen actuele verwachting)",
 };

@@ -158,5 +158,4 @@ export const plData: Translation<"pl", typeof data> = {
   "data.tide.farStation": "najbliższa stacja pływów {name}, {dist} stąd; czasy mogą się tu różnić",
   "data.tide.farModel": "globalny model pływów z miejsca {dist} stąd; pływ tutaj może być inny",
   "data.tide.globalModel": "globalny model pływów",
-  "data.tide.ukEnvelope": "zakres pływów portu w Wielkiej Brytanii (bez bieżącej prognozy)",
 };

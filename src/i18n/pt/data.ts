@@ -153,5 +153,4 @@ export const ptData: Translation<"pt", typeof data> = {
   "data.tide.farStation": "estação de maré mais próxima: {name}, a {dist}; as horas aqui podem diferir",
   "data.tide.farModel": "modelo de maré mundial a {dist} daqui; a maré aqui pode ser outra",
   "data.tide.globalModel": "modelo de maré mundial",
-  "data.tide.ukEnvelope": "amplitude de maré do porto, Reino Unido (sem previsão)",
 };

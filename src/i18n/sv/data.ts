@@ -153,5 +153,4 @@ export const svData: Translation<"sv", typeof data> = {
   "data.tide.farStation": "närmaste tidvattenstation {name}, {dist} bort; tiderna här kan skilja sig",
   "data.tide.farModel": "global tidvattenmodell från {dist} bort; tidvattnet här kan vara ett annat",
   "data.tide.globalModel": "global tidvattenmodell",
-  "data.tide.ukEnvelope": "tidvattenskillnad i brittiska hamnar (ingen aktuell prognos)",
 };

@@ -153,5 +153,4 @@ export const trData: Translation<"tr", typeof data> = {
   "data.tide.farStation": "en yakın gelgit istasyonu {name}, {dist} uzakta; buradaki saatler farklı olabilir",
   "data.tide.farModel": "küresel gelgit modeli, {dist} uzaktan; buradaki gelgit farklı olabilir",
   "data.tide.globalModel": "küresel gelgit modeli",
-  "data.tide.ukEnvelope": "Birleşik Krallık liman gelgit aralığı (güncel tahmin yok)",
 };

@@ -78,10 +78,11 @@ describe("the blended model", () => {
     const via = { ref: "r", minutes: 60, a: 0.5, b: 2, skew: 0 };
     const part = { id: "s", name: "Creek", km: 1, w: 1, via };
     expect(recordOf(part)).toBe("r");
-    const model = noaaModel([part], new Map([["r", record(1, 350, 1)]]), "x");
-    expect(model).toMatchObject({ z0: 2.5, datum: "MLLW", label: "x", cons: [{ H: 2 }] });
+    const model = noaaModel([part], new Map([["r", record(1, 350, 1)]]));
+    expect(model).toMatchObject({ z0: 2.5, datum: "MLLW", cons: [{ H: 2 }] });
+    expect(model.origin).toEqual({ station: "Creek", distanceM: 1000 });
     expect(model.cons[0]?.g).toBeCloseTo(350 + 28.984 - 360, 2);
-    expect(() => noaaModel([part], new Map(), "")).toThrow("NOAA station r (Creek): not in the piece read for it");
+    expect(() => noaaModel([part], new Map())).toThrow("NOAA station r (Creek): not in the piece read for it");
   });
 });
 

@@ -143,14 +143,15 @@ export function blendStations(parts: readonly [WeighedRecord, ...WeighedRecord[]
 export function noaaModel(
   blend: readonly StationBlendPart[],
   records: ReadonlyMap<string, StationRecord>,
-  label: string,
 ): HarmonicTideModel {
+  const [nearest] = blend;
   const [first, ...others] = blend.map((part): WeighedRecord => {
     const record = records.get(recordOf(part));
     if (!record) throw new StationsError(`NOAA station ${recordOf(part)} (${part.name}): not in the piece read for it`);
     return { w: part.w, record: part.via ? subordinate(record, part.via) : record };
   });
-  if (!first) throw new StationsError("NOAA stations: none to blend");
+  if (!nearest || !first) throw new StationsError("NOAA stations: none to blend");
   const { cons, z0, obtainedAt } = blendStations([first, ...others]);
-  return { kind: "harmonic", cons, z0, datum: "MLLW", label, obtainedAt };
+  const origin = { station: nearest.name, distanceM: nearest.km * 1000 };
+  return { kind: "harmonic", cons, z0, datum: "MLLW", origin, obtainedAt };
 }

@@ -91,7 +91,7 @@ const model = (H: number): TideModel => ({
   cons: [{ name: "M2", H, g: 0, nodal: "moment" }],
   z0: 2,
   datum: "LAT",
-  label: "",
+  origin: null,
   obtainedAt: null,
 });
 const said = ({ lon, lat }: typeof SEA, more: Partial<TideFact> = {}) => ({

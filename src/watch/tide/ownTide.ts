@@ -182,7 +182,7 @@ export class OwnTide {
       if (text === undefined) throw new Error(`${what}: not in its block`);
       this.piece = { id, stations: parseStations(what, text) };
     }
-    return this.resolved(c, place, known(noaaModel(blend, this.piece.stations, "")), tile.block);
+    return this.resolved(c, place, known(noaaModel(blend, this.piece.stations)), tile.block);
   }
 
   private fromGrid(c: PartContext, place: TidePlace, manifest: unknown): boolean {
@@ -192,7 +192,7 @@ export class OwnTide {
     const grid = tile.block === "" ? null : this.gridOf(tile);
     const sample = grid && sampleEot20(grid, ...place);
     if (!sample && this.answers(place)) return false;
-    const model = globalModel(...place, sample, "");
+    const model = globalModel(...place, sample);
     return this.resolved(c, place, model ? known(model) : { state: "none" }, tile.block);
   }
 

@@ -2,7 +2,7 @@
 import type { LatLon } from "../../geo.ts";
 import { asText, isRecord, recordOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
-import type { TideConstituent, TideModel } from "../../tide/tideModel.ts";
+import type { TideConstituent, TideModel, TideOrigin } from "../../tide/tideModel.ts";
 import type { CoreHost } from "../context.ts";
 
 export type TideSource =
@@ -30,11 +30,15 @@ const CONS_MAX = 256;
 export function modelFrom(value: unknown): TideModel | null {
   if (!isRecord(value) || !isFiniteNumber(value.z0)) return null;
   const { kind, z0, datum } = value;
-  const label = asText(value.label) ?? "";
-  if (kind === "uk-envelope") return { kind, z0, label };
+  if (kind === "uk-envelope") return { kind, z0 };
   const cons = constituentsFrom(value.cons);
   if (kind !== "harmonic" || typeof datum !== "string" || !cons) return null;
-  return { kind, cons, z0, datum, label, obtainedAt: finiteOrNull(value.obtainedAt) };
+  return { kind, cons, z0, datum, origin: originFrom(value.origin), obtainedAt: finiteOrNull(value.obtainedAt) };
+}
+
+function originFrom(value: unknown): TideOrigin | null {
+  const { station, distanceM } = recordOf(value);
+  return isFiniteNumber(distanceM) ? { station: asText(station), distanceM } : null;
 }
 
 function constituentsFrom(value: unknown): readonly TideConstituent[] | null {
