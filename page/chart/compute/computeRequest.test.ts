@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ComputeRequest } from "../../../src/compute/computeMessages.ts";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
+import { tideRetryMs } from "../../model/tide/newTideLookup.ts";
 import { ViewTide } from "../../model/tide/viewTide.ts";
 import { ComputeRequests } from "./computeRequest.ts";
 
@@ -34,6 +35,7 @@ function scene(parts: object = {}, zoom = 14) {
     preview: () => null,
     tideModelAt: async () => null,
     tideMs: (wallMs: number) => wallMs,
+    tideRetryMs,
     params: () => DEFAULT_PARAMS,
     wantsHeat: () => true,
     isFollowing: () => true,
@@ -97,4 +99,34 @@ it("waits for a tide that is being read, however often it is asked meanwhile, an
     await vi.advanceTimersByTimeAsync(300);
   }
   expect([read, tide.state.state]).toEqual([["3", "not 3", "2.01"], "known"]);
+});
+
+it("looks at a view whose tide cannot be read lengthen the wait once: it is back soon after", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const endMs = Date.now() + 30_000;
+  const tideModelAt = async () => {
+    if (Date.now() < endMs) throw new Error("HTTP 503");
+    return model;
+  };
+  const { requests, tide } = scene({ tideModelAt });
+  for (let look = 0; look < 7; look += 1) {
+    requests.schedule(0);
+    await vi.advanceTimersByTimeAsync(2000);
+  }
+  expect(tide.state).toEqual({ state: "unknown", why: "failed" });
+  await vi.advanceTimersByTimeAsync(22_000);
+  expect(tide.state.state).toBe("known");
+});
+
+it("goes on with the tide known here when it cannot be read again", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const tideModelAt = vi.fn().mockResolvedValueOnce(model).mockRejectedValue(new Error("HTTP 503"));
+  const { centre, requests, tide } = scene({ tideModelAt });
+  const states: string[] = [];
+  for (const lng of [2.01, 2.011, 3]) {
+    centre.lng = lng;
+    await requests.requestCompute();
+    states.push(tide.state.state);
+  }
+  expect(states).toEqual(["known", "known", "unknown"]);
 });

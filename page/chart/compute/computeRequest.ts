@@ -72,6 +72,9 @@ export class ComputeRequests {
   private shownHeat: string | null = null;
   /** Running. */
   private tideRead: TideRead | null = null;
+  /** Of the view's tide, in a row, and when the next try is due. */
+  private tideFailures = 0;
+  private tideDueAt = 0;
   /** Counts the requests: only the newest goes on once its tide is there. */
   private turn = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -122,7 +125,7 @@ export class ComputeRequests {
    * would change as one zooms.
    */
   async requestCompute(): Promise<void> {
-    const { chart, tide, tideMs, tideRetryMs } = this.parts;
+    const { chart, tide, tideMs } = this.parts;
     this.isOwed = !chart.ready || chart.map.isMoving();
     if (this.isOwed) return;
     if (this.parts.isBoatAwaited()) {
@@ -138,29 +141,46 @@ export class ComputeRequests {
       // What could not be had elsewhere says nothing about this view.
       this.failure = null;
       this.isUncharted = false;
-      tide.failures = 0;
+      this.tideFailures = 0;
     }
     const lookup = this.readTide({ lon, lat });
     // Mostly it is at hand, and one request will do.
     if (!(await isAtHand(lookup)) && turn === this.turn) {
       // What was known near by a moment ago serves meanwhile: verdicts would go and come back at every look.
       const serves = tide.state.state === "known" && (isNear || modelReaches(tide.place, lon, lat));
-      if (tide.failures === 0 && !serves) tide.applyTideState(PENDING_TIDE);
+      if (this.tideFailures === 0 && !serves) tide.applyTideState(PENDING_TIDE);
       this.post(tide.state);
     }
     try {
       const model = await lookup;
       if (turn !== this.turn) return;
+      this.tideFailures = 0;
       tide.place = { lon, lat };
       tide.applyModel(model, tideMs(Date.now()));
     } catch (error) {
       if (turn !== this.turn) return;
-      tide.place = { lon, lat };
       console.warn("tide of the view:", error);
-      tide.failed();
-      this.schedule(tideRetryMs(tide.failures));
+      this.tideFailed({ lon, lat });
     }
     this.post(tide.state);
+  }
+
+  /** Every look at the view tries: only one that was due lengthens the wait for the next. */
+  private tideFailed(place: LatLon): void {
+    const { tide, tideMs, tideRetryMs } = this.parts;
+    const now = performance.now();
+    if (this.tideFailures === 0 || now >= this.tideDueAt) {
+      this.tideFailures += 1;
+      this.tideDueAt = now + tideRetryMs(this.tideFailures);
+    }
+    this.schedule(this.tideDueAt - now);
+    if (tide.state.state !== "unknown" && modelReaches(tide.place, place.lon, place.lat)) {
+      // What is known here goes on serving.
+      tide.applyModel(tide.model, tideMs(Date.now()));
+    } else {
+      tide.place = place;
+      tide.failed();
+    }
   }
 
   /** For the first picture, before the chart is ready to be asked about. What fails is asked for again, and told, then. */

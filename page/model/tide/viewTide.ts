@@ -24,8 +24,6 @@ export class ViewTide {
   model: TideModel | null = null;
   info: TideInfo | null = null;
   banner: TideBanner | null = null;
-  /** In a row. */
-  failures = 0;
   /** Where it is looked up. */
   place: LatLon;
 
@@ -39,7 +37,6 @@ export class ViewTide {
     this.state = state;
     this.model = state.state === "known" ? model : null;
     this.info = model && tideInfoOf(model, ms, ms);
-    if (state.state !== "unknown") this.failures = 0;
     this.banner = bannerOf(state, this.info);
   }
 
@@ -56,7 +53,6 @@ export class ViewTide {
   }
 
   failed(): void {
-    this.failures += 1;
     this.applyTideState(FAILED_TIDE);
   }
 }
