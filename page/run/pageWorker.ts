@@ -12,8 +12,11 @@ export class PageWorker<Message, Answer> {
   private kept: Answer[] | null = [];
   private readonly hearers = new Listeners<Answer>();
   private readonly restarts = new Listeners<void>();
+  private readonly losses = new Listeners<void>();
   /** In a row: the worker's script could not be fetched. */
   private failures = 0;
+  /** It could not be started: nobody answers until it is started anew. */
+  isLost = false;
 
   constructor(start: () => Worker) {
     this.start = start;
@@ -39,6 +42,10 @@ export class PageWorker<Message, Answer> {
     return this.restarts.add(hear);
   }
 
+  onLost(hear: () => void): Release {
+    return this.losses.add(hear);
+  }
+
   restart(): void {
     this.worker.terminate();
     this.worker = this.open();
@@ -47,6 +54,7 @@ export class PageWorker<Message, Answer> {
 
   private open(): Worker {
     const worker = this.start();
+    this.isLost = false;
     worker.onmessage = ({ data }: MessageEvent<Answer>) => {
       this.failures = 0;
       if (!this.kept) this.hearers.tell(data);
@@ -54,8 +62,10 @@ export class PageWorker<Message, Answer> {
     };
     worker.onerror = (event) => {
       // What a running worker throws has a message; a script that could not be fetched has none.
-      if (event instanceof ErrorEvent && event.message) return;
+      if (worker !== this.worker || (event instanceof ErrorEvent && event.message)) return;
       this.failures += 1;
+      this.isLost = true;
+      this.losses.tell();
       setTimeout(
         () => {
           if (this.worker === worker) this.restart();

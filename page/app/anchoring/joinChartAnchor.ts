@@ -35,7 +35,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
       return own && { lat: own.lat, lon: own.lon, time: own.time, device: null };
     },
   });
-  const tide = newTideLookup(compute.tides.modelAt, () => placing.proposal.requestDepth());
+  const tide = newTideLookup(compute.tides, () => placing.proposal.requestDepth());
   const { watch, placing, flow, console, sternTo } = joinAnchoring(screen, {
     overlay: anchor,
     spot: {

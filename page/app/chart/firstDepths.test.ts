@@ -8,7 +8,8 @@ import { joinChartLook } from "./joinChartLook.ts";
 
 test("a chart that is not ready yet knows its look and water: the first depths are painted once, as the user set them", () => {
   vi.useFakeTimers();
-  const heard = { onChange: () => {}, onMessage: () => {}, onRestart: () => {}, onWatchState: () => {} };
+  const heard = { onChange: () => {}, onMessage: () => {}, onWatchState: () => {} };
+  const worker = { ...heard, onLost: () => {}, onRestart: () => {} };
   const told: Record<string, unknown> = {};
   const map = { on: () => {}, getCenter: () => ({ wrap: () => ({ lng: 0, lat: 0 }) }) };
   const chart = {
@@ -18,7 +19,7 @@ test("a chart that is not ready yet knows its look and water: the first depths a
     awaitWater: ({ shallowM }: { readonly shallowM: number }) => Object.assign(told, { shallowM }),
   };
   const settings = { ...heard, params: DEFAULT_PARAMS, prefs: { ...DEFAULT_PREFS, landShade: 70, shallowDepth: 3 } };
-  const parts = { chart, settings, theme: heard, core: heard, worker: heard, shownTime: new ShownTime() };
+  const parts = { chart, settings, theme: heard, core: heard, worker, shownTime: new ShownTime() };
   joinChartLook(parts as never);
   joinComputeWorker(parts as never);
   vi.useRealTimers();

@@ -47,7 +47,7 @@ export function joinBoat(screen: ChartScreen): void {
   core.onWatchState(() => source.learnMotion(Date.now()));
   const spot = new HudSpot({
     probes: compute.probes,
-    tide: newTideLookup(compute.tides.modelAt, () => spot.probeHudSpot()),
+    tide: newTideLookup(compute.tides, () => spot.probeHudSpot()),
     tideMs: tideTimeOf(core),
     params: () => settings.params,
     show: (answer) => boat.setDepth(answer),

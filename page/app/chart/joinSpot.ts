@@ -112,7 +112,7 @@ export function depthAtSpot(screen: ChartScreen, changes: SpotChanges): DepthAtS
       const { x, y } = project(chart.map, lon, lat);
       return chart.depth?.depthAt(x, y) ?? null;
     },
-    tide: newTideLookup(compute.tides.modelAt, waterChanged),
+    tide: newTideLookup(compute.tides, waterChanged),
     shownMs: () => shownTime.preview?.at ?? trueTime(Date.now()),
     params: () => settings.params,
     officialAreas: () => (compute.charts ? officialAreasOf(compute.charts) : []),

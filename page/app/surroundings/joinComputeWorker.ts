@@ -110,7 +110,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     sender,
     mirror,
     params,
-    tide: newTideLookup(tides.modelAt, () => ownFix.probeAgain(), "boat"),
+    tide: newTideLookup(tides, () => ownFix.probeAgain(), "boat"),
     tideMs,
     boatTide: new BoatTide(core),
     registry: () => registry,
@@ -199,6 +199,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     },
   };
   onComputeWorkerMessage(worker, routes, parts.heard);
+  worker.onLost(() => tides.workerLost());
   worker.onRestart(() => {
     tides.workerRestarted();
     sender.workerRestarted();

@@ -25,6 +25,7 @@ function madeWorker() {
       tell = hear;
     },
     onRestart: () => {},
+    onLost: () => {},
   };
 }
 

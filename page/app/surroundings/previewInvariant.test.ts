@@ -53,6 +53,7 @@ function madeWorker(judged: unknown[]) {
       hear = heard;
     },
     onRestart: () => {},
+    onLost: () => {},
   };
 }
 

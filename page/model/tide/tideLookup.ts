@@ -71,6 +71,13 @@ export class TideLookup {
     return this.answered;
   }
 
+  /** What made it fail is over: nobody waits any longer. */
+  tryNow(): void {
+    if (!this.failed) return;
+    this.failed.retryAt = 0;
+    if (this.wanted) this.at(this.wanted.lon, this.wanted.lat);
+  }
+
   /** Nobody wants it any more. */
   release(): void {
     this.wanted = null;
