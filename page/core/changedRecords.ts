@@ -4,7 +4,10 @@ import type { AccountChanges } from "../../src/watch/crew/account/accountInbox.t
 import type { Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 
-/** `tables`: whose records count. `hear` learns whether one did change, or only may have while nobody listened. */
+/**
+ * `tables`: whose records count. `hear` learns whether one did change, or only may have while nobody listened: that is told
+ * once somebody listens again, for until then more may change.
+ */
 export function onChangedRecords(
   core: Pick<CoreHandle, "onWatchState">,
   tables: readonly string[],
@@ -15,7 +18,7 @@ export function onChangedRecords(
     isRecord(frame) && frame.family === "records" && tables.some((table) => table === frame.stream);
   return core.onWatchState(({ inbox }) => {
     if (!inbox || inbox === seen) return;
-    const isNewLink = inbox.generation !== seen?.generation;
+    const isNewLink = inbox.joined && inbox.generation !== seen?.generation;
     seen = inbox;
     const isTold = inbox.frames.some(isOurs);
     if (isNewLink || isTold) hear(isTold);

@@ -5,6 +5,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { onChangedRecords } from "../../core/changedRecords.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { blocksMadeElsewhere } from "../../model/account/blockedPeople.ts";
+import { onOtherAccount } from "../../model/account/otherAccount.ts";
 import type { ProfileEdits } from "../../model/account/profileEdits.ts";
 import { fileMessages } from "../../model/chat/media/fileMessages.ts";
 import { crewSignOutLines } from "../../model/crew/crewQuestions.ts";
@@ -22,8 +23,12 @@ export function joinAccount({ crew, mainBar, menu, tasks, unsent, watch }: PageP
   const edits = accountEdits;
   addEventListener("online", () => void edits.push());
   onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
-  const readBlocks = blocksMadeElsewhere();
-  onChangedRecords(watch.core, ["blocks"], (isTold) => void (account.snapshot.user && readBlocks(isTold)));
+  const readElsewhere = blocksMadeElsewhere();
+  const readBlocks = (isTold = false) => void (account.snapshot.user && readElsewhere(isTold));
+  onChangedRecords(watch.core, ["blocks"], readBlocks);
+  // Later ones are compared with those of now.
+  onOtherAccount(() => readBlocks());
+  readBlocks();
   const leave = () => tasks.close();
   const unsentWrites = () => unsent.all;
   const openUnsent = () => void tasks.openPage(UNSENT_PAGE);

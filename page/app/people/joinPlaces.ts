@@ -219,7 +219,7 @@ function keepRead({ chart, watch }: ChartScreen, model: PlacesModel): void {
   let last: string | null = null;
   const take = () => {
     const now = account();
-    if (now === before) return;
+    if (now === before) return false;
     before = now;
     last = now ?? last;
     details.forgetAll();
@@ -227,6 +227,7 @@ function keepRead({ chart, watch }: ChartScreen, model: PlacesModel): void {
     lists.setAccount(contributor());
     places.accountChanged();
     read();
+    return true;
   };
   accountStore.subscribe(take);
   accountStore.afterAccountExit(() => {
@@ -235,8 +236,7 @@ function keepRead({ chart, watch }: ChartScreen, model: PlacesModel): void {
     lists.forget(last);
   });
   chart.onReady(() => {
-    take();
-    read();
+    if (!take()) read();
   });
   chart.settled.add(() => {
     if (navigator.onLine && published.lacksCells) published.refreshAgain();
