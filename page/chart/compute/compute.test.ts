@@ -146,6 +146,14 @@ describe("the cells of a view", () => {
     expect((wide.bbox[3] - free.bbox[3]) * metresPerDegLat(46)).toBeCloseTo(0.25 * 800 * 1.4, 0);
   });
 
+  it("are the same ones when the camera is set to the same view again", () => {
+    for (const isFollowing of [false, true]) {
+      const [west, south, east, north] = view;
+      const again = [west - 7e-13, south + 3e-13, east + 7e-13, north - 3e-13] as const;
+      expect(computeGridFor(again, { ...size, isFollowing })).toEqual(computeGridFor(view, { ...size, isFollowing }));
+    }
+  });
+
   it("are never smaller than two metres", () => {
     const near = [2, 46, 2.001, 46.001] as const;
     expect(computeGridFor(near, { ...size, isFollowing: false }).cellSize).toBe(2);

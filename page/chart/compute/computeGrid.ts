@@ -8,6 +8,9 @@ const LEAST_MARGIN_M = 150;
 const FOLLOW_PART = 0.25;
 const NARROW_PX = 640;
 const LEAST_CELL_M = 2;
+/** A tenth of a millimetre. A camera that is set anew to the same view is a hair off: its depths are those of before. */
+const PER_DEG = 1e9;
+const rounded = (deg: number): number => Math.round(deg * PER_DEG) / PER_DEG;
 
 interface ViewSize {
   readonly windowPx: number;
@@ -42,7 +45,9 @@ export function computeGridFor(view: Bbox, size: ViewSize): MapGrid {
   return gridOf(wide, Math.ceil((cells * longer(wide)) / longer(base)));
 }
 
-function gridOf(bbox: Bbox, cells: number): MapGrid {
+function gridOf(box: Bbox, cells: number): MapGrid {
+  const [west, south, east, north] = box;
+  const bbox: Bbox = [rounded(west), rounded(south), rounded(east), rounded(north)];
   const { widthM, heightM } = spans(bbox);
   const cellSize = Math.max(LEAST_CELL_M, Math.max(widthM, heightM) / cells);
   const count = (metres: number) => Math.max(1, Math.ceil(metres / cellSize - 1e-9));
