@@ -8,7 +8,12 @@ const change = (stream: string) => ({ family: "records", stream });
 test("records are looked at again once the account's changes come by themselves, and for each change of theirs", () => {
   let tell: (state: Partial<WatchState>) => void = () => {};
   const heard: boolean[] = [];
-  const core = { onWatchState: (hear: typeof tell) => ((tell = hear), () => {}) };
+  const core = {
+    onWatchState: (hear: typeof tell) => {
+      tell = hear;
+      return () => {};
+    },
+  };
   onChangedRecords(core as Parameters<typeof onChangedRecords>[0], ["marks"], (isTold) => heard.push(isTold));
   const link = (generation: number, joined: boolean, ...frames: object[]): AccountChanges => ({
     ...{ account: joined || generation > 0 ? "ann" : "", joined, generation, frames },

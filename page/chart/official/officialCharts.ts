@@ -98,15 +98,16 @@ export class OfficialCharts implements ChartGroup {
     return [...this.regions].sort((a, b) => away(a) - away(b));
   }
 
-  /** A release's charts. Only a real change has the map fetch their tiles anew. */
+  /** A release's charts. Only a real change has the map fetch their tiles anew: before the first it shows none. */
   setRelease({ regions }: Pick<BathyRegistry, "regions">): void {
+    const isFirst = this.areas === null;
     this.areas = regions.filter(({ enc }) => enc);
     const next = regions.flatMap(({ id, name = id, bounds, enc }) =>
       enc ? [{ id, name, bounds, datum: enc.soundingDatum }] : [],
     );
     if (JSON.stringify(next) === JSON.stringify(this.regions)) return;
     this.regions = next;
-    this.reload();
+    if (!isFirst) this.reload();
     this.apply();
     this.look();
   }
