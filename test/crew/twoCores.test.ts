@@ -27,6 +27,15 @@ function device(seed: number, now: () => MadeDevice | undefined, store = new Map
 
 const viewOf = ({ state }: MadeDevice) => state?.crew as CrewView;
 
+const ACCOUNTS = { ada: "aaaaaaaa-0000-4000-8000-000000000000", ben: "bbbbbbbb-0000-4000-8000-000000000000" };
+
+/** `account`: null as the sign-in is lost. */
+function signIn(made: MadeDevice, account: string | null, signedOut = false): void {
+  const accessToken = `a.${b64url(utf8(JSON.stringify({ sub: account })))}.c`;
+  const session = account && { accessToken, refreshToken: account, expiresAt: clock.now() + 3_600_000 };
+  made.command("crew.session", { session, signedOut });
+}
+
 /** Both devices lie so far from the anchor, and their GPS swings a little. */
 function lie(seconds: number, distanceM: number): void {
   for (let i = 0; i < seconds; i += 1) {
@@ -101,6 +110,29 @@ it("who had left the crew is invited again to a new key of hers, which both have
     1,
   ]);
   expect(each(errors)).toEqual([[], []]);
+});
+
+it("a device whose sign-in was lost stays of the crew as its account, also when it is invited again", () => {
+  const join = () => {
+    ada.command("crew.invite");
+    ben.command("crew.join", { code: viewOf(ada).pairing.code });
+    clock.pass(2 * SECOND);
+  };
+  const listed = () => viewOf(ada).members.map(({ account }) => account);
+  signIn(ben, ACCOUNTS.ben);
+  clock.pass(SECOND);
+  signIn(ben, null);
+  clock.pass(SECOND);
+  expect([listed(), viewOf(ben).self.account]).toEqual([[ACCOUNTS.ben], null]);
+  ben.command("crew.leave");
+  clock.pass(10 * SECOND);
+  join();
+  expect(listed()).toEqual([ACCOUNTS.ben]);
+  signIn(ben, null, true);
+  clock.pass(10 * SECOND);
+  expect(listed()).toEqual([]);
+  join();
+  expect(listed()).toEqual([null]);
 });
 
 /** The titles of its notifications: whoever sleeps by it hears of them. */
@@ -337,17 +369,13 @@ describe("the boat's GPS falls silent, and a friend's boat speaks from a new add
 });
 
 it("two accounts write to each other without a server", () => {
-  const sessionOf = (account: string) => {
-    const accessToken = `a.${b64url(utf8(JSON.stringify({ sub: account })))}.c`;
-    return { accessToken, refreshToken: account, expiresAt: clock.now() + 3_600_000 };
-  };
   const vesselId = "0b0a0000-0000-7000-8000-000000000001";
   const thread = `c:${vesselId}`;
   ada.command("crew.leave");
   ben.command("crew.leave");
   clock.pass(60 * SECOND);
-  ada.command("crew.session", { session: sessionOf("aaaaaaaa-0000-4000-8000-000000000000"), signedOut: false });
-  ben.command("crew.session", { session: sessionOf("bbbbbbbb-0000-4000-8000-000000000000"), signedOut: false });
+  signIn(ada, ACCOUNTS.ada);
+  signIn(ben, ACCOUNTS.ben);
   ada.command("crew.start", { vesselId, name: "Wild Duck" });
   ada.command("crew.invite");
   ben.command("crew.join", { code: viewOf(ada).pairing.code });

@@ -58,11 +58,12 @@ export function writeOwn(link: OwnLink, c: CrewStepContext, watches?: OwnWatches
 
 /** What this device is. */
 function ownCells({ vault, transport, camera }: OwnLink): Partial<AllCellValues> {
-  const { name, label, kind, contacts, trackShare, fromBow } = vault.self;
-  const account = sessionAccount(transport.server.session) || null;
+  const { name, nameFor, label, kind, contacts, trackShare, fromBow } = vault.self;
   return {
-    ...{ name, label, contacts, key: vault.devicePub, status: "active", trackShare, account },
-    caps: account ? SIGNED_IN_CAPS : CAPS,
+    ...{ name, label, contacts, key: vault.devicePub, status: "active", trackShare },
+    // A sign-in that was merely lost leaves the person aboard.
+    account: nameFor || null,
+    caps: sessionAccount(transport.server.session) ? SIGNED_IN_CAPS : CAPS,
     ...(kind && { deviceKind: kind }),
     ...(fromBow && { fromBow }),
     ...(camera.cell !== undefined && { camera: camera.cell }),
