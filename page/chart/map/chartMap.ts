@@ -179,8 +179,6 @@ export class ChartMap implements ChartHost {
   }
 
   stand(group: string, signs: readonly StandingSign[]): void {
-    // Names would wait for a group that has none still.
-    if (signs.length === 0 && !this.standing.get(group)?.length) return;
     this.standing.set(group, signs);
     this.signs = [...this.standing.values()].flat();
     this.restood.tell();
