@@ -1,4 +1,5 @@
 // Seals and opens the crew's frames under every key that is still open.
+import { recordOf } from "../../../json.ts";
 import type { CrewStepContext } from "../../context.ts";
 import { encodeFrame } from "../wire/crewFrame.ts";
 import type { HeardItem } from "../wire/crewItem.ts";
@@ -108,10 +109,13 @@ export class FrameChannel {
     if (keys !== this.keys[0]) return { head, items, forMe, stale: true, dup: false };
     // Each key has numbers of its own: somebody removed may have used up a member's under the one before.
     const taken = this.window?.take(`${head.sender}.${head.dev}.${channel}`, head.seq) ?? "old";
-    if (taken === "old") return null;
-    if (taken === "copy") return { head, items, forMe: false, stale: false, dup: true };
-    this.saveM ??= c.m + HIGH_WATER_SAVE_MS;
-    return { head, items, forMe, stale: false, dup: false };
+    if (taken === "new") {
+      this.saveM ??= c.m + HIGH_WATER_SAVE_MS;
+      return { head, items, forMe, stale: false, dup: false };
+    }
+    // Or under this one, to keep this device from the next: what has a proof needs no number.
+    if (forMe && items.some(hasProof)) return { head, items, forMe, stale: true, dup: false };
+    return taken === "copy" ? { head, items, forMe: false, stale: false, dup: true } : null;
   }
 
   /** Whether the frame can be read by that table. Null: it was written by another one. */
@@ -158,6 +162,9 @@ function withChannel(stored: HighWaters, channel: string): HighWaters {
   return Object.fromEntries(Object.entries(stored).map(([device, seq]) => [named(device), seq]));
 }
 
+/** Of who its sender is, by their device key: what leads a member to the next key has one. */
+const hasProof = ({ kind, body }: HeardItem): boolean => kind === "doc" && typeof recordOf(body).proof === "string";
+
 const isSameKey = (a: EpochKey, b: EpochKey): boolean =>
   a.crewId === b.crewId && a.epoch === b.epoch && a.key === b.key;
 
@@ -179,7 +186,10 @@ export interface TakenFrame {
   readonly head: Omit<HeardItem, "kind" | "body">;
   readonly items: readonly HeardItem[];
   readonly forMe: boolean;
-  /** It came under an earlier key, which also those have who were removed since: it may be anybody's, and a repeated one. */
+  /**
+   * It may be anybody's, and a repeated one: it came under an earlier key, which also those have who were removed since, or
+   * its number was taken.
+   */
   readonly stale: boolean;
   /** It was taken before, by another way: only the way counts. */
   readonly dup: boolean;

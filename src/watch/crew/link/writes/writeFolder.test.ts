@@ -249,21 +249,22 @@ describe("the key", () => {
 });
 
 describe("somebody removed who kept the key, and speaks in a member's name", () => {
-  /** Seals as `ben` would, under the key that `cy` had. */
-  function forger(): (kind: ItemKind, body: unknown) => void {
+  /** Seals as the member `as` would, under the key that `cy` had. */
+  function forger(as = ben, to = ann): (kind: ItemKind, body: unknown, after?: number) => void {
     const { crewId, epoch, key } = cy.crew;
     let seq = 1_000_000;
     const takeSeq = () => {
       seq += 1;
       return seq;
     };
-    const ledger = { selfId: ben.id, dev: ben.vault.dev, takeSeq, highWaters: {}, saveHighWaters: () => {} };
+    const ledger = { selfId: as.id, dev: as.vault.dev, takeSeq, highWaters: {}, saveHighWaters: () => {} };
     const channel = new FrameChannel(ledger, new WireTables(cy.c));
     channel.setEpochs([{ crewId, epoch, key }]);
-    return (kind, body) => {
-      const item = encodeItem(kind, body as never, ann.c.t);
-      const out = item && channel.sealWire(ann.c, ann.c.t, [item]);
-      if (out) ann.hear([out.channel, out.sealed]);
+    return (kind, body, after = seq) => {
+      seq = after;
+      const item = encodeItem(kind, body as never, to.c.t);
+      const out = item && channel.sealWire(to.c, to.c.t, [item]);
+      if (out) to.hear([out.channel, out.sealed]);
     };
   }
 
@@ -315,6 +316,42 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     expect(restarted(ann).take(ann.c, ...raise)).toMatchObject({ stale: false, dup: false });
     carry();
     expect(ann.c.facts).toMatchObject([{ kind: "crew-raise", from: ben.id }]);
+  });
+
+  const farAhead = () => 1_000_000;
+  const present = ({ vault, c }: Device) => vault.takeSeq(c);
+  it.each([
+    ["far ahead", farAhead, false],
+    ["far ahead, in a crew of four", farAhead, true],
+    ["just ahead, again and again", present, false],
+    ["just ahead, again and again, in a crew of four", present, true],
+  ])("uses up all others' numbers %s: a member learns of the next key all the same", (_, numberOf, isFour) => {
+    const dee = new Device(31);
+    if (isFour) {
+      devices.push(dee);
+      dee.join(ann);
+      pass(1);
+    }
+    const forged = (isFour ? [ann, dee] : [ann]).map((as) => ({ as, say: forger(as, ben) }));
+    const useUp = () => {
+      const digest = { kind: "digest", d: ben.crew.digest };
+      for (const { as, say } of forged) {
+        const number = numberOf(as);
+        for (let i = 0; i < 8; i += 1) say("doc", digest, number + i);
+      }
+    };
+    useUp();
+    remove(ann, cy);
+    for (let second = 0; second < 70; second += 1) {
+      pass(1);
+      useUp();
+    }
+    expect(crewOf(ben)).toEqual(crewOf(ann));
+    forged[0]?.say("silence", { id: "p1", age: 0, silence: { drag: { d: 190 }, weather: [] } }, 2_000_000);
+    expect(ben.c.facts).toEqual([]);
+    ann.link.send(ann.c, "raise", { id: "p2", age: 0 });
+    carry();
+    expect(ben.c.facts).toMatchObject([{ kind: "crew-raise", from: ann.id }]);
   });
 });
 
