@@ -4,7 +4,6 @@ import { confidentRoomPixels } from "../../src/compute/anchoring/confidentRoom.t
 import type { HeatGrid } from "../../src/compute/anchoring/heatGrid.ts";
 import { finishWithPauses, type Pause } from "../../src/compute/steps.ts";
 import type { MapGrid } from "../../src/geo.ts";
-import { pngOf, pngRows } from "../../src/png.ts";
 
 export type EncodeImage = (
   pixels: Uint8ClampedArray<ArrayBuffer>,
@@ -12,13 +11,14 @@ export type EncodeImage = (
   height: number,
 ) => Promise<Uint8Array<ArrayBuffer>>;
 
-/**
- * Without a canvas: the first one of a worker waits until the page's thread and the graphics processor have time, which at
- * the start takes a second or two, and every other question to this worker waits with it.
- */
 export const encodePng: EncodeImage = async (pixels, width, height) => {
-  const rows = new Response(pngRows(pixels, 4 * width)).body?.pipeThrough(new CompressionStream("deflate"));
-  return pngOf(width, height, 4, new Uint8Array(await new Response(rows).arrayBuffer()));
+  const canvas = new OffscreenCanvas(width, height);
+  // It is written and read back once: the way through the graphics processor would be a detour.
+  const context = canvas.getContext("2d", { willReadFrequently: true });
+  if (!context) throw new Error("no 2d context for the chart raster");
+  context.putImageData(new ImageData(pixels, width, height), 0, 0);
+  const blob = await canvas.convertToBlob({ type: "image/png" });
+  return new Uint8Array(await blob.arrayBuffer());
 };
 
 export async function confidentRoomRaster(
