@@ -87,7 +87,9 @@ function openStale(
   // What leads here comes alone.
   const [item] = forMe && items.length === 1 ? items : [];
   const isLed = item !== undefined && link.leadFrame(c, item);
-  if (!isLed) link.greet(c, head.sender, channel, 0);
+  // Under the present key it may be recorded, or this device the one that is late: the sender would be told wrong things.
+  const isEarlier = channel !== link.channel.open[0]?.channel;
+  if (!isLed && isEarlier) link.greet(c, head.sender, channel, 0);
   return isLed;
 }
 

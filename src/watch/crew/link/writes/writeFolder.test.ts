@@ -353,6 +353,21 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     carry();
     expect(ben.c.facts).toMatchObject([{ kind: "crew-raise", from: ann.id }]);
   });
+
+  it("has nobody thrown out by a member that is late, and whose numbers of them it used up", () => {
+    forger(ann, ben)("doc", { kind: "digest", d: ben.crew.digest });
+    const say = forger(cy, ben);
+    ben.away = true;
+    remove(ann, cy);
+    pass(5);
+    const at = { wall: ben.c.t + 5000, logical: 0, actor: cy.id };
+    const update = makeCrewDocUpdate(cy.id, 99, at, { t: "member", id: ann.id, status: "removed" });
+    say("doc", { kind: "op", update });
+    expect(ben.crew.doc.members[ann.id]?.status.v).toBe("removed");
+    ben.away = false;
+    pass(130);
+    expect(ann.link.replica).not.toBeNull();
+  });
 });
 
 it.each([
