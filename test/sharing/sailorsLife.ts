@@ -57,6 +57,8 @@ export async function sailorsLife(seed: number, steps: number, spoil: Spoil = ()
 
 /** Each time another one. */
 const TELLS_SECRETS = /^(?:create_friend_invite|live_share_create|track_link_create) /;
+/** Takes no part, but is let aboard by whoever is to be taken off. */
+const HELPER = "eve";
 /** What others keep of an account that is gone. */
 const REMAIN: ReadonlySet<Kind> = new Set(["place", "line", "flotilla"]);
 
@@ -120,8 +122,8 @@ class Life {
       this.launch(name);
     }
     // The first one by somebody who takes no part: places go with blocks as well.
-    this.idOf.set("eve", await backend.accounts.ensure("eve@boats.example", "correct horse", "eve"));
-    for (const [i, author] of ["eve", "ann", "ben"].entries()) {
+    this.idOf.set(HELPER, await backend.accounts.ensure("eve@boats.example", "correct horse", HELPER));
+    for (const [i, author] of [HELPER, "ann", "ben"].entries()) {
       const p_id = this.remember("places", randomUUID(), author);
       this.ask(author, "place_add", {
         p_id,
@@ -188,7 +190,7 @@ class Life {
   /** Who is not of a crew has keys of it, perhaps the present one. None comes aboard by them. */
   knock(): string | null {
     for (const [name, boat] of this.world.boats) {
-      for (const who of this.world.people.keys()) {
+      for (const who of [...this.world.people.keys(), HELPER]) {
         if (this.world.isOf(who, boat)) continue;
         for (const p_proof of this.oldKeys(who, name).slice(-3)) {
           for (const seat of this.devices(who, name).slice(-4)) {
@@ -500,9 +502,26 @@ class Life {
     const mates = [...crew.keys()].filter((mate) => mate !== who);
     const by = mates.length > 0 ? this.any(mates) : owner;
     if (by === null) return;
+    if (this.chance(0.5)) this.bringHelper(who, name);
     this.pagesOf(name).write({ account: this.id(who), word: "off" }, this.madeKey());
+    if (this.chance(0.5)) this.bringKeyBetween(who, name, by);
     this.isOff(who, name, this.seat);
     await this.goOn(name, by);
+  }
+
+  /** Somebody aboard lets another account in, of which only they tell. */
+  private bringHelper(who: string, name: string): void {
+    const { key: p_proof } = this.pagesOf(name);
+    this.ask(HELPER, "claim_boat", { ...this.tablet(HELPER, name), p_name: name, p_proof, p_captain: false });
+    const p_people = [{ account: this.id(HELPER), word: "aboard" }];
+    this.isTaken(() => this.ask(who, "crew_people", { ...this.seat(who, name), p_crew: "made up", p_proof, p_people }));
+  }
+
+  /** The backend hears of the crew's next key, then of another one by who is taken off, and only then who that is. */
+  private bringKeyBetween(who: string, name: string, by: string): void {
+    this.ask(by, "crew_device_seat", { ...this.seat(by, name), p_proof: this.pagesOf(name).key });
+    const claim = { ...this.seat(who, name), p_name: name, p_proof: this.madeKey(), p_captain: false };
+    this.ask(who, "claim_boat", claim);
   }
 
   /** `deviceOf`: of the crew that did it; null: none did. */
@@ -512,8 +531,10 @@ class Life {
     this.takenOff.set(`${who} ${name}`, deviceOf ? this.pagesOf(name, deviceOf).key : "");
   }
 
-  /** On the device in their hand, people block somebody: off their boats is who is not of the crew there. */
+  /** On the device in their hand, people block somebody: off their boats is who is not of the crew there, or left before. */
   holdsOff(who: string, other: string): readonly string[] {
+    for (const [name, { owner, crew, eras }] of this.world.boats)
+      if (owner === who && !crew.has(other) && eras.has(other)) this.takenOff.set(`${other} ${name}`, "");
     const boats = [...this.world.boats].filter(([, { owner, crew }]) => owner === who && crew.has(other));
     return boats.flatMap(([name, { crew }]) => {
       if (!crew.has(who)) return name;
@@ -555,7 +576,9 @@ class Life {
     this.claim(owner, name);
   }
 
+  /** Of two that follow soon the backend may hear the second alone. */
   async changeKey(name: string, by: string): Promise<void> {
+    if (this.chance(0.3)) this.pagesOf(name).write({ account: this.id(by), word: "aboard" }, this.madeKey());
     this.pagesOf(name).write({ account: this.id(by), word: "aboard" }, this.madeKey());
     await this.goOn(name, by);
   }
@@ -574,11 +597,14 @@ class Life {
 
   /** It sleeps mostly, and its page tells of each key once there is another. Its core may have told of that one. */
   private wakeTablet(owner: string, name: string): void {
-    const [before, last = before] = this.pagesOf(name).keys.slice(-2);
+    const [before = "", last = before] = this.pagesOf(name).keys.slice(-2);
     const tablet = this.tablet(owner, name);
     if (this.chance(0.5)) this.ask(owner, "crew_device_seat", { ...tablet, p_proof: last });
-    const claim = { ...tablet, p_name: name, p_proof: before, p_captain: true };
-    if (this.ask(owner, "claim_boat", claim) !== true) throw new Error(`${owner}'s tablet is not aboard ${name}`);
+    const isHeard = this.backend.db.get("SELECT 1 FROM crew_proofs WHERE proof = :before", { before }) !== undefined;
+    for (const p_proof of isHeard ? [before] : [before, last]) {
+      const claim = { ...tablet, p_name: name, p_proof, p_captain: true };
+      if (this.ask(owner, "claim_boat", claim) !== true) throw new Error(`${owner}'s tablet is not aboard ${name}`);
+    }
     this.tellLate(owner, name, this.tablet);
   }
 

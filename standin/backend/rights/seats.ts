@@ -1,8 +1,8 @@
 // How devices come aboard a boat, and what her crews say of people. `aboard.ts` has the rule.
 import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../asked.ts";
-import { isTakenOff } from "./aboard.ts";
-import { beginStay } from "./crews.ts";
+import { isOfCrew } from "./aboard.ts";
+import { beginStay, wasOfCrew } from "./crews.ts";
 import { endTies } from "./ties.ts";
 
 interface Claim {
@@ -21,6 +21,8 @@ interface Key {
   /** The first key of a crew that goes on from one to the next. */
   readonly crew: string;
   readonly is_over: number;
+  /** The crew's, by which it tells of its people. Null: it does not. */
+  readonly document: string | null;
 }
 
 const seatOf = ({ p_vessel, p_device }: Claim, { db, me }: Asked): Seat | undefined =>
@@ -29,25 +31,32 @@ const seatOf = ({ p_vessel, p_device }: Claim, { db, me }: Asked): Seat | undefi
   });
 
 const keyOf = (vessel: string, proof: string, { db }: Asked): Key | undefined =>
-  db.get<Key>("SELECT crew, is_over FROM crew_proofs WHERE vessel = :vessel AND proof = :proof", { vessel, proof });
+  db.get<Key>("SELECT crew, is_over, document FROM crew_proofs WHERE vessel = :vessel AND proof = :proof", {
+    vessel,
+    proof,
+  });
+
+const isPresent = ({ p_vessel, p_proof }: Claim, asked: Asked): boolean =>
+  keyOf(p_vessel, p_proof, asked)?.is_over === 0;
 
 // ---- who comes aboard
 
-/** Whoever has a crew's present key, unless they were taken off, or sold the boat while the crew had it. */
-const isCrewsProof = ({ p_vessel, p_proof }: Claim, { db, me }: Asked): boolean =>
+/** Who sold the boat comes back by no key that the crew had then. */
+const isOfHerCrew = ({ p_vessel, p_proof }: Claim, { db, me }: Asked): boolean =>
   db.get(
-    `SELECT 1 FROM crew_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND NOT is_over
-      AND NOT ${isTakenOff(":p_vessel", ":me", ":p_proof")}
+    `SELECT 1 WHERE ${isOfCrew(":p_vessel", ":me", ":p_proof")}
       AND NOT EXISTS (SELECT 1 FROM sold_proofs WHERE vessel = :p_vessel AND proof = :p_proof AND seller = :me)`,
     { p_vessel, p_proof, me },
   ) !== undefined;
 
+/** Undefined: there is no such boat. */
+const ownerOf = (vessel: string, { db }: Asked): string | null | undefined =>
+  db.get<{ owner: string | null }>("SELECT owner FROM boats WHERE vessel = :vessel", { vessel })?.owner;
+
 /** Any other key: a device that has a seat, and her owner with each. Null: there is no such boat. */
 function mayBringKey(claim: Claim, asked: Asked): boolean | null {
-  const boat = asked.db.get<{ owner: string | null }>("SELECT owner FROM boats WHERE vessel = :p_vessel", {
-    p_vessel: claim.p_vessel,
-  });
-  return boat ? boat.owner === asked.me || seatOf(claim, asked) !== undefined : null;
+  const owner = ownerOf(claim.p_vessel, asked);
+  return owner === undefined ? null : owner === asked.me || seatOf(claim, asked) !== undefined;
 }
 
 /** With the last account that had her. */
@@ -68,36 +77,60 @@ const hasLostId = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
  */
 export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
   if (isGone(claim.p_vessel, asked)) return "gone";
-  const may = isCrewsProof(claim, asked) || (mayBringKey(claim, asked) ?? true);
+  const may = isOfHerCrew(claim, asked) || (mayBringKey(claim, asked) ?? true);
   return may || (hasLostId(claim, asked) && "gone");
 }
 
 /** The boat's id is gone while the crew is still out there: it is not to fall apart for that. */
 export const outlivesBoat = (claim: Claim, asked: Asked): boolean =>
-  hasLostId(claim, asked) || (isGone(claim.p_vessel, asked) && isCrewsProof(claim, asked));
+  hasLostId(claim, asked) || (isGone(claim.p_vessel, asked) && isOfHerCrew(claim, asked));
 
 /** With a boat that is not there. Whoever has not her last crew's proof may be a stranger to it. */
 export function beginBoat(claim: Claim, asked: Asked): void {
-  if (!isCrewsProof(claim, asked)) endTies(asked, "begunAnew", { vessel: claim.p_vessel, proof: claim.p_proof });
+  if (!isOfHerCrew(claim, asked)) endTies(asked, "begunAnew", { vessel: claim.p_vessel, proof: claim.p_proof });
 }
 
-/** Of a boat that is there. */
-export function takeSeat(claim: Claim & { readonly p_captain: boolean }, asked: Asked): void {
+type SeatClaim = Claim & { readonly p_captain: boolean };
+
+/**
+ * Of a boat that is there. A crew that tells of its people does so with its next key, or who is taken off could bring another
+ * one in between: until then a device aboard keeps its seat by the key before.
+ */
+export function takeSeat(claim: SeatClaim, asked: Asked): void {
+  const { p_vessel: vessel, p_proof: proof } = claim;
+  const before = seatOf(claim, asked)?.proof;
+  const crew = crewBehind(claim, before, asked);
+  const isNext = crew !== null && !isPresent(claim, asked) && !keyOf(vessel, before ?? "", asked)?.document;
+  sitDown({ ...claim, p_proof: isNext || isPresent(claim, asked) ? proof : (before ?? proof) }, asked);
+  if (isNext) bringKey(claim, crew, before !== undefined, asked);
+}
+
+/**
+ * A late device of the owner may tell of a key that the crew had for a while and nobody told of, as if it were another crew's:
+ * that one ends as its last device goes on to the key of the crew.
+ */
+function sitDown(claim: SeatClaim, asked: Asked): void {
   const { db, me, nowMs } = asked;
+  const { p_vessel: vessel, p_proof: proof } = claim;
   const before = seatOf(claim, asked)?.proof;
   db.run(
     `INSERT OR REPLACE INTO seats SELECT :p_vessel, :p_device, :me, :p_captain, coalesce(min(since), :nowMs), :p_proof
     FROM seats WHERE vessel = :p_vessel AND account = :me`,
     { ...claim, me, nowMs },
   );
-  bringKey(claim, before, asked);
-  beginStay(claim.p_vessel, me, asked);
+  const crewOf = (key: string) => `(SELECT crew FROM crew_proofs WHERE vessel = :vessel AND proof = ${key})`;
+  db.run(
+    `UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel AND crew = ${crewOf(":before")} AND crew <> ${crewOf(":proof")}
+      AND crew NOT IN (SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE vessel = :vessel)`,
+    { vessel, proof, before: before ?? null },
+  );
+  beginStay(vessel, me, asked);
   asked.readmit();
 }
 
-/** A device that lost its seat, however long it slept, and has the crew's present key, unless its person left. The owner's stay. */
+/** A device of the crew that lost its seat, however long it slept, unless its person left. The owner's stay. */
 export const hasSeatStill = (claim: Claim, asked: Asked): boolean =>
-  isCrewsProof(claim, asked) &&
+  isOfHerCrew(claim, asked) &&
   asked.db.get<{ isStill: number }>(
     `SELECT NOT has_left AS isStill FROM boats JOIN crew_stays USING (vessel)
     WHERE vessel = :vessel AND owner IS NOT :me AND account = :me ORDER BY from_at DESC LIMIT 1`,
@@ -117,16 +150,15 @@ function crewBehind({ p_vessel, p_proof }: Claim, before: string | undefined, as
   return known.is_over === 0 || (left?.is_over === 0 && left.crew === known.crew) ? known.crew : null;
 }
 
-function bringKey(claim: Claim, before: string | undefined, asked: Asked): void {
-  const { p_vessel, p_proof } = claim;
-  const crew = crewBehind(claim, before, asked);
-  if (crew === null || keyOf(p_vessel, p_proof, asked)?.is_over === 0) return;
+/** `hadSeat`: the device had one in this crew, which goes on without whoever has not the key. */
+function bringKey({ p_vessel, p_proof }: Claim, crew: string, hadSeat: boolean, asked: Asked): void {
   asked.db.run(
-    `INSERT INTO crew_proofs VALUES (:p_vessel, :p_proof, FALSE, FALSE, :crew)
+    `INSERT INTO crew_proofs SELECT :p_vessel, :p_proof, FALSE, FALSE, :crew, max(document)
+      FROM crew_proofs WHERE vessel = :p_vessel AND crew = :crew
     ON CONFLICT DO UPDATE SET is_over = FALSE, has_lost_id = FALSE`,
     { p_vessel, p_proof, crew },
   );
-  if (before !== undefined) endTies(asked, "newKey", { vessel: p_vessel, proof: p_proof, crew });
+  if (hadSeat) endTies(asked, "newKey", { vessel: p_vessel, proof: p_proof, crew });
 }
 
 /**
@@ -135,29 +167,41 @@ function bringKey(claim: Claim, before: string | undefined, asked: Asked): void 
  */
 export function followKey(claim: Claim, asked: Asked): void {
   const seat = seatOf(claim, asked);
-  const isKnown = keyOf(claim.p_vessel, claim.p_proof, asked)?.is_over === 0;
-  if (seat && !isKnown) takeSeat({ ...claim, p_captain: seat.captain === 1 }, asked);
+  if (seat && !isPresent(claim, asked)) takeSeat({ ...claim, p_captain: seat.captain === 1 }, asked);
 }
 
 /** Of one boat, the latest. */
 const WORDS_MAX = 4096;
 
-/** `p_crew`: whose document says so. What a device tells that has not heard of the present key is old. */
+/**
+ * `p_crew`: whose document says so. Her owner's device may have begun another crew than that by whose key it has its seat. What a
+ * device tells that has not heard of the present key is old.
+ */
 export function hearPeople(
-  { p_crew: crew, ...claim }: Claim & { readonly p_crew: string },
+  { p_crew: document, ...claim }: Claim & { readonly p_crew: string },
   people: readonly CrewPerson[],
   asked: Asked,
 ): void {
   const { p_vessel: vessel, p_proof: proof } = claim;
-  if (crewBehind(claim, seatOf(claim, asked)?.proof, asked) === null) return;
+  const { db, me } = asked;
+  const seat = seatOf(claim, asked);
+  if (!seat) return;
+  const heard = keyOf(vessel, seat.proof, asked)?.document ?? document;
+  const isAnother = heard !== document && ownerOf(vessel, asked) === me;
+  const crew = crewBehind(claim, isAnother ? undefined : seat.proof, asked);
+  if (crew === null) return;
   // Before the key: it ends the seats of those whom the crew does not say to be aboard.
   for (const person of people) hearWord({ vessel, crew, proof, ...person }, asked);
-  asked.db.run(
+  db.run(
     `DELETE FROM crew_words WHERE vessel = :vessel AND rowid NOT IN (
       SELECT rowid FROM crew_words WHERE vessel = :vessel ORDER BY rowid DESC LIMIT ${WORDS_MAX})`,
     { vessel },
   );
-  followKey(claim, asked);
+  if (seat.proof !== proof) sitDown({ ...claim, p_captain: seat.captain === 1 }, asked);
+  if (!isPresent(claim, asked)) bringKey(claim, crew, !isAnother, asked);
+  db.run("UPDATE crew_proofs SET document = coalesce(document, :document) WHERE vessel = :vessel AND crew = :crew", {
+    ...{ vessel, crew, document },
+  });
   endTies(asked, "told", { vessel });
 }
 
@@ -177,18 +221,22 @@ function hearWord(told: CrewPerson & Readonly<Record<"vessel" | "crew" | "proof"
   );
 }
 
-/** Her owner's block takes off her boats whoever is not of the crew with which she was aboard last. No crew says that. */
+/**
+ * Her owner's block takes off her boats whoever was ever aboard and is not of the crew with which she was aboard last: who
+ * left by themselves still has its key. No crew says that.
+ */
 export function takeOffBlocked(person: string, asked: Asked): void {
   const { db, me } = asked;
   const crewsOf = (account: string) =>
     `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE seats.vessel = boats.vessel AND account = ${account}`;
-  const boats = db.all<{ vessel: string }>(
-    `SELECT vessel FROM boats WHERE owner = :me AND vessel IN (SELECT vessel FROM seats WHERE account = :person)
+  const boats = db.all<{ vessel: string; isAboard: number }>(
+    `SELECT vessel, (vessel, :person) IN (SELECT vessel, account FROM seats) AS isAboard FROM boats
+    WHERE owner = :me AND ${wasOfCrew("boats.vessel", ":person")}
       AND coalesce((${crewsOf(":me")} ORDER BY seats.rowid DESC LIMIT 1), '') NOT IN (${crewsOf(":person")})`,
     { me, person },
   );
-  for (const { vessel } of boats) {
+  for (const { vessel, isAboard } of boats) {
     db.run("INSERT OR REPLACE INTO crew_words VALUES (:vessel, :person, '', '', 'off')", { vessel, person });
-    endTies(asked, "shutOut", { vessel });
+    if (isAboard) endTies(asked, "shutOut", { vessel });
   }
 }

@@ -240,6 +240,17 @@ it("brings nobody back by what a late device of the owner tells, and lets honest
   ]);
 });
 
+it("lets nobody aboard by a key that a sleeping tablet alone told of, and too late", async () => {
+  const { ann, ben, cara, claim, tell } = await madeCrew();
+  for (const who of [ann, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, cara] });
+  // The second key was for taking off Ben, who had no account then. Her phone was offline until the third.
+  const third = "3".repeat(64);
+  await tell(ann, { aboard: [ann, cara] }, undefined, third);
+  for (const proof of [NEW, third]) expect(await claim(ann, proof, true, TABLET)).toBe(true);
+  expect([await claim(ben, NEW), await claim(cara, third)]).toEqual([false, true]);
+});
+
 it("keeps neither a seat for who brought a key of their own beside the crew's, whoever takes them off, nor what they read tomorrow", async () => {
   const { ann, ben, cara, eve, clock, claim, seat, tell, told, isAboard } = await madeCrew();
   const [third, fourth] = ["3".repeat(64), "4".repeat(64)];
@@ -362,10 +373,11 @@ it("takes off by her owner's block who is not of the crew with which she was abo
 });
 
 it("keeps the seat of who left one of a boat's two crews by himself, and of a phone that slept over two new keys", async () => {
-  const { ann, ben, clock, claim, seat, crews, steps, isAboard } = await twoCrews();
+  const { ann, ben, cara, clock, claim, seat, crews, steps, isAboard } = await twoCrews();
   expect(await claim(ben, crews.second.keys[0], false, TABLET)).toBe(true);
-  await steps("first").key();
-  expect([await claim(ann, "3".repeat(64), true), await isAboard(ben)]).toEqual([true, true]);
+  const aboard = { aboard: [ann, ben, cara] };
+  for (const key of [NEW, "3".repeat(64)])
+    expect([await steps("first").word(aboard, key), await isAboard(ben)]).toEqual([200, true]);
   const asked = async () => (await ben.rpc("crew_device_seat", { ...seat(ben), p_proof: "3".repeat(64) })).body;
   // His tablet is signed out, and he leaves the first crew.
   await ben.rpc("release_boat", { ...seat(ben), p_device: TABLET });
@@ -391,6 +403,80 @@ it("heals with the owner's next word what mates made up of each other", async ()
   }
   // No page is open on her phone.
   expect((await cara.rpc("crew_device_seat", { ...seat(cara), p_proof: fifth })).body).toBe("mine");
+});
+
+it("keeps nobody aboard by a word of who was taken off", async () => {
+  const { ann, ben, cara, eve, claim, seat, tell, isAboard } = await madeCrew();
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara] });
+  // Ben's second account comes aboard by the crew's key, and her crew never hears of it.
+  await claim(eve);
+  const made = { p_crew: "made up", p_proof: OLD, p_people: [{ account: eve.id, word: "aboard" }] };
+  expect((await ben.rpc("crew_people", { ...seat(ben), ...made })).status).toBe(200);
+  expect(await isAboard(eve)).toBe(true);
+  await tell(ann, { aboard: [ann, cara], off: [ben] }, undefined, NEW);
+  const third = "3".repeat(64);
+  expect([await isAboard(eve), await claim(eve, third), await tell(eve, { aboard: [ben] }, undefined, third)]).toEqual([
+    ...[false, false, 403],
+  ]);
+  expect([await claim(ben, third), await isAboard(cara)]).toEqual([false, true]);
+});
+
+it("gives the seat back to who was invited while a mate's phone slept, which then made a key without them", async () => {
+  const { ann, ben, cara, eve, claim, seat, tell, isAboard } = await madeCrew();
+  const third = "3".repeat(64);
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara] });
+  await tell(ann, { aboard: [ann, ben, cara] }, undefined, NEW);
+  await claim(eve, NEW);
+  await tell(ann, { aboard: [ann, ben, cara, eve] });
+  await tell(cara, { aboard: [ann, cara], off: [ben] }, undefined, third);
+  expect(await isAboard(eve)).toBe(false);
+  // Their documents are one again. Neither has heard of the third key, and Ben was taken off.
+  await tell(cara, { aboard: [ann, cara, eve], off: [ben] });
+  const asked = async (who: MadePerson) => (await who.rpc("crew_device_seat", { ...seat(who), p_proof: NEW })).body;
+  expect([await asked(eve), await asked(ben), await isAboard(eve)]).toEqual(["mine", "none", true]);
+});
+
+it("keeps off who brings a key of their own between the crew's next one and its words", async () => {
+  const { ann, ben, cara, claim, seat, tell, isAboard } = await madeCrew();
+  const own = "9".repeat(64);
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara] });
+  for (const by of [cara, ann]) await by.rpc("crew_device_seat", { ...seat(by), p_proof: NEW });
+  await claim(ann, NEW, true);
+  await claim(ben, own);
+  await tell(cara, { aboard: [ann, cara], off: [ben] }, undefined, NEW);
+  expect([await isAboard(ben), await claim(ben, own), await claim(ben)]).toEqual([false, false, false]);
+  expect([await isAboard(cara), await claim(cara, NEW), await isAboard(ann)]).toEqual([true, true, true]);
+});
+
+it("lets who left aboard by the key that they had, but not once the owner blocked them", async () => {
+  const { ann, ben, cara, claim, seat, tell, isAboard } = await madeCrew();
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara] });
+  const leave = () => ben.rpc("release_boat", seat(ben));
+  await leave();
+  expect(await claim(ben)).toBe(true);
+  await leave();
+  await ann.rpc("block_person", { p_user: ben.id });
+  expect([await claim(ben), await isAboard(ben), await isAboard(cara)]).toEqual([false, false, true]);
+  // Their crew lets him in again.
+  for (const words of [{ left: [ben] }, { aboard: [ben] }]) await tell(ann, words);
+  expect(await claim(ben)).toBe(true);
+});
+
+it("leaves a crew together when her owner begins another one with the same phone", async () => {
+  const { ann, ben, cara, eve, claim, seat, tell, isAboard } = await madeCrew();
+  const [second, third] = ["5".repeat(64), "3".repeat(64)];
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara] });
+  await claim(ann, second, true);
+  const alone = { p_crew: "second", p_proof: second, p_people: [{ account: ann.id, word: "aboard" }] };
+  await ann.rpc("crew_people", { ...seat(ann), ...alone });
+  expect([await isAboard(ben), await claim(eve, second)]).toEqual([true, true]);
+  await tell(cara, { aboard: [ben, cara], left: [ann] }, undefined, third);
+  expect([await claim(ben, third), await isAboard(ann), await isAboard(eve)]).toEqual([true, true, true]);
 });
 
 it("takes off both when two mates take off one each at once, and nobody else", async () => {

@@ -106,6 +106,8 @@ const TIES: Readonly<Record<string, Tie>> = {
         // The mates of a buyer who is aboard come back to him.
         `DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id AND NOT is_over AND crew NOT IN (
           SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE vessel = :vessel AND account = :buyer)`,
+        // He may go on with her crew, or with another one.
+        "UPDATE crew_proofs SET document = NULL WHERE vessel = :vessel",
       ],
     },
     hangs: {

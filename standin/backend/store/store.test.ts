@@ -141,8 +141,12 @@ test("a file of an earlier build keeps who is aboard, and who was taken off or s
   const claim = (me: string, p_proof: string) =>
     ask(me, "claim_boat", another, { p_name: "Duck", p_proof, p_captain: false });
   expect([claim(cara, present), claim(dan, present)]).toEqual([false, false]);
-  const p_people = [{ account: cara, word: "aboard" }];
-  ask(ann, "crew_people", annsPhone, { p_crew: "crew", p_proof: next, p_people });
+  const tell = (p_proof: string, aboard: readonly string[]) => {
+    const p_people = aboard.map((account) => ({ account, word: "aboard" }));
+    ask(ann, "crew_people", annsPhone, { p_crew: "crew", p_proof, p_people });
+  };
+  tell(present, [ann]);
+  tell(next, [ann, ben, cara]);
   expect(backend.db.all("SELECT account, proof FROM seats ORDER BY proof DESC")).toEqual([
     { account: ann, proof: next },
     { account: ben, proof: slept },

@@ -159,6 +159,14 @@ export const seats: Feature = {
       WHERE is_kept AND (vessel, account) NOT IN (SELECT vessel, account FROM seats);
     DROP TABLE sold_proofs;
     ALTER TABLE keys_sold RENAME TO sold_proofs`,
+    // What a crew says counts under its present key alone, whichever of its devices says so.
+    `ALTER TABLE crew_proofs ADD COLUMN document TEXT;
+    UPDATE crew_proofs SET document = said.crew FROM crew_words AS said JOIN crew_proofs AS told USING (vessel, proof)
+      WHERE told.vessel = crew_proofs.vessel AND told.crew = crew_proofs.crew;
+    UPDATE OR REPLACE crew_words SET crew = told.crew FROM crew_proofs AS told
+      WHERE told.vessel = crew_words.vessel AND told.proof = crew_words.proof;
+    UPDATE crew_words SET proof = present.proof FROM crew_proofs AS present
+      WHERE word = 'aboard' AND present.vessel = crew_words.vessel AND present.crew = crew_words.crew AND NOT present.is_over`,
   ],
   calls: {
     /**

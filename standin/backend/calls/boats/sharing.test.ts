@@ -127,17 +127,16 @@ it("lets who sold a boat aboard her by a key made since alone, whatever the crew
   const came = async (who: MadePerson, proof = OLD) => (await claim(who, proof)).body;
   expect([await came(dan), await came(cara), await came(ann)]).toEqual([true, true, false]);
   // He went on with her crew, which tells of an older invitation, that she left, and that she is there again.
+  const tell = (p_proof: string, word: string) => {
+    const p_people = [{ account: ann.id, word }];
+    return dan.rpc("crew_people", { p_vessel: "v1", p_device, p_crew: "c1", p_proof, p_people });
+  };
   for (const word of ["aboard", "left", "aboard"]) {
-    await dan.rpc("crew_people", {
-      p_vessel: "v1",
-      p_device,
-      p_crew: "c1",
-      p_proof: OLD,
-      p_people: [{ account: ann.id, word }],
-    });
+    await tell(OLD, word);
     expect(await came(ann)).toBe(false);
   }
-  expect([await came(dan, NEW), await came(ann), await came(ann, NEW)]).toEqual([true, false, true]);
+  await tell(NEW, "aboard");
+  expect([await came(ann), await came(ann, NEW)]).toEqual([false, true]);
 });
 
 it("lets nobody aboard by a key that had ended before a sale, though a device of the buyer still has it", async () => {
