@@ -314,15 +314,18 @@ it("the boat's readings show on the other device within two seconds, with where 
 describe("the boat's GPS falls silent, and a friend's boat speaks from a new address on the laptop's network", () => {
   const OWN = { boatM: 20, source: "nmea-udp://10.0.0.5:4000" };
   const FRIEND = { boatM: 10, source: "nmea-udp://10.0.0.9:4000" };
+  const NO_POSITION = "anchor-stall: ANCHOR WATCH: NO POSITION";
 
-  /** The laptop has no GPS of its own. The phone, which has the boat's from it alone, is so far from the anchor. */
-  function night(seconds: number, phoneM: number, { boatM, source }: typeof OWN): void {
+  /** The phone, which has the boat's GPS from the laptop alone, is so far from the anchor; `laptopM`: by its own GPS. */
+  function night(seconds: number, phoneM: number, { boatM, source }: typeof OWN, laptopM?: number): void {
     for (let i = 0; i < seconds; i += 1) {
       const swing = Math.sin(clock.m) * 3;
       const at = (distanceM: number) => localDestination(ANCHOR.lat, ANCHOR.lon, distanceM, 90 + swing);
       const heard = { ...at(boatM), speedMps: 0.1, courseDeg: 90, headingDeg: 0 };
       ada.receive({ kind: "nmea", sentence: gpsSentences.rmc(heard, clock.now()), source });
-      ben.receive({ kind: "fix", source: "gps", ...at(phoneM), acc: 4, fixTime: clock.now(), gpsTime: clock.now() });
+      const fix = { kind: "fix", source: "gps", acc: 4, fixTime: clock.now(), gpsTime: clock.now() };
+      ben.receive({ ...fix, ...at(phoneM) });
+      if (laptopM !== undefined) ada.receive({ ...fix, ...at(laptopM) });
       clock.pass(SECOND);
     }
   }
@@ -358,11 +361,44 @@ describe("the boat's GPS falls silent, and a friend's boat speaks from a new add
     expect(each(isSounding)).toEqual([true, true]);
   });
 
+  it("outside it: a phone ashore is left in peace where the laptop's own GPS has her in her circle", () => {
+    ben.command("aboard.tap", { aboard: false });
+    watched(700);
+    night(400, 700, { ...FRIEND, boatM: 90 }, 20);
+    expect([ada, ben].map(({ alarms }) => alarms)).toEqual([[NO_POSITION], [NO_POSITION]]);
+  });
+
+  it("just outside it: a phone ashore is told no more of that once the laptop's own GPS has her in her circle", () => {
+    ben.command("aboard.tap", { aboard: false });
+    watched(700);
+    night(120, 700, { ...FRIEND, boatM: 45 });
+    expect(isSounding(ben)).toBe(true);
+    night(60, 700, { ...FRIEND, boatM: 45 }, 20);
+    expect(ben.out.watchLine).toMatch(/^No position from Boat GPS/);
+  });
+
+  it.each([
+    ["", false],
+    [", as the laptop's own GPS tells too", true],
+  ])("that was she, outside for a moment: a phone ashore hears that she is back in her circle%s", (_, hasOwn) => {
+    ben.command("aboard.tap", { aboard: false });
+    watched(700);
+    const lie = (seconds: number, boatM: number) =>
+      night(seconds, 700, { ...FRIEND, boatM }, hasOwn ? boatM : undefined);
+    lie(200, 20);
+    lie(40, 80);
+    expect(isSounding(ben)).toBe(true);
+    lie(300, 20);
+    expect([isSounding(ben), Math.round(drag(ben).distance)]).toEqual([false, 20]);
+    lie(30, 80);
+    expect(isSounding(ben)).toBe(true);
+  });
+
   it("a phone ashore says that her position is missing, and hears of a drag once her GPS is back", () => {
     ben.command("aboard.tap", { aboard: false });
     watched(700);
     night(300, 700, FRIEND);
-    expect(ben.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+    expect(ben.alarms).toEqual([NO_POSITION]);
     night(30, 700, { ...OWN, boatM: 60 });
     expect(isSounding(ben)).toBe(true);
   });

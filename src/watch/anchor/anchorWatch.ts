@@ -1,8 +1,9 @@
 // The watch core's anchor watch: which positions are judged, the anchor shared with the crew, and how it is shown.
+import type { InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
 import { distanceM, type LatLon } from "../../geo.ts";
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot, Receivers } from "../../nmea/reading.ts";
-import { type AnchoredSpot, standInAddress } from "../../nmea/receivers.ts";
+import { type AnchoredSpot, GUESSED, standInAddress } from "../../nmea/receivers.ts";
 import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import { earliest } from "../../numbers.ts";
 import { type AnchorPlace, BOAT_GPS } from "../../position/aboard/aboardStep.ts";
@@ -22,7 +23,7 @@ import { BoatAnchor, type CrewsAnchor, type WatchEnd } from "./boatAnchor.ts";
 import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
-import { type BowFix, SourcePositions } from "./sourcePositions.ts";
+import { type BowFix, SourcePositions, withoutPosition } from "./sourcePositions.ts";
 import { anchorWatchLine, type SourceDoubt, sourceDoubts, watchDoubts } from "./watchLine.ts";
 import type { WatchSpan } from "./watchSpans.ts";
 
@@ -98,15 +99,31 @@ export class AnchorWatch {
     this.positions.takeBoat(c, snapshot, relayedBy, relayedBy === undefined ? receivers : undefined);
   }
 
-  /** Whether the boat's position by this device's own link is a guess, whatever source is watched here. */
-  isGuess(receivers: Receivers): boolean {
-    return this.positions.isNewStandIn(standInAddress(receivers));
+  /** What the boat's instruments say, without the place of another boat. */
+  ofBoat(c: StepClock, selection: InstrumentSelection, receivers: Receivers | undefined): InstrumentSelection {
+    return this.positions.ofBoat(c, selection, receivers);
   }
 
-  /** Whether she is judged outside her circle, and that place lies there as well. */
-  isOutside(place: LatLon): boolean {
+  /**
+   * What this device's own link hears, as the crew is told it, whatever source is watched here. A guess that has the boat in
+   * her circle is told to nobody: their own GPS stands in, and who is ashore hears that her position is missing. One from
+   * outside wakes them, unless this device's own GPS knows better, and is told from then on.
+   */
+  toldToCrew(heard: InstrumentSnapshot): InstrumentSnapshot {
+    const address = heard._receivers ? standInAddress(heard._receivers) : "";
+    const whose = this.positions.whose(address);
+    if (whose === "known") return heard;
+    const others = withoutPosition(heard);
+    const { position } = heard;
+    const isTold = whose === "guess" && position !== undefined && this.tellsGuess(address, position);
+    return isTold ? { ...others, position: { ...position, talker: GUESSED } } : others;
+  }
+
+  private tellsGuess(address: string, place: LatLon): boolean {
+    const { standIns, hasHerInside } = this.positions;
     const { anchor, radius } = this.state.drag.state;
-    return !this.insideRing && anchor !== null && distanceM(anchor, place) > radius;
+    const isOutside = anchor !== null && distanceM(anchor, place) > radius;
+    return !(isOutside && hasHerInside) && standIns.tells(address, isOutside && !this.insideRing);
   }
 
   crewFacts(c: StepClock, facts: readonly CrewFact[]): void {

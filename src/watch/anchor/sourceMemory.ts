@@ -1,5 +1,5 @@
 // What a restarted core must still know of the GPS sources. Its times are monotonic, by the clock of the run that kept it.
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, isTextList, type JsonRecord } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import type { PositionRun } from "../../position/gpsTrust.ts";
 import { type KnownPlaces, parseKnownPlaces } from "../../position/leaptGps.ts";
@@ -16,6 +16,8 @@ export interface SourceMemory {
   readonly standsIn?: true;
   /** The address that stood in for the boat's GPS when the watch began. */
   readonly standIn?: string;
+  /** The addresses that were found to be other boats'. */
+  readonly otherBoats?: readonly string[];
   /** The places of the watched source, and of this device. */
   readonly told: KnownPlaces | null;
   readonly own: KnownPlaces | null;
@@ -25,13 +27,14 @@ export interface SourceMemory {
 
 export function parseSourceMemory(value: unknown): SourceMemory | null {
   if (!isRecord(value)) return null;
-  const { savedAt, savedM, toldM, insideM, standsIn, standIn, told, own, boatRun } = value;
+  const { savedAt, savedM, toldM, insideM, standsIn, standIn, otherBoats, told, own, boatRun } = value;
   if (!isFiniteNumber(savedAt) || !isFiniteNumber(savedM) || !isFiniteNumber(toldM)) return null;
   return {
     ...{ savedAt, savedM, toldM },
     insideM: finiteOrNull(insideM),
     ...(standsIn === true && { standsIn }),
     ...(typeof standIn === "string" && { standIn }),
+    ...(isTextList(otherBoats) && { otherBoats }),
     ...{ told: parseKnownPlaces(told), own: parseKnownPlaces(own) },
     boatRun: isRecord(boatRun) ? parseRun(boatRun) : null,
   };

@@ -1,4 +1,5 @@
 // The latest position of each source, and which of them reach the drag judge.
+import type { InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
 import { distanceM, type LatLon, validLatLon } from "../../geo.ts";
 import { HeadingSources } from "../../nmea/heading.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading, Receivers } from "../../nmea/reading.ts";
@@ -21,6 +22,7 @@ import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
 import { ReceiversApart } from "./receiversApart.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
 import { broughtTo, type SourceMemory } from "./sourceMemory.ts";
+import { type OwnPlace, StandIns, type Whose } from "./standIns.ts";
 
 interface SourceFix extends DragFix {
   readonly fixTime: number;
@@ -54,6 +56,8 @@ const CREW_GPS_FROZEN_MS = 60_000;
 const BOAT_GPS_STILL_MS = 300_000;
 /** Below deck a single fix may lie far off. */
 const OWN_OUTSIDE_MS = 10_000;
+/** Two GPS that are compared speak within so long of each other. */
+const TOGETHER_MS = 5000;
 /** A link that stutters does not move the boat. */
 const BOAT_GPS_GAP_MS = 60_000;
 const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
@@ -80,8 +84,7 @@ export class SourcePositions {
   private readonly boatRun = new HeldPosition();
   private boatSeenM = Number.NEGATIVE_INFINITY;
   private boatHold: GpsHold | null = null;
-  /** Stood in already when the anchor was dropped: whoever did that saw its place. */
-  private knownStandIn = "";
+  readonly standIns = new StandIns();
 
   /** The boat's other GPS receivers. */
   readonly apart = new ReceiversApart();
@@ -106,6 +109,8 @@ export class SourcePositions {
   private ownOutsideSinceM: number | null = null;
   /** When its GPS last showed whether she had dragged. Monotonic. */
   private ownSureM = Number.NEGATIVE_INFINITY;
+  /** Its last place that was good enough to tell whether she lies in her circle. */
+  private ownPlace: OwnPlace | null = null;
 
   private clock: StepClock | null = null;
   /** Until the first step. */
@@ -133,8 +138,8 @@ export class SourcePositions {
   private goOn({ t, m }: StepClock, known: SourceMemory | null): void {
     this.toldM = known?.toldM ?? m;
     if (known === null) return;
-    const { boatRun, insideM, standsIn = false, standIn = "" } = known;
-    this.knownStandIn = standIn;
+    const { boatRun, insideM, standsIn = false, standIn = "", otherBoats = [] } = known;
+    this.standIns.goOn(standIn, otherBoats);
     this.ownInsideAtM = insideM ?? Number.NEGATIVE_INFINITY;
     this.ownSureM = standsIn ? m : this.ownInsideAtM;
     this.standsIn = standsIn;
@@ -184,6 +189,8 @@ export class SourcePositions {
     }
     if (this.ownHold !== null) return;
     const accuracyM = fix.accuracy ?? GPS_UERE_M;
+    const { lat, lon } = fix;
+    if (accuracyM <= radius) this.ownPlace = { lat, lon, accuracyM, isInside: distance <= radius, m: c.m };
     const isWellOutside = distance > radius + 2 * accuracyM + settings.hullM;
     this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
@@ -208,6 +215,37 @@ export class SourcePositions {
     if (before) this.log(kindOf(before), { action: "end", since: before.since }, at);
     if (hold) this.log(kindOf(hold), { action: "start", since: hold.since }, at);
     this.dirty = true;
+  }
+
+  /** The address that speaks in place of the boat's own GPS; empty while none does. */
+  private standInOf(talker: string | undefined, receivers: Receivers | undefined): string {
+    return receivers ? standInAddress(receivers) : talker === GUESSED ? GUESSED : "";
+  }
+
+  /** What the boat's instruments say, without the place of another boat. `receivers`: those of this device's own link. */
+  ofBoat(c: StepClock, selection: InstrumentSelection, receivers: Receivers | undefined): InstrumentSelection {
+    this.compareStandIns(c, selection, receivers);
+    const { snapshot, sources } = selection;
+    const address = this.standInOf(snapshot.position?.talker, sources.position ? undefined : receivers);
+    if (this.whose(address) !== "another boat's") return selection;
+    return { snapshot: withoutPosition(snapshot), sources: withoutPosition(sources) };
+  }
+
+  /** Each place of this device's own GPS is compared with what others tell at that moment. */
+  private compareStandIns(
+    { t, m }: StepClock,
+    { snapshot }: InstrumentSelection,
+    receivers: Receivers | undefined,
+  ): void {
+    const { ownPlace, standIns, state } = this;
+    if (!this.armed || !this.isAboard || ownPlace?.m !== m) return;
+    const compare = (address: string, place: LatLon | null, time: number) => {
+      if (address === "" || !place || t - time > TOGETHER_MS) return;
+      if (standIns.compare(address, place, ownPlace, state.settings.hullM)) this.dirty = true;
+    };
+    for (const { address, place, heardMs } of receivers?.known.values() ?? []) compare(address, place, heardMs);
+    const { position } = snapshot;
+    if (position?.talker === GUESSED) compare(GUESSED, position, position.time);
   }
 
   /** The same reading is offered in every step, and counts once. */
@@ -235,7 +273,7 @@ export class SourcePositions {
       accuracy: instrumentPositionAccuracy(instruments, c.t, FRESHNESS_MS.position)?.m ?? null,
       source: relayedBy === undefined ? "boat-gps" : `crew-${relayedBy}`,
       attitude: freshInstrumentAttitude(instruments, position),
-      standIn: receivers ? standInAddress(receivers) : talker === GUESSED ? GUESSED : "",
+      standIn: this.standInOf(talker, receivers),
     };
     if (this.source.kind === "boat") this.judgeRemote(c, this.boat);
   }
@@ -314,7 +352,7 @@ export class SourcePositions {
   }
 
   anchorDropped(): void {
-    this.knownStandIn = this.boat?.standIn ?? "";
+    this.standIns.anchorDropped(this.boat?.standIn ?? "");
   }
 
   private latest(): SourceFix | null {
@@ -354,12 +392,17 @@ export class SourcePositions {
    * heard aboard, that is judged in its place.
    */
   get isGuess(): boolean {
-    return this.source.kind === "boat" && this.boat !== null && this.isNewStandIn(this.boat.standIn);
+    return this.source.kind === "boat" && this.boat !== null && this.whose(this.boat.standIn) === "guess";
   }
 
-  /** It began to stand in for the boat's GPS only after the anchor was dropped. */
-  isNewStandIn(address: string): boolean {
-    return this.armed && address !== "" && address !== this.knownStandIn;
+  whose(address: string): Whose {
+    return this.armed ? this.standIns.whose(address) : "known";
+  }
+
+  /** This device's own GPS has her in her circle. */
+  get hasHerInside(): boolean {
+    const { ownPlace, clock } = this;
+    return this.isAboard && clock !== null && ownPlace?.isInside === true && clock.m - ownPlace.m < SOURCE_QUIET_MS;
   }
 
   private ownTells({ m }: StepClock): boolean {
@@ -453,7 +496,8 @@ export class SourcePositions {
       ...{ savedAt: clock.t, savedM: clock.m, toldM },
       insideM: finiteOrNull(ownInsideAtM),
       ...(this.standsIn && { standsIn: true }),
-      ...(this.knownStandIn !== "" && { standIn: this.knownStandIn }),
+      ...(this.standIns.known !== "" && { standIn: this.standIns.known }),
+      ...(this.standIns.otherBoats.length > 0 && { otherBoats: this.standIns.otherBoats }),
       ...{ told: this.leapt.known, own: this.ownLeapt.known, boatRun: this.boatRun.run },
     };
   }
@@ -476,6 +520,14 @@ export class SourcePositions {
   private get armed(): boolean {
     return this.state.drag.armed;
   }
+}
+
+/** Motion belongs to the position. */
+export function withoutPosition<T extends { readonly position?: unknown; readonly motion?: unknown }>(
+  readings: T,
+): Omit<T, "position" | "motion"> {
+  const { position, motion, ...others } = readings;
+  return others;
 }
 
 /** A reading may be given another wall time in each step; what was observed stays. */

@@ -1,6 +1,5 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import { GUESSED } from "../../nmea/receivers.ts";
 import type { CrewStepContext, StepClock } from "../context.ts";
 import { demandOf } from "../crew/instruments/crewDemand.ts";
 import { CREW_KV } from "../crew/storeKeys.ts";
@@ -158,17 +157,9 @@ function tellCrew(
   });
 }
 
-/**
- * A guess that has the boat in her circle is told to nobody: their own GPS stands in, and who is ashore hears that her
- * position is missing. One from outside wakes them, and says that it is a guess.
- */
 function toldInput({ localInput }: StepFrame, { anchor }: CoreParts): CoreInput {
   if (localInput.kind !== "instruments") return localInput;
-  const snapshot = localInput.snapshot as InstrumentSnapshot;
-  if (!snapshot._receivers || !anchor.isGuess(snapshot._receivers)) return localInput;
-  const { position, motion, ...others } = snapshot;
-  const told = position && anchor.isOutside(position) && { position: { ...position, talker: GUESSED } };
-  return { ...localInput, snapshot: { ...others, ...told } };
+  return { ...localInput, snapshot: anchor.toldToCrew(localInput.snapshot as InstrumentSnapshot) };
 }
 
 /** The network fact that came before there was a link to hear it. */

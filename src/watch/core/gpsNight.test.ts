@@ -304,10 +304,11 @@ describe("the own gateway falls silent", () => {
   const NEW_ADDRESS = ["anchor-stall: ANCHOR WATCH: ANOTHER GPS"];
 
   it.each([
-    ["in her circle", 10, 0],
-    ["outside it", 90, 0],
-    ["outside it, after a restart", 90, 1000],
-  ])("a friend's boat that begins to speak then, %s: this device's own GPS tells when she drags", (_, farM, downMs) => {
+    ["in her circle", 10, 0, /^The boat’s own GPS is silent/],
+    ["outside it", 90, 0, /^No position from Boat GPS/],
+    ["outside it, after a restart", 90, 1000, /^No position from Boat GPS/],
+  ])("a friend's boat that begins to speak then, %s: this device's own GPS tells when she drags", (...friends) => {
+    const [, farM, downMs, line] = friends;
     const night = silentGateway(friend(farM), false);
     night.everySecond(() => {
       const { lat, lon } = night.boat();
@@ -317,11 +318,56 @@ describe("the own gateway falls silent", () => {
     if (downMs > 0) night.restart(downMs);
     night.clock.pass(60_000);
     expect(night.device.alarms).not.toContain("drag: DRAGGING ANCHOR");
-    expect(night.device.out.watchLine).toMatch(/^The boat’s own GPS is silent/);
+    expect(night.device.out.watchLine).toMatch(line);
     night.drag();
     night.clock.pass(60_000);
     expect(night.device.sirenM).toBeDefined();
   });
+
+  it.each<[string, (second: number) => boolean]>([
+    ["speaks once a minute", (second) => second % 60 === 0],
+    ["is away for minutes", (second) => second % 400 < 200],
+  ])("a friend's boat outside wakes nobody where this device's own GPS %s, also after a restart", (_, hasOwn) => {
+    const night = silentGateway(friend(90), false);
+    let told: readonly string[] = [];
+    for (let second = 0; second < 1200; second += 1) {
+      const fix = { ...night.boat(), fixTime: night.clock.now(), acc: 5 };
+      if (hasOwn(second)) night.device.receive({ kind: "fix", source: "gps", ...fix });
+      if (second === 650) {
+        told = night.device.alarms;
+        night.restart(1000);
+      }
+      night.clock.pass(1000);
+    }
+    expect(new Set([...told, ...night.device.alarms])).toEqual(new Set(["anchor-stall: ANCHOR WATCH: NO POSITION"]));
+    expect(night.device.out.watchLine).toMatch(/^No position from Boat GPS/);
+  });
+
+  it.each<[string, (night: Night) => void]>([
+    ["the two agree", (night) => tellOwn(night, 90)],
+    ["the anchor is dropped anew", (night) => dropAnew(night)],
+  ])("what was taken for another boat's is hers, perhaps, once %s", (_, act) => {
+    const night = silentGateway(friend(90), false);
+    night.clock.pass(30_000);
+    tellOwn(night, 20);
+    night.clock.pass(250_000);
+    expect(night.device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+    act(night);
+    night.clock.pass(60_000);
+    expect(night.device.sirenM).toBeDefined();
+  });
+
+  /** This device's own GPS has her so far north of her anchor. */
+  function tellOwn({ device, clock, anchor }: Night, farM: number): void {
+    const place = localDestination(anchor.lat, anchor.lon, farM, 0);
+    device.receive({ kind: "fix", source: "gps", ...place, fixTime: clock.now(), acc: 5 });
+  }
+
+  function dropAnew({ device, clock, anchor }: Night): void {
+    device.command("anchor.raise");
+    clock.pass(5000);
+    device.command("anchor.drop", { ...anchor, radius: RADIUS_M, source: { kind: "boat" } });
+  }
 
   it("without a GPS of this device's own the new address is told, until the own one is back", () => {
     const night = silentGateway(friend(10), false);

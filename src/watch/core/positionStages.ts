@@ -16,8 +16,9 @@ export const positionStages = {
     if (step.crewView) step.crewView = instruments.consumerCrew(step.crewView);
   }),
 
-  select: clocked([], ({ instruments }, step) => {
-    step.selection = instruments.step(step.coreInput, step.crewView, step.logs);
+  select: clocked([], ({ instruments, anchor }, step, _, c) => {
+    const selection = instruments.step(step.coreInput, step.crewView, step.logs);
+    step.selection = anchor.ofBoat(c, selection, instruments.receivers);
   }),
 
   barometerAnswer: always([], ({ barometer }, { input }) => {
