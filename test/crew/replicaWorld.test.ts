@@ -10,7 +10,7 @@ function firstFailure(run: typeof replicaWorld, from: number, count: number, has
   return null;
 }
 
-test("whoever joins, leaves or is removed while others are away: one key, and nobody removed has it", () => {
+test("whoever joins, leaves or is removed while others are away: one key, and nobody who is gone has it", () => {
   expect(firstFailure(replicaWorld, 1, 40)).toBeNull();
 }, 120_000);
 

@@ -168,9 +168,9 @@ class ReplicaWorld {
         if (a.crew.digest !== b.crew.digest) this.fail("two members have different documents");
       }
       for (const b of this.devices) {
-        const isRemoved = memberOf(a.crew.doc, b.id)?.status.v === "removed";
-        // Who was let in again, and removed again, by one that left before anybody heard of it: nobody knows that it has it.
-        if (isRemoved && b.keys.has(a.crew.key) && a.knowsThatCame(b)) this.fail("somebody removed has the key");
+        const isGone = (memberOf(a.crew.doc, b.id)?.status.v ?? "active") !== "active";
+        // Who was let in again, and went again, by one that left before anybody heard of it: nobody knows that it has it.
+        if (isGone && b.keys.has(a.crew.key) && a.knowsThatCame(b)) this.fail("somebody who is gone has the key");
       }
     }
   }

@@ -92,23 +92,18 @@ it("two devices pair by a code, watch one anchor, and Silence on one quiets the 
   expect(each(errors)).toEqual([[], []]);
 });
 
-it("who had left the crew is invited again to a new key of hers, which both have", () => {
+it("whoever left the crew has no key of hers any more, until they are invited again", () => {
   const proofs = () => each((made) => viewOf(made).crew?.boatProof);
   const [first] = proofs();
   expect(proofs()).toEqual([first, first]);
   ben.command("crew.leave");
-  clock.pass(10 * SECOND);
-  expect(proofs()).toEqual([first, undefined]);
+  clock.pass(20 * SECOND);
+  const [next] = proofs();
+  expect([proofs(), next === first]).toEqual([[next, undefined], false]);
   ada.command("crew.invite");
   ben.command("crew.join", { code: viewOf(ada).pairing.code });
-  clock.pass(2 * SECOND);
-  const [next] = proofs();
-  expect([proofs(), next === first, ...each((made) => viewOf(made).members.length)]).toEqual([
-    [next, next],
-    false,
-    1,
-    1,
-  ]);
+  clock.pass(20 * SECOND);
+  expect([proofs(), ...each((made) => viewOf(made).members.length)]).toEqual([[next, next], 1, 1]);
   expect(each(errors)).toEqual([[], []]);
 });
 

@@ -43,12 +43,20 @@ test("a joiner whom the key's writer did not know gets a box from whoever has th
   expect(given(again ? written(changed, { t: "epoch", ...again }, 51) : changed, "d", "c")).toBe(key);
 });
 
-test("when somebody removed has the key, the first that is there makes the next", () => {
-  const keyed = written(crew, { t: "epoch", ...nextKeyCell(bytes, crew, 0).cell }, 30);
-  const makers = (doc: CrewDoc, heard: string) =>
-    ["a", "b"].filter((self) => needsNextKey(doc, self, (member) => heard.includes(member)));
-  expect(makers(keyed, "ab")).toEqual([]);
-  const removed = wrote(keyed, "c", { status: "removed" }, 31);
-  expect([makers(removed, "ab"), makers(removed, "b")]).toEqual([["a"], ["a", "b"]]);
-  expect(makers(wrote(keyed, "c", { status: "left" }, 31), "ab")).toEqual([]);
-});
+test.each(["removed", "left"] as const)(
+  "when somebody who is %s has the key, the first that is there makes the next",
+  (status) => {
+    const keyed = written(crew, { t: "epoch", ...nextKeyCell(bytes, crew, 0).cell }, 30, "b");
+    const makers = (doc: CrewDoc, heard: string) =>
+      ["a", "b"].filter((self) => needsNextKey(doc, self, (member) => heard.includes(member)));
+    expect(makers(keyed, "ab")).toEqual([]);
+    const gone = wrote(keyed, "c", { status }, 31);
+    expect([makers(gone, "ab"), makers(gone, "b")]).toEqual([["a"], ["a", "b"]]);
+    // Of the first key, which has no boxes, a removal brings the next.
+    const first = makers(wrote(crew, "c", { status }, 31), "ab");
+    expect([makers(crew, "ab"), first]).toEqual([[], status === "left" ? ["a"] : []]);
+    // Whoever made it for others has it too.
+    const next = written(gone, { t: "epoch", ...nextKeyCell(bytes, gone, 1, "b").cell }, 32, "b");
+    expect([makers(next, "a"), makers(wrote(next, "b", { status }, 33), "a")]).toEqual([[], ["a"]]);
+  },
+);

@@ -59,9 +59,16 @@ export function withBoxFor(
   return box && { n: epoch.v.n, keys: { ...epoch.v.keys, [member]: box } };
 }
 
-/** Those that were removed, and yet the document gives them the key: whoever made it had not heard of their removal. */
-export const removedHolders = (doc: CrewDoc): readonly string[] =>
-  Object.keys(doc.epoch?.v.keys ?? {}).filter((id) => memberOf(doc, id)?.status.v === "removed");
+/**
+ * Those that are gone, and yet have the present key: they left by themselves, or whoever made it had not heard of their
+ * removal. The crew's first key has no boxes: whoever left has it, and a removal would have brought the next one.
+ */
+export function goneHolders(doc: CrewDoc): readonly string[] {
+  const { epoch, members } = doc;
+  if (!epoch) return Object.keys(members).filter((id) => memberOf(doc, id)?.status.v === "left");
+  const holders = new Set([...Object.keys(epoch.v.keys), epoch.by]);
+  return [...holders].filter((id) => (memberOf(doc, id)?.status.v ?? "active") !== "active");
+}
 
 /**
  * Somebody removed who has the present key was invited again, by a member that is not heard here: the key was made after
@@ -75,7 +82,7 @@ export function wasInvitedAgain(doc: CrewDoc, member: string): boolean {
 
 /** Of all that see such holders, the first member that is there makes the next key. `isHeard`: lately. */
 export function needsNextKey(doc: CrewDoc, selfId: string, isHeard: (member: string) => boolean): boolean {
-  if (removedHolders(doc).length === 0) return false;
+  if (goneHolders(doc).length === 0) return false;
   return activeMembers(doc).find(({ id }) => id === selfId || isHeard(id))?.id === selfId;
 }
 

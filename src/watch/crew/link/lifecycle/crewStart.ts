@@ -3,7 +3,7 @@ import { t } from "../../../../i18n/index.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { CrewHandoff } from "../../document/crewRecord.ts";
 import { memberOf } from "../../document/crewRoles.ts";
-import { nextKeyCell, withBoxFor } from "../../document/epochCell.ts";
+import { withBoxFor } from "../../document/epochCell.ts";
 import { Replica } from "../../document/replica.ts";
 import type { Joiner } from "../../joining/pairing.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -69,13 +69,8 @@ export function crewFor(
     return { t: "member", id, joinedAt, invitedBy: selfId, key, status: "active" };
   });
   if (!isWritten || crewOf(link) !== replica) return null;
-  // Who changes the crew's key next may not know the joiner yet, but whoever reads this cell does. Who had left by themselves
-  // comes back by a new key: the backend knows by it that they were invited again, also where the boat was theirs before.
-  const random = (count: number) => c.rand(count);
-  const epoch =
-    known?.status.v === "left"
-      ? nextKeyCell(random, replica.doc, replica.epoch).cell
-      : withBoxFor(random, replica.doc, id, { id: selfId, key: replica.key });
+  // Who changes the crew's key next may not know the joiner yet, but whoever reads this cell does.
+  const epoch = withBoxFor((count) => c.rand(count), replica.doc, id, { id: selfId, key: replica.key });
   if (epoch) link.write(c, { t: "epoch", ...epoch });
   c.log("crew-doc", { action: "hand-over", to: id });
   return replica.handoff();

@@ -2,13 +2,17 @@
 import { stableStringify } from "../../../../canonicalText.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
-import { keyIn, needsNextKey, nextKeyCell, removedHolders } from "../../document/epochCell.ts";
+import { wasRemoved } from "../../document/crewRoles.ts";
+import { goneHolders, keyIn, needsNextKey, nextKeyCell } from "../../document/epochCell.ts";
 import { crewRemovedToken } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
 /** How long frames under the key before are still opened. */
 const GRACE_MS = 86_400_000;
-/** Whoever removes a member makes a new key in the same moment. While none comes, the others wait so long, and once more. */
+/**
+ * Whoever removes a member makes a new key in the same moment. While none comes, and after a member left by itself, the
+ * others wait so long, and once more.
+ */
 const NEXT_KEY_WAIT_MS = 5000;
 const HEARD_MS = 120_000;
 
@@ -34,7 +38,7 @@ export function takeKey(link: KeyLink, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica) return;
   const { selfId, devicePriv } = link.vault;
-  if (removedHolders(replica.doc).length === 0) Object.assign(link, { nextKeyM: null, askedFirst: false });
+  if (goneHolders(replica.doc).length === 0) Object.assign(link, { nextKeyM: null, askedFirst: false });
   else link.nextKeyM ??= c.m + NEXT_KEY_WAIT_MS;
   const box = stableStringify(ownBox(replica.doc, selfId));
   if (box === link.openedBox) return;
@@ -56,7 +60,7 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   if (!replica || link.nextKeyM === null || c.m < link.nextKeyM) return;
   link.nextKeyM = c.m + NEXT_KEY_WAIT_MS;
   if (!link.askedFirst) {
-    // The one who was removed may have been invited again meanwhile.
+    // Whoever is gone may have been invited again meanwhile.
     link.askedFirst = true;
     link.sendDigest(c);
     return;
@@ -64,7 +68,7 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   const { doc } = replica;
   const isHeard = (member: string) => (link.transport.link(c, member).quietMs ?? Number.POSITIVE_INFINITY) <= HEARD_MS;
   if (!needsNextKey(doc, link.vault.selfId, isHeard)) return;
-  const removed = removedHolders(doc);
+  const removed = goneHolders(doc).filter((id) => wasRemoved(doc, id));
   const keys = replica.epochKeys(c.t);
   const { cell } = nextKeyCell((count) => c.rand(count), doc, replica.epoch);
   if (!link.write(c, { t: "epoch", ...cell })) return;

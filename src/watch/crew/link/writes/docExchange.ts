@@ -36,7 +36,7 @@ export interface ExchangeFields extends ProofFields {
   readonly toGreet: Set<string>;
   /** The channel of the key that was the present one when each member was last heard under it. */
   readonly heardOn: Map<string, string>;
-  /** When each member that has an earlier key, or was removed, was last told so, and how often. */
+  /** When each member that has an earlier key, or was removed, was last told so on which channel, and how often. */
   readonly nudges: Map<string, { readonly m: number; readonly times: number }>;
   /** The device keys that were told under an earlier key, by members that may be unknown here. */
   readonly strangers: Map<string, string>;
@@ -152,7 +152,7 @@ export function greet(link: ExchangeLink, c: CrewStepContext, member: string, ch
     greetRemoved(link, c, member, channel);
   } else if (!isCurrent) {
     if (status !== "active") turnAway(link, c, member, channel);
-    else if (countNudge(link, c, member) > 0) handKey(link, c, member, channel);
+    else if (countNudge(link, c, member, channel) > 0) handKey(link, c, member, channel);
   } else {
     keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
     if (status === "active") giveBox(link, c, member);
@@ -170,7 +170,7 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
     link.write(c, { t: "member", id: member, status: "active" });
     return;
   }
-  const times = countNudge(link, c, member);
+  const times = countNudge(link, c, member, channel);
   if (times === 0) return;
   // It was invited after its removal, by somebody who is gone as well. It would take itself for a member for ever.
   const isDeaf = times >= RESTATE_AFTER && Number.isInteger(Math.log2(times));
@@ -186,7 +186,7 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
  */
 function turnAway(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
   const doc = crewOf(link)?.doc;
-  if (!doc || countNudge(link, c, member) < RESTATE_AFTER) return;
+  if (!doc || countNudge(link, c, member, channel) < RESTATE_AFTER) return;
   const told = provenDoc(link, member, removedEntry(link, doc, member), link.strangers.get(member));
   link.send(c, "doc", told, { only: member, channel });
 }
@@ -213,11 +213,15 @@ function giveBox(link: ExchangeLink, c: CrewStepContext, member: string): void {
   if (epoch) link.write(c, { t: "epoch", ...epoch });
 }
 
-/** How often the member was told, with this time; 0 when the last time was just now. */
-function countNudge({ nudges }: ExchangeFields, { m }: CrewStepContext, member: string): number {
-  const last = nudges.get(member);
+/**
+ * How often the member was told on that channel, with this time; 0 when the last time was just now. Somebody removed who
+ * speaks in its name under another key does not use up its turn.
+ */
+function countNudge({ nudges }: ExchangeFields, { m }: CrewStepContext, member: string, channel: string): number {
+  const under = `${member} ${channel}`;
+  const last = nudges.get(under);
   if (last && m - last.m < NUDGE_EVERY_MS) return 0;
   const times = (last?.times ?? 0) + 1;
-  keepRecent(nudges, member, { m, times }, MEMBERS_KEPT);
+  keepRecent(nudges, under, { m, times }, MEMBERS_KEPT);
   return times;
 }
