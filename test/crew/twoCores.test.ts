@@ -3,6 +3,7 @@ import { b64url, utf8 } from "../../src/bytes.ts";
 import { localDestination } from "../../src/geo.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { CrewView } from "../../src/watch/crew/crewView.ts";
+import type { CoreRequest } from "../../src/watch/request.ts";
 import { gpsSentences, sentence } from "../made/madeBoat.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { MadeDevice } from "../made/madeDevice.ts";
@@ -16,12 +17,23 @@ let clock: MadeClock;
 let lan: MadeLan;
 let ada: MadeDevice;
 let ben: MadeDevice;
+/** Whose the boat is, as the server says. */
+let owner: string | null;
 /** What ben's device keeps. */
 let bensStore: Map<string, string>;
 
 function device(seed: number, now: () => MadeDevice | undefined, store = new Map<string, string>()): MadeDevice {
   const random = new SeededRandom(seed);
-  const perform = lan.join((input) => now()?.receive(input));
+  const local = lan.join((input) => now()?.receive(input));
+  const perform = (request: CoreRequest) => {
+    local(request);
+    if (request.kind !== "http") return;
+    // The server answers that alone.
+    const ok = `${request.url}`.endsWith("boat_projection");
+    const told = { at: clock.now(), requests: [], owner, start: null, revision: 0, viewed_until: null };
+    const answer = { kind: "fetched", id: request.id, ok, status: ok ? 200 : 503, body: JSON.stringify(told) };
+    clock.set(() => now()?.receive(answer), 50);
+  };
   return new MadeDevice(clock, null, store, { random: (count) => random.bytes(count), perform });
 }
 
@@ -53,6 +65,7 @@ const isSounding = (made: MadeDevice) => drag(made).dragging;
 
 beforeEach(() => {
   clock = new MadeClock(5000);
+  owner = null;
   lan = new MadeLan(clock);
   bensStore = new Map();
   ada = device(1, () => ada);
@@ -128,6 +141,60 @@ it("a device whose sign-in was lost stays of the crew as its account, also when 
   expect(listed()).toEqual([]);
   join();
   expect(listed()).toEqual([null]);
+});
+
+describe("a boat that is sold to one of her crew", () => {
+  const MINUTE = 60 * SECOND;
+  const proof = () => viewOf(ben).crew?.boatProof;
+  /** Whether the seller's device is of the buyer's crew. */
+  const isTogether = () => viewOf(ben).members.length > 0 && viewOf(ada).crew !== null;
+
+  beforeEach(() => {
+    owner = ACCOUNTS.ada;
+    for (const made of [ada, ben]) {
+      made.receive({ kind: "net", online: true });
+      made.command("crew.backend", { url: "https://backend.example", anonKey: "key" });
+    }
+    signIn(ada, ACCOUNTS.ada);
+    signIn(ben, ACCOUNTS.ben);
+    clock.pass(3 * MINUTE);
+  });
+
+  it("is no more the seller's: her devices are taken off, once, and may be invited again", () => {
+    const before = proof();
+    expect(isTogether()).toBe(true);
+    owner = ACCOUNTS.ben;
+    clock.pass(4 * MINUTE);
+    expect([isTogether(), proof() === before]).toEqual([false, false]);
+    ben.command("crew.invite");
+    ada.command("crew.join", { code: viewOf(ben).pairing.code });
+    clock.pass(5 * MINUTE);
+    expect([isTogether(), ...each(errors)]).toEqual([true, [], []]);
+  });
+
+  it("has a new key also where the seller had left", () => {
+    ada.command("crew.leave");
+    clock.pass(MINUTE);
+    const before = proof();
+    owner = ACCOUNTS.ben;
+    clock.pass(4 * MINUTE);
+    const next = proof();
+    clock.pass(5 * MINUTE);
+    expect([next === before, proof() === next]).toEqual([false, true]);
+  });
+
+  it("keeps her crew and its key at anchor, through a restart, until the anchor is raised", () => {
+    anchored();
+    const before = proof();
+    owner = ACCOUNTS.ben;
+    lie(180, 20);
+    ben = ben.restart();
+    lie(10, 60);
+    expect([isTogether(), proof() === before, ...each(isSounding)]).toEqual([true, true, true, true]);
+    ben.command("anchor.raise");
+    clock.pass(2 * MINUTE);
+    expect([isTogether(), proof() === before, ...each(told)]).toEqual([false, false, ["Anchor raised"], []]);
+  });
 });
 
 /** The titles of its notifications: whoever sleeps by it hears of them. */

@@ -29,6 +29,8 @@ export interface CrewRecord {
   readonly account?: string;
   /** The server agrees, or nobody else ever was. */
   readonly accountSure?: true;
+  /** Who had the crew's vessel before this account, while their devices and their key are still the crew's. */
+  readonly seller?: string;
 }
 
 /** A key that is still opened until that wall time, ms. */
@@ -71,25 +73,28 @@ const CREW_ID = /^[\w.:-]{1,160}$/;
 const ACCOUNT_MAX = 64;
 const DIGEST_MAX = 64;
 
+const isAccount = (value: unknown): value is string =>
+  typeof value === "string" && value !== "" && value.length <= ACCOUNT_MAX;
+
 const isCrewKey = (value: unknown): value is string => typeof value === "string" && CREW_KEY.test(value);
 
 /** Null when what the crew cannot do without is malformed; the rest is then left out by itself. */
 export function parseCrewRecord(value: unknown): CrewRecord | null {
   if (!isRecord(value) || value.schema !== 1) return null;
-  const { key, epoch, seq, account } = value;
+  const { key, epoch, seq, account, seller } = value;
   const doc = parseCrewDoc(value.doc);
   const clock = parseHlc(value.clock);
   if (!doc || !clock || !isCrewKey(key) || !isCount(epoch) || !isCount(seq)) return null;
   const prev = parseEarlierKey(value.prev);
   const older = parseEarlierKeys(value.older, OLDER_KEYS_KEPT);
   const farewell = parseFarewell(value.farewell);
-  const isAccount = typeof account === "string" && account !== "" && account.length <= ACCOUNT_MAX;
   return {
     ...{ schema: 1, doc, key, epoch, clock, seq },
     ...(prev && { prev }),
     ...(older.length > 0 && { older }),
     ...(farewell && { farewell }),
-    ...(isAccount && { account, ...(value.accountSure === true && { accountSure: true }) }),
+    ...(isAccount(account) && { account, ...(value.accountSure === true && { accountSure: true }) }),
+    ...(isAccount(seller) && { seller }),
   };
 }
 

@@ -96,6 +96,23 @@ export function crewVesselOwner({ members }: Pick<CrewDoc, "members">, vesselId:
   return latestCell(owners)?.v.account;
 }
 
+/**
+ * Whose she was for this account, by what the crew was told last, or last before that stamp. That she is the account's own
+ * counts as its own devices were told it: they see to what follows.
+ */
+export function knownOwner(
+  { members }: Pick<CrewDoc, "members">,
+  vesselId: string,
+  account: string,
+  before?: Hlc,
+): string | null {
+  const told = Object.values(members).flatMap(({ owner, account: teller }) => {
+    const counts = owner?.v.vessel === vesselId && (owner.v.account !== account || teller?.v === account);
+    return counts && (!before || compareHlc(owner.at, before) < 0) ? owner : [];
+  });
+  return latestCell(told)?.v.account ?? null;
+}
+
 /** The owner's devices may edit her; one that nobody owns is the captain's. */
 export function vesselEditor(doc: CrewDoc, vesselId: string, member: string): boolean {
   const owner = crewVesselOwner(doc, vesselId);

@@ -321,6 +321,13 @@ export class Replica {
     this.persist(c);
   }
 
+  setSeller(c: CrewStepContext, account: string | null): void {
+    const { seller, ...record } = this.kept;
+    if (account === (seller ?? null)) return;
+    this.kept = { ...record, ...(account !== null && { seller: account }) };
+    this.persist(c);
+  }
+
   private get canonical() {
     const { doc } = this;
     if (this.textOf?.doc !== doc) this.textOf = { doc, text: stableStringify(doc), digest: null };

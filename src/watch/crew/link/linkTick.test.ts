@@ -25,6 +25,7 @@ function linked({ doc = madeCrewDoc("me", "ben"), account, sure = false, seat, u
   const replica: Partial<Replica> | null = doc && {
     ...{ doc, key: KEY, crewId: doc.crewId, account: account ?? null, accountSure: sure },
     dropPrevious: () => false,
+    setSeller: (_, seller) => seller !== null && calls.push(["setSeller", seller]),
     setAccount: (_, to, isSure) => calls.push(["setAccount", to, isSure]),
   };
   const piece = (name: string, answers: object = {}): never =>

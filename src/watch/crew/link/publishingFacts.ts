@@ -4,7 +4,7 @@ import { personName, sortCrewDevices } from "../../../deviceNames.ts";
 import type { CrewStepContext } from "../../context.ts";
 import type { BoatFacts, PublishControl } from "../../core/crewContracts.ts";
 import { sessionAccount } from "../account/session.ts";
-import { activeMembers, crewCaptainId, crewVessel, memberOf } from "../document/crewRoles.ts";
+import { activeMembers, crewCaptainId, crewVessel, knownOwner, memberOf } from "../document/crewRoles.ts";
 import { crewOf, type Link } from "./linkState.ts";
 import type { ServerReaders } from "./linkTick.ts";
 
@@ -37,6 +37,10 @@ export function applyControl(
   const { selfId } = link.vault;
   const owner = { vessel, account: data.owner };
   const written = memberOf(replica.doc, selfId)?.owner?.v;
-  if (stableStringify(written) !== stableStringify(owner)) link.write(c, { t: "member", id: selfId, owner });
+  if (stableStringify(written) !== stableStringify(owner)) {
+    const before = knownOwner(replica.doc, vessel, account);
+    replica.setSeller(c, data.owner === account && before !== account ? before : null);
+    link.write(c, { t: "member", id: selfId, owner });
+  }
   link.answerer.step(c, replica, null, data.requests);
 }

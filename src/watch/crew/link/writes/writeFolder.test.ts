@@ -248,6 +248,31 @@ describe("the key", () => {
   });
 });
 
+it("a vessel's crew is taken over from her seller by the buyer's device that knew first; one that slept takes off no guest", () => {
+  const ownerIs = (account: string, ...told: Device[]) => {
+    for (const { link, c, id } of told) link.write(c, { t: "member", id, owner: { vessel: "v1", account } });
+    pass(1);
+  };
+  const isAboard = () => ben.crew.doc.members[ann.id]?.status.v === "active";
+  for (const { link, c, id } of devices) link.write(c, { t: "member", id, account: id === ann.id ? "A" : "B" });
+  pass(1);
+  ownerIs("A", ann, ben, cy);
+  cy.away = true;
+  ben.crew.setSeller(ben.c, "A");
+  ownerIs("B", ben);
+  pass(61);
+  expect(isAboard()).toBe(false);
+  ann.join(ben);
+  ann.link.write(ann.c, { t: "member", id: ann.id, account: "A" });
+  const { key } = ben.crew;
+  // Its server's word comes before the crew's.
+  cy.crew.setSeller(cy.c, "A");
+  ownerIs("B", cy);
+  cy.away = false;
+  pass(130);
+  expect([isAboard(), cy.crew.key === key, cy.crew.record.seller]).toEqual([true, true, undefined]);
+});
+
 describe("somebody removed who kept the key, and speaks in a member's name", () => {
   /** Seals as the member `as` would, under the key that `cy` had. */
   function forger(as = ben, to = ann): (kind: ItemKind, body: unknown, after?: number) => void {

@@ -18,8 +18,9 @@ import {
   sendDigest,
 } from "./docExchange.ts";
 import { newOwnFields, type OwnFields, write, writeOwn } from "./docWrites.ts";
+import { type OwnerFields, takeOver } from "./takeOver.ts";
 
-type WriteFields = ExchangeFields & ChangeFields & KeyFields & OwnFields & BoatFields & AnchorFields;
+type WriteFields = ExchangeFields & ChangeFields & KeyFields & OwnFields & OwnerFields & BoatFields & AnchorFields;
 
 const newWriteFields = (startM: number | null): WriteFields => ({
   ...newExchangeFields(startM),
@@ -28,6 +29,7 @@ const newWriteFields = (startM: number | null): WriteFields => ({
   ...newOwnFields(),
   lastBoatFix: Number.NEGATIVE_INFINITY,
   refusedEnds: null,
+  takeOverM: null,
 });
 
 export function writeFolder(link: Link): LinkFolder<WriteOps> {
@@ -44,6 +46,7 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       digestStep: (c) => {
         digestStep(own, c);
         nextKeyStep(own, c);
+        takeOver(own, c);
         crewOf(own)?.saveStep(c);
       },
       gridDigest: (c) => gridDigest(own, c),
@@ -53,7 +56,7 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       keepBoatTrack: (c, position) => keepBoatTrack(own, c, position),
       keepBoat: (c, from, position, ageMs) => keepBoat(own, c, from, position, ageMs),
     },
-    due: () => [digestDue(own), own.nextKeyM, crewOf(own)?.saveDue ?? null],
+    due: () => [digestDue(own), own.nextKeyM, own.takeOverM, crewOf(own)?.saveDue ?? null],
     crewStarted: (c) => {
       Object.assign(own, newWriteFields(c.m));
       own.lastCaptain = own.replica && crewCaptainId(own.replica.doc);
