@@ -85,8 +85,6 @@ class Life {
   private readonly secondCrews = new Map<string, Set<string>>();
   /** Who was taken off which boat and is not back, and the key that was made for it. */
   private readonly takenOff = new Map<string, string>();
-  /** With which buyers went on, after the name of who sold the boat. */
-  private readonly soldKeys = new Set<string>();
   /** All that somebody had, the present one last. */
   private readonly phones = new Map<string, string[]>();
   /** By a thing's id, whose it is; a link is a boat's. */
@@ -631,21 +629,28 @@ class Life {
     await this.goOn(name, mate);
   }
 
-  /** The buyer may go on with the crew's key, and its document tells of the seller still. */
+  /** The buyer's crew has a new key. It may be the one that he was of, whose document tells of the seller still. */
   changeOwner(seller: string, buyer: string, name: string): void {
     const pages = this.pagesOf(name);
     this.secondCrews.delete(name);
+    this.takenOff.set(`${seller} ${name}`, "");
     const isAboard = this.boat(name).crew.has(buyer);
-    if (isAboard && this.chance(0.5)) this.soldKeys.add(`${seller} ${pages.key}`);
-    else this.pages.set(name, new CrewPages(this.madeKey(), pages.keys));
+    if (isAboard && this.chance(0.5)) this.claim(buyer, name);
+    if (isAboard && this.chance(0.5)) {
+      const staying = [seller, buyer].map(this.id);
+      // Without a seat their devices did.
+      for (const { account } of pages.version(0).people)
+        if (!staying.includes(account)) pages.write({ account, word: "left" });
+      pages.write({ account: this.id(buyer), word: "aboard" }, this.madeKey());
+    } else this.pages.set(name, new CrewPages(this.madeKey(), pages.keys));
     if (isAboard) this.claim(buyer, name);
   }
 
-  /** Who sold a boat comes aboard her by no key from then, and who was taken off by none that they had. The last ones are the newest. */
+  /** Who was taken off comes aboard by no key that they had, also if it is still the crew's. The last ones are the newest. */
   oldKeys(who: string, name: string): readonly string[] {
-    const { keys, key } = this.pagesOf(name);
+    const { keys } = this.pagesOf(name);
     const next = this.takenOff.get(`${who} ${name}`);
-    if (next === undefined) return keys.slice(0, this.soldKeys.has(`${who} ${key}`) ? undefined : -1);
+    if (next === undefined) return keys.slice(0, -1);
     // Another crew may still give them each of its keys.
     const second = this.secondCrews.has(name) ? this.pagesOf(name, this.newPhone).keys : [];
     return [second, keys].flatMap((all) => all.slice(0, all.includes(next) ? all.indexOf(next) : undefined));

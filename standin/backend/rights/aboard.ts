@@ -2,8 +2,8 @@
 //
 // The present key of a crew proves who is of it: whenever somebody leaves or is taken off, the crew goes on under another one.
 // With it she says of people whether they are aboard, left by themselves or were taken off. So a device that sleeps while the key
-// changes keeps its seat, and who is taken off one crew of a boat is off her other crews too. `seats.ts` hears
-// it all.
+// changes keeps its seat, and who is taken off one crew of a boat is off her other crews too. As she is sold all keys end, and
+// her buyer brings the next one. `seats.ts` hears it all.
 
 /**
  * By a crew's present key, or by an ended one while the crew says under the present one that they are aboard: these have their

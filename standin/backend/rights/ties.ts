@@ -102,12 +102,9 @@ const TIES: Readonly<Record<string, Tie>> = {
         "UPDATE crew_proofs SET is_over = TRUE, has_lost_id = TRUE WHERE vessel = :vessel",
       ],
       sold: [
-        "INSERT OR IGNORE INTO sold_proofs SELECT vessel, proof, :me FROM crew_proofs WHERE vessel = :vessel",
-        // The mates of a buyer who is aboard come back to him.
-        `DELETE FROM crew_proofs WHERE vessel = :vessel AND NOT has_lost_id AND NOT is_over AND crew NOT IN (
-          SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE vessel = :vessel AND account = :buyer)`,
-        // He may go on with her crew, or with another one.
-        "UPDATE crew_proofs SET document = NULL WHERE vessel = :vessel",
+        // Her buyer brings the next one, and his crew says with it who is aboard. It may have the seller's devices still.
+        "UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel",
+        "INSERT OR REPLACE INTO crew_words VALUES (:vessel, :me, '', '', 'off')",
       ],
     },
     hangs: {

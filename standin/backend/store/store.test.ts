@@ -146,7 +146,7 @@ test("a file of an earlier build keeps who is aboard, and who was taken off or s
     ask(ann, "crew_people", annsPhone, { p_crew: "crew", p_proof, p_people });
   };
   tell(present, [ann]);
-  tell(next, [ann, ben, cara]);
+  tell(next, [ann, ben, cara, dan]);
   expect(backend.db.all("SELECT account, proof FROM seats ORDER BY proof DESC")).toEqual([
     { account: ann, proof: next },
     { account: ben, proof: slept },

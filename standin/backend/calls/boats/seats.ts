@@ -167,6 +167,10 @@ export const seats: Feature = {
       WHERE told.vessel = crew_words.vessel AND told.proof = crew_words.proof;
     UPDATE crew_words SET proof = present.proof FROM crew_proofs AS present
       WHERE word = 'aboard' AND present.vessel = crew_words.vessel AND present.crew = crew_words.crew AND NOT present.is_over`,
+    // A buyer's crew may have gone on with a key from before the sale: the seller stays out until it invites them.
+    `INSERT OR REPLACE INTO crew_words SELECT DISTINCT vessel, seller, '', '', 'off' FROM sold_proofs
+      WHERE vessel IN (SELECT vessel FROM boats) AND (vessel, seller) NOT IN (SELECT vessel, account FROM seats);
+    DROP TABLE sold_proofs`,
   ],
   calls: {
     /**

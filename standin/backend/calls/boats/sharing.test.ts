@@ -118,25 +118,34 @@ it("shows nobody where a boat was before she was sold, though her buyer was aboa
   expect([JSON.stringify(body).includes("-30.001"), body.fix]).toMatchObject([false, { lon: -30.002 }]);
 });
 
-it("lets who sold a boat aboard her by a key made since alone, whatever the crew of her buyer tells", async () => {
-  const { ann, cara, dan, claim, sell } = await madeCrew();
-  const p_device = dan.id.replaceAll("-", "").slice(0, 12);
+it("lets nobody but the buyer aboard by keys from before a sale, until his crew says with a new one who is there", async () => {
+  const { ann, ben, cara, dan, claim, sell } = await madeCrew();
+  const came = async (who: MadePerson, proof: string) => (await claim(who, proof)).body;
   await claim(ann, OLD, true);
   for (const mate of [cara, dan]) await claim(mate, OLD);
-  await sell(ann);
-  const came = async (who: MadePerson, proof = OLD) => (await claim(who, proof)).body;
-  expect([await came(dan), await came(cara), await came(ann)]).toEqual([true, true, false]);
-  // He went on with her crew, which tells of an older invitation, that she left, and that she is there again.
-  const tell = (p_proof: string, word: string) => {
-    const p_people = [{ account: ann.id, word }];
+  const tell = (p_proof: string, words: readonly (readonly [MadePerson, string])[]) => {
+    const p_people = words.map(([{ id }, word]) => ({ account: id, word }));
+    const p_device = dan.id.replaceAll("-", "").slice(0, 12);
     return dan.rpc("crew_people", { p_vessel: "v1", p_device, p_crew: "c1", p_proof, p_people });
   };
-  for (const word of ["aboard", "left", "aboard"]) {
-    await tell(OLD, word);
-    expect(await came(ann)).toBe(false);
+  // Its document has the seller still.
+  const all = [ann, cara, dan].map((who) => [who, "aboard"] as const);
+  await tell(OLD, all);
+  await sell(ann);
+  for (const _ of [1, 2]) {
+    expect(await came(dan, OLD)).toBe(true);
+    for (const who of [ann, ben, cara]) expect(await came(who, OLD)).toBe(false);
+    await tell(OLD, all);
   }
-  await tell(NEW, "aboard");
-  expect([await came(ann), await came(ann, NEW)]).toEqual([false, true]);
+  await tell(NEW, all);
+  // Cara is ashore, and hears of the new key once she is aboard.
+  expect([await came(cara, OLD), await came(ben, OLD), await came(ann, NEW)]).toEqual([true, false, false]);
+  for (const word of ["off", "aboard"])
+    await tell("3".repeat(64), [
+      [ann, word],
+      [cara, "aboard"],
+    ]);
+  expect(await came(ann, "3".repeat(64))).toBe(true);
 });
 
 it("lets nobody aboard by a key that had ended before a sale, though a device of the buyer still has it", async () => {
