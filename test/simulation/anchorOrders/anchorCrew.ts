@@ -109,8 +109,8 @@ class MadeLink {
     return write(this.link, c, ...change);
   }
 
-  docChanged(): void {
-    silencesMayDiffer(this.link as never);
+  docChanged(c: Step): void {
+    silencesMayDiffer(this.link as never, c);
   }
 
   announce(_: unknown, only?: string): void {
@@ -228,8 +228,9 @@ export class AnchorCrew {
   restart(device: CrewDevice): void {
     device.anchor = new AnchorWatch(JSON.parse(JSON.stringify(device.anchor.snapshot())));
     device.link = new MadeLink(device.id);
-    device.link.replica = Replica.load(stepOf(device, this.m), device.id);
-    device.link.docChanged();
+    const c = stepOf(device, this.m);
+    device.link.replica = Replica.load(c, device.id);
+    device.link.docChanged(c);
     this.step(device, { kind: "wake" });
     this.carry();
   }
@@ -333,7 +334,7 @@ export class AnchorCrew {
     const receipt = link.replica?.receive(c, sender, item.body, null);
     if (!receipt?.taken) return;
     if (receipt.answer) link.announce(c, sender);
-    if (receipt.changed) link.docChanged();
+    if (receipt.changed) link.docChanged(c);
   }
 
   private press({ link }: CrewDevice, c: Step, command: CoreCommand): void {

@@ -384,7 +384,7 @@ export interface PressOps {
    * The document changed. What was pressed before this device joined counts as handled, also when that part of the
    * document comes later.
    */
-  silencesMayDiffer(): void;
+  silencesMayDiffer(c: CrewStepContext): void;
   /** With a new key for those that stay. `leaving`: this device goes too. */
   removeMembers(c: CrewStepContext, ids: readonly string[], leaving?: boolean): void;
 }

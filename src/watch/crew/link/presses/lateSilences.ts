@@ -1,5 +1,5 @@
 // Silences in the crew's document: for devices that were away when they were pressed.
-import { sinceMs } from "../../../../time/sinceMs.ts";
+import { type BothClocks, sinceMs } from "../../../../time/sinceMs.ts";
 import type { CrewStepContext, StepClock } from "../../../context.ts";
 import type { CrewDoc, CrewMember } from "../../document/crewDoc.ts";
 import { activeMembers, memberName, memberOf } from "../../document/crewRoles.ts";
@@ -31,6 +31,8 @@ export interface LateFields {
   joined: StepClock | null;
   /** The document has some that were neither taken nor settled. */
   silencesWait: boolean;
+  /** Since when each of those is here, by `pressKey`. */
+  silencesMet: ReadonlyMap<string, BothClocks>;
   /**
    * Records that were settled. They do not settle the press itself: where GPS time is wrong a new one looks older than
    * the alarm that it is for, while the press tells its age by itself.
@@ -39,7 +41,7 @@ export interface LateFields {
 }
 
 export const newLateFields = (joined: StepClock | null = null): LateFields => ({
-  ...{ silencesKnown: false, silencesWait: false },
+  ...{ silencesKnown: false, silencesWait: false, silencesMet: new Map() },
   ...{ joined, recordsSeen: new Seen(PRESSES_KEPT) },
 });
 
@@ -65,13 +67,15 @@ export function keepSilence(link: LateLink, c: CrewStepContext, id: string, sile
 }
 
 /** After each change of the document. */
-export function silencesMayDiffer(link: LateLink): void {
+export function silencesMayDiffer(link: LateLink, { t, m }: StepClock): void {
   const doc = crewOf(link)?.doc;
   if (!doc) return;
   const keys = othersRecords(link, doc).map(([from, { id }]) => pressKey(from, id));
   if (!link.silencesKnown) for (const key of keys) link.pressesSeen.fresh(key);
   link.silencesKnown = true;
-  link.silencesWait = keys.some((key) => !isSettled(link, key));
+  const waiting = keys.filter((key) => !isSettled(link, key));
+  link.silencesMet = new Map(waiting.map((key) => [key, link.silencesMet.get(key) ?? { t, m }]));
+  link.silencesWait = waiting.length > 0;
 }
 
 /**
@@ -100,9 +104,11 @@ const isSettled = ({ pressesSeen, recordsSeen }: LateLink, key: string): boolean
 function takeRecord(link: LateLink, c: CrewStepContext, doc: CrewDoc, from: string, record: SilenceRecord): void {
   const key = pressKey(from, record.id);
   if (isSettled(link, key)) return;
-  const ageMs = link.clock.age(record, c.m);
+  const toldMs = link.clock.age(record, c.m);
   // Its device did not know GPS time, or this one knows it badly: it waits for another change.
-  if (ageMs === undefined) return;
+  if (toldMs === undefined) return;
+  // It is no younger than it has been here: a slow clock that catches up with it would have it pressed just now.
+  const ageMs = Math.max(toldMs, sinceMs(link.silencesMet.get(key) ?? c, c));
   const isYoung = ageMs <= PRESS_FRESH_MS;
   if (link.joined && ageMs > sinceMs(link.joined, c)) {
     (isYoung ? link.pressesSeen : link.recordsSeen).fresh(key);

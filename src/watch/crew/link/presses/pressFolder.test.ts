@@ -110,11 +110,11 @@ describe("a Silence in the document", () => {
   const facts = (record: SilenceRecord, before: (made: ReturnType<typeof pressing>) => void = () => {}) => {
     const made = pressing(anchored);
     made.folder.crewStarted?.(c, false);
-    made.link.silencesMayDiffer();
+    made.link.silencesMayDiffer(c);
     before(made);
     made.replica.doc = wrote(anchored, BEN, { silenced: [record] }, 9);
     for (const _ of [1, 2]) {
-      made.link.silencesMayDiffer();
+      made.link.silencesMayDiffer(c);
       made.link.pressStep(c);
     }
     return c.facts.splice(0).map((fact) => ("silence" in fact ? [fact.late ?? false, fact.silence.drag?.d] : []));
@@ -130,12 +130,25 @@ describe("a Silence in the document", () => {
     expect(facts(pressed(agoMs, more))).toEqual(taken);
   });
 
+  it("is as old as it has been here, where a GPS time that was slow catches up with it", () => {
+    const { link, replica } = pressing(anchored);
+    link.silencesMayDiffer(c);
+    const metAt = c.t;
+    replica.doc = wrote(anchored, BEN, { silenced: [pressed(-10 * MINUTE)] }, 9);
+    for (const ms of [0, 10 * MINUTE]) {
+      c.pass(ms);
+      link.silencesMayDiffer(c);
+      link.pressStep(c);
+    }
+    expect(c.facts).toMatchObject([{ kind: "crew-silence", at: metAt, late: true }]);
+  });
+
   it("leaves it to the press itself to say how old it is, and tells the user once", () => {
     const made = pressing(anchored);
-    made.link.silencesMayDiffer();
+    made.link.silencesMayDiffer(c);
     // By this device's GPS time the alarm that sounds began after the press.
     made.replica.doc = wrote(anchored, BEN, { silenced: [pressed(20_000)] }, 9);
-    made.link.silencesMayDiffer();
+    made.link.silencesMayDiffer(c);
     made.link.pressStep(c);
     expect(c.facts.splice(0)).toMatchObject([{ kind: "crew-silence", at: c.t - 20_000 }]);
     const press = { id: "p1", age: 0, silence: SILENCE };
@@ -146,16 +159,16 @@ describe("a Silence in the document", () => {
   it("counts as handled when it was there at the start, came as a press, or was pressed before this device joined", () => {
     expect(facts(pressed(0), ({ heard }) => heard("silence", { id: "p1", age: 0, silence: SILENCE }))).toEqual([]);
     const started = pressing(wrote(anchored, BEN, { silenced: [pressed(0)] }, 9));
-    for (const _ of [1, 2]) started.link.silencesMayDiffer();
+    for (const _ of [1, 2]) started.link.silencesMayDiffer(c);
     started.link.pressStep(c);
     expect(c.facts).toEqual([]);
     const joined = (made: ReturnType<typeof pressing>) => made.folder.crewStarted?.(c, true);
-    const join = (record: SilenceRecord) => facts(record, (made) => [joined(made), made.link.silencesMayDiffer()]);
+    const join = (record: SilenceRecord) => facts(record, (made) => [joined(made), made.link.silencesMayDiffer(c)]);
     expect([join(pressed(1000)), join(pressed(0))]).toEqual([[], [[false, 40]]]);
     // It slept for a minute since, and hears on waking what was pressed meanwhile.
     const slept = (made: ReturnType<typeof pressing>) => {
       joined(made);
-      made.link.silencesMayDiffer();
+      made.link.silencesMayDiffer(c);
       c.t += MINUTE;
       clock.discipline(c.t, c.m, 0);
     };
@@ -165,13 +178,13 @@ describe("a Silence in the document", () => {
 
 it("takes a Silence of the document in a step's tick, where the judges still hear of it, and once GPS time is known", () => {
   const { link, folder, replica } = pressing();
-  link.silencesMayDiffer();
+  link.silencesMayDiffer(c);
   const record = { id: "p1", silence: SILENCE, set: null, observedAt: c.t, uncertaintyMs: 0 };
   replica.doc = wrote(replica.doc, BEN, { silenced: [record] }, 9);
   // The device woke from sleep.
   clock.step(c);
   clock.step({ t: c.t + MINUTE, m: c.m });
-  link.silencesMayDiffer();
+  link.silencesMayDiffer(c);
   link.pressStep(c);
   expect([c.facts, folder.due?.()]).toEqual([[], [null]]);
   clock.discipline(c.t, c.m, 0);

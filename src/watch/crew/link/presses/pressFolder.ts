@@ -20,7 +20,7 @@ export function pressFolder(link: Link): LinkFolder<PressOps> {
         sendBursts(own, c);
         takeLateSilences(own, c);
       },
-      silencesMayDiffer: () => silencesMayDiffer(own),
+      silencesMayDiffer: (c) => silencesMayDiffer(own, c),
       removeMembers: (c, ids, leaving) => removeMembers(own, c, ids, leaving),
     },
     due: () => [...own.bursts.map(({ atM }) => atM), lateSilencesDue(own)],

@@ -34,7 +34,7 @@ export function docChanged(link: ChangedLink, c: CrewStepContext): void {
     return;
   }
   lookAtMembers(link, replica.doc);
-  link.silencesMayDiffer();
+  link.silencesMayDiffer(c);
 }
 
 /** Who removed this device with everybody else. A person that leaves with all of its devices does not end the crew. */
