@@ -97,6 +97,8 @@ class Night {
   /** Since when the siren has been heard for it (a silenced one: for ever), and where she was when it last stood. */
   private sirenSinceM: number | null = null;
   private sirenAtM = 0;
+  /** When the siren that sounds now began: steps that hang may delay the next look at it. */
+  private sirenBeganM = 0;
   /** The drag alarm that stands was silenced on the phone, which is quiet at once. */
   private isSilenced = false;
   private wellInsideSinceM: number | null = null;
@@ -210,8 +212,11 @@ class Night {
       () => {
         // The system lets it sleep. What sounded until then sounds anew, but for a nap.
         const sleptMs = random.whole(1, 600) * 1000;
-        if (phone.sounds === "siren" && sleptMs > NAP_MS) this.sirenSinceM = null;
         this.clock.m += sleptMs;
+        if (phone.sounds === "siren" && sleptMs > NAP_MS) {
+          this.sirenSinceM = null;
+          this.sirenBeganM = this.clock.m;
+        }
         this.sickAtM = this.clock.m;
       },
       () => {
@@ -281,12 +286,13 @@ class Night {
       this.sirenSinceM = null;
       this.outsideSinceM = null;
     }
-    if (distance >= RADIUS_M && phone.sounds === "siren") this.sirenSinceM ??= clock.m;
+    if (distance >= RADIUS_M && phone.sounds === "siren") this.sirenSinceM ??= this.sirenBeganM;
     if (recordOf(phone.state.drag).dragging === true) this.sirenAtM = distance;
   }
 
   private hear(words: string): void {
     this.said.push(`${this.time} ${words}`);
+    if (words === "♪ siren") this.sirenBeganM = this.clock.m;
     const row = parseJson(words.replace(/^ {2}log /, ""));
     if (!isRecord(row) || row.kind !== "phone-input-lost") return;
     const { input, cmd } = recordOf(row.input);

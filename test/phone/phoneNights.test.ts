@@ -89,3 +89,21 @@ test.each([
   expect(phone.state.drag).toMatchObject({ dragging: false, silenced: { distance: expect.closeTo(111, 0) } });
   phone.close();
 });
+
+test("a siren is heard through engines that hang, and stands down after two minutes in all", () => {
+  let hangs = 2;
+  const { phone, clock, said, place } = watchingPhone(({ kind }) => {
+    if (kind !== "fix" || phone.sounds !== "siren" || hangs === 0) return false;
+    hangs -= 1;
+    clock.m += 6000;
+    return true;
+  });
+  place.lat += 0.001;
+  while (phone.sounds !== "siren") clock.pass(100);
+  const beganM = clock.m;
+  said.length = 0;
+  while (phone.sounds === "siren") clock.pass(100);
+  expect([hangs, said.filter((line) => line.startsWith("♪"))]).toEqual([0, ["♪ quiet"]]);
+  expect(Math.round((clock.m - beganM) / 1000)).toBe(120);
+  phone.close();
+});
