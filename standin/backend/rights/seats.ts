@@ -76,9 +76,22 @@ export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
   return may || (hasLostId(claim, asked) && "gone");
 }
 
-/** The boat's id is gone while the crew is still out there: it is not to fall apart for that. */
+/** The crew is still out there, without a seat for now: it is not to fall apart because the boat's id is gone, or because she was sold. */
 export const outlivesBoat = (claim: Claim, asked: Asked): boolean =>
-  hasLostId(claim, asked) || (isGone(claim.p_vessel, asked) && isOfHerCrew(claim, asked));
+  hasLostId(claim, asked) ||
+  (isGone(claim.p_vessel, asked) && isOfHerCrew(claim, asked)) ||
+  awaitsNextKey(claim, asked);
+
+/** Her owner is of this crew, and has not brought the next key since the sale: their device may be asleep. */
+const awaitsNextKey = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
+  db.get(
+    `SELECT 1 FROM boats JOIN seats ON seats.vessel = boats.vessel AND account = owner
+      JOIN crew_proofs AS theirs ON theirs.vessel = boats.vessel AND theirs.proof = seats.proof
+      JOIN crew_proofs AS held ON held.vessel = boats.vessel AND held.crew = theirs.crew
+    WHERE boats.vessel = :p_vessel AND held.proof = :p_proof
+      AND held.crew NOT IN (SELECT crew FROM crew_proofs WHERE vessel = :p_vessel AND NOT is_over)`,
+    { p_vessel, p_proof },
+  ) !== undefined;
 
 /** With a boat that is not there. Whoever has not her last crew's proof may be a stranger to it. */
 export function beginBoat(claim: Claim, asked: Asked): void {

@@ -573,6 +573,20 @@ it("gives a mate's device its seat back without a page when an older build's new
   expect(await asked("4".repeat(64))).toBe("mine");
 });
 
+it("keeps a crew together that lost its seats as the boat was sold, until its buyer's device brings the next key", async () => {
+  const { ann, ben, cara, eve, clock, claim, seat, tell, isAboard } = await madeCrew();
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ben, cara] });
+  await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: ben.email });
+  clock.now += DAY_MS;
+  const asked = async (who: MadePerson, p_proof = OLD) =>
+    (await who.rpc("crew_device_seat", { ...seat(who), p_proof })).body;
+  // No right hangs on it.
+  expect([await asked(cara), await isAboard(cara), await asked(eve, NEW)]).toEqual(["mine", false, "none"]);
+  await tell(ben, { aboard: [cara] }, undefined, NEW);
+  expect([await asked(cara, NEW), await isAboard(cara), await asked(ann)]).toEqual(["mine", true, "none"]);
+});
+
 it("leaves with the seller what is hers when a boat is sold, and with the buyer what is his", async () => {
   const { ann, ben, cara, eve, nobody, clock, claim, sail, seat, told } = await madeCrew();
   const { token: invite_token } = (await ann.rpc("create_friend_invite")).body;
