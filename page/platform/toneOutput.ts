@@ -20,12 +20,6 @@ export interface ToneOptions {
   readonly onEnd?: () => void;
 }
 
-/**
- * Once it was touched the output runs all night, mostly silent: at the usual hundredth of a second it wakes the processor a
- * hundred times a second for that.
- */
-const LATENCY_S = 0.1;
-
 export class ToneOutput {
   private context: AudioContext | undefined;
   private readonly buffers = new Map<string, AudioBuffer>();
@@ -90,7 +84,7 @@ export class ToneOutput {
 
   private opened(): AudioContext {
     if (this.context !== undefined) return this.context;
-    const context = new AudioContext({ latencyHint: LATENCY_S });
+    const context = new AudioContext();
     context.onstatechange = () => this.stateChanged();
     this.context = context;
     if (this.running) this.stateChanged();
