@@ -172,7 +172,7 @@ test(
     const sale = ada.getByRole("dialog", { name: "Transfer Gannet" });
     const parts = [
       sale.getByText(
-        /Her links, flotillas, sharing and her crew’s access end at once\..* Messages, readings and tracks until now stay with you\./,
+        /Her links, flotillas, sharing and crew’s access end\..* Messages, readings and tracks so far stay with you\./,
       ),
       sale.getByRole("textbox"),
       sale.getByRole("button", { name: "Transfer" }),

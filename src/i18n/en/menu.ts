@@ -50,7 +50,7 @@ export const menu = {
   "menu.vessel.transfer": "Transfer",
   "menu.vessel.transferTitle": "Transfer {name} to another account?",
   "menu.vessel.transferLead":
-    "Her links, flotillas, sharing and her crew’s access end at once. Photos and description go with her. Messages, readings and tracks until now stay with you. Her crew is up to her new owner, as is giving her back.",
+    "Her links, flotillas, sharing and crew’s access end. Photos and description go with her. Messages, readings and tracks so far stay with you. Only her new owner can undo it.",
   "menu.vessel.transferred": "{name} has a new owner.",
   "menu.vessel.notBoarded": "This device did not go aboard. Try again.",
   "menu.vessel.watchOn": "A watch is on for the vessel in use. End it before you go aboard another one.",
