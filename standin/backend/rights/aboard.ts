@@ -17,8 +17,9 @@ export const isOfCrew = (vessel: string, account: string, proof: string): string
     AND NOT ${isTakenOff(vessel, account, proof)})`;
 
 /**
- * The last that any crew said of them is that they were taken off. Only a key that this crew had then or later proves that they
- * were invited again.
+ * The last that any crew said of them is that they were taken off. Only the key under which it said so, or a later one of that
+ * crew, proves that they were invited again. The later row is the later word or key. A word of no crew comes from her owner's
+ * block or from a sale, and holds until a crew newly says that they are aboard.
  */
 function isTakenOff(vessel: string, account: string, proof: string): string {
   return `EXISTS (SELECT 1 FROM crew_words AS off WHERE off.vessel = ${vessel} AND off.account = ${account} AND off.word = 'off'

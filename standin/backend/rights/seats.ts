@@ -76,7 +76,7 @@ export function mayClaim(claim: Claim, asked: Asked): boolean | "gone" {
   return may || (hasLostId(claim, asked) && "gone");
 }
 
-/** The crew is still out there, without a seat for now: it is not to fall apart because the boat's id is gone, or because she was sold. */
+/** The crew is still out there without a seat: it is not to fall apart because the boat's id is gone, or she was sold. */
 export const outlivesBoat = (claim: Claim, asked: Asked): boolean =>
   hasLostId(claim, asked) ||
   (isGone(claim.p_vessel, asked) && isOfHerCrew(claim, asked)) ||
