@@ -1,5 +1,6 @@
 // Pages of people who are signed in to the whole application, for tests with several of them.
-import type { Browser, Page } from "playwright-core";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { CookieSessionStorage } from "../../page/backend/sessionCookies.ts";
 import type { LocalApplication } from "../../scripts/localApplication.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { command, hearCore, signedIn } from "./coreOfPage.ts";
@@ -10,13 +11,15 @@ const PLACE = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
 export interface PageOptions {
   /** Off where no test looks at it. */
   readonly hasChart?: boolean;
+  /** What somebody opens who had signed in before. */
+  readonly link?: string;
 }
 
 export async function signedInPage(
   browser: Browser,
   application: LocalApplication,
   email: string,
-  { hasChart = true }: PageOptions = {},
+  { hasChart = true, link }: PageOptions = {},
 ): Promise<Page> {
   const context = await browser.newContext({
     ...{ viewport: { width: 844, height: 390 }, permissions: ["geolocation"], geolocation: PLACE },
@@ -24,11 +27,40 @@ export async function signedInPage(
   context.setDefaultTimeout(2 * SLOW_MS);
   await hearCore(context);
   if (!hasChart) await drawNoChart(context);
+  if (link) await rememberSignIn(context, application, email);
   const page = await context.newPage();
-  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
-  await page.goto(`${application.address}#sign-in=${mail?.token}`);
+  await page.goto(link ?? `${application.address}#sign-in=${signInToken(application, email)}`);
   await signedIn(page);
   return page;
+}
+
+const signInToken = ({ backend, address }: LocalApplication, email: string): string =>
+  backend.accounts.writeMail("sign-in", email, address)?.token ?? "";
+
+/** As if they had signed in there before: whoever opens a link needs no page of the application for that first. */
+export async function rememberSignIn(
+  context: BrowserContext,
+  application: LocalApplication,
+  email: string,
+): Promise<void> {
+  const session = application.backend.accounts.signInWithLink(signInToken(application, email));
+  const written: string[] = [];
+  const jar = {
+    get cookie() {
+      return "";
+    },
+    set cookie(text) {
+      written.push(text);
+    },
+  };
+  new CookieSessionStorage({ jar, secure: false }).setItem("quillomarn:session", JSON.stringify(session));
+  const url = application.address;
+  await context.addCookies(
+    written.map((text) => {
+      const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(text) ?? [];
+      return { name, value, url };
+    }),
+  );
 }
 
 /** Goes aboard a new boat of that name. */
