@@ -2,7 +2,6 @@
 // that was refused for its token once more with a new one.
 import { asText, isRecord, parseJson, recordOf } from "../../src/json.ts";
 import { tokenAccount } from "../../src/watch/crew/account/session.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
 import { diagnosticsLog } from "../diagnostics/diary.ts";
 import { BackendError } from "./backendError.ts";
 import type { BackendSession } from "./backendSession.ts";
@@ -49,11 +48,6 @@ export function noteResponseSize(url: string, { headers }: Response): void {
   stats.encodings[encoding] = (stats.encodings[encoding] ?? 0) + 1;
 }
 
-const requests = new Listeners<string>();
-
-/** Hears the address of every request to the backend. */
-export const onBackendRequest = (hear: (url: string) => void): Release => requests.add(hear);
-
 /** `core`: where the watch core refreshes the session. */
 export async function backendFetch(
   keeper: SessionKeeper,
@@ -61,7 +55,6 @@ export async function backendFetch(
   url: string,
   options: PageRequest,
 ): Promise<Response> {
-  requests.tell(url);
   if (isRefresh(url)) return refresh(keeper, core, url, options);
   const first = await nativeFetch(url, options);
   noteResponseSize(url, first);

@@ -272,12 +272,6 @@ export class PageLayout {
     return this.task?.surface === "sheet";
   }
 
-  /** The open task is too low for its content. */
-  get taskShort(): boolean {
-    const body = this.task?.frame.body;
-    return body !== undefined && body.scrollHeight > body.clientHeight + 1;
-  }
-
   openRoom(): OpenRoom {
     const over = [...this.drawers, ...this.popovers].map(({ element }) => element);
     return openRoom(this.parts, this.decoration, over, this.gap());

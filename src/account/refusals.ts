@@ -15,8 +15,6 @@ export const REFUSALS = [
   "rate_limited",
 ] as const;
 
-export type RefusalKind = (typeof REFUSALS)[number];
-
 export interface RefusedAnswer {
   /** 0 when no answer came. */
   readonly status: number;

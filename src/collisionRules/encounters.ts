@@ -134,8 +134,6 @@ export const ENCOUNTERS = [
   },
 ] as const satisfies readonly Encounter[];
 
-export type EncounterId = (typeof ENCOUNTERS)[number]["id"];
-
 const turned = (deg: number, by: number): number => (deg + by) % 360;
 
 /** The same encounter seen from elsewhere: nobody learns a picture by heart. */

@@ -430,9 +430,3 @@ export function blockClient(): BlockClient {
   joined ??= new BlockClient();
   return joined;
 }
-
-/** Waits for a turn of heavy work; where nobody reads blocks there is nobody to wait for. */
-export async function askTurn(cls: ReadClass, signal?: AbortSignal): Promise<void> {
-  signal?.throwIfAborted();
-  await joined?.turn(cls, signal);
-}

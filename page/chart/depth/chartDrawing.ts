@@ -6,7 +6,6 @@ import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
 import { type ChartImage, type EmptyGround, ImagePainter } from "./chartImages.ts";
 import type { Strip } from "./depthLayer.ts";
 import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
-import { OpacityProbe } from "./opacityProbe.ts";
 
 export interface ShownPictures {
   readonly shown: ChartImage | null;
@@ -20,17 +19,15 @@ export interface ShownPictures {
 export class ChartDrawing {
   readonly painter: ImagePainter;
   private readonly gl: WebGL2RenderingContext;
-  private readonly probe: OpacityProbe;
 
   constructor(gl: WebGL2RenderingContext) {
     this.gl = gl;
     this.painter = new ImagePainter(gl);
-    this.probe = new OpacityProbe(gl);
   }
 
   /** `clip`: the part of the screen that is wanted, where the scissor test is on already. */
   draw(pictures: ShownPictures, screen: ChartCamera, clip: Strip | null = null): void {
-    const { painter, probe } = this;
+    const { painter } = this;
     const { shown, surround } = pictures;
     painter.begin();
     if (!shown || !imageCovers(shown, screen)) {
@@ -39,7 +36,6 @@ export class ChartDrawing {
     if (surround && !(shown && sameCamera(shown.cam, screen))) this.drawSurround(surround, screen, shown, clip);
     if (shown) painter.drawImage(shown, screen);
     painter.end();
-    if (shown) probe.probe(shown);
   }
 
   private drawSurround(surround: ChartImage, screen: ChartCamera, shown: ChartImage | null, clip: Strip | null): void {
@@ -60,26 +56,10 @@ export class ChartDrawing {
     else gl.disable(gl.SCISSOR_TEST);
   }
 
-  /** Where something beneath the chart may be seen. */
-  uncoveredStrips({ shown, surround, style, notDrawn }: ShownPictures, screen: ChartCamera): readonly Strip[] {
-    // The ground is opaque but for hatching over imagery.
-    const isGroundOpaque = !notDrawn || style.cover !== "all";
-    const isRestCovered = !surround && isGroundOpaque;
-    const all = wholeBuffer(this.gl);
-    if (!shown) return isRestCovered ? [] : all;
-    if (!this.probe.isOpaque(shown)) return all;
-    return isRestCovered ? [] : (uncoveredRects(shown, screen) ?? all);
-  }
-
   dispose(): void {
     this.painter.dispose();
-    this.probe.dispose();
   }
 }
-
-export const wholeBuffer = (gl: WebGL2RenderingContext): readonly Strip[] => [
-  [0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight],
-];
 
 function groundOf({ style, notDrawn }: ShownPictures, screen: ChartCamera): EmptyGround {
   if (!notDrawn) return { colour: STANDARD[themeOf(style.night)].loading };

@@ -2,17 +2,16 @@
 // blanks.
 import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
 import type { SurroundDataAnswer } from "../../../src/chart/chartMessages.ts";
-import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
 import type { GpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { drawnStrip } from "../renderer/partialFrames.ts";
-import { ChartDrawing, type ShownPictures, wholeBuffer } from "./chartDrawing.ts";
+import { ChartDrawing, type ShownPictures } from "./chartDrawing.ts";
 import { type ChartEngine, engineAsked, openOwnPainting } from "./chartEngine.ts";
 import type { ChartImage } from "./chartImages.ts";
-import type { DepthLayer, FieldDepth, ShownCamera, Strip } from "./depthLayer.ts";
+import type { DepthLayer, FieldDepth, ShownCamera } from "./depthLayer.ts";
 import { type FieldReader, fieldReader } from "./fieldReader.ts";
 import { lookKey, sameStyle, surroundServes } from "./frameReach.ts";
 import type { GpuPictures, ViewDepths } from "./gpuPictures.ts";
@@ -120,15 +119,6 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     const { gl, map, drawing, pictures } = this;
     if (gl && map && drawing && pictures && !gl.isContextLost())
       drawing.draw(pictures, mapCamera(map), drawnStrip(map));
-  }
-
-  uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[] {
-    const { map, drawing, pictures } = this;
-    return map && drawing && pictures ? drawing.uncoveredStrips(pictures, mapCamera(map)) : wholeBuffer(gl);
-  }
-
-  outerScissor(): Strip | null {
-    return this.map && drawnStrip(this.map);
   }
 
   /** What it draws, wherever the camera is. */
@@ -441,10 +431,6 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   shownCamera(): ShownCamera | null {
     return this.shown;
-  }
-
-  shownFrame(): ChartFrame | null {
-    return this.shown?.frame ?? null;
   }
 
   shownPending(): number {

@@ -46,9 +46,4 @@ export interface DepthLayer {
   /** How many tiles of the view are still being read. */
   shownPending(): number;
   fieldNow(): FrameField | null;
-  /**
-   * What the layer leaves uncovered in this frame; empty: nothing. Layers beneath it draw only there. Asked at most once
-   * a frame, and not while the layer is hidden at the zoom.
-   */
-  uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[];
 }

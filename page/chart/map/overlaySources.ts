@@ -6,7 +6,6 @@ import { DrawnPicture, type SeenView } from "./seenChange.ts";
 
 /** Written often with the same data. Whoever waits for its data to land is not among them: what is dropped never lands. */
 const DEDUPED: ReadonlySet<string> = new Set([
-  "boat-src",
   "ornament-src",
   "rhumb-src",
   "vessel-src",
@@ -28,7 +27,6 @@ const DEDUPED: ReadonlySet<string> = new Set([
 /** What the user drags, and where the boat is: these move with the camera. */
 const LIVE: ReadonlySet<string> = new Set([
   "vessel-src",
-  "boat-src",
   "anchor-pin-src",
   "move-src",
   "marks-src",
@@ -43,7 +41,6 @@ const LIVE: ReadonlySet<string> = new Set([
 /** What moves with the boat, in each second of a night at anchor. It is drawn when it would look different. */
 const WITH_BOAT: ReadonlySet<string> = new Set([
   "vessel-src",
-  "boat-src",
   "vessel-trail-tail-src",
   "crew-trail-src",
   "peer-src",

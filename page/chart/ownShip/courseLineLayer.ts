@@ -51,10 +51,6 @@ void main() {
   /** On and off, CSS pixels. */
   private readonly dash: readonly [on: number, off: number] | null;
   private segments: readonly CourseSegment[] = [];
-  private last: { readonly line: ScreenSegment | null; readonly ticks: readonly ScreenSegment[] } = {
-    line: null,
-    ticks: [],
-  };
 
   constructor(id = "vessel-predictor", dash: readonly [on: number, off: number] | null = null) {
     super(id);
@@ -77,18 +73,12 @@ void main() {
     return this.segments.map(([from, to]) => [on(from), on(to)]);
   }
 
-  screenState() {
-    return { ...this.last, msPerRender: this.msPerRender };
-  }
-
-  protected draw(surface: Surface): boolean {
+  protected draw(surface: Surface): void {
     const segments = this.projected();
-    const [line = null, ...ticks] = segments;
-    this.last = { line, ticks };
-    if (!line) return false;
+    if (segments.length === 0) return;
     const { gl, ratio, width, height } = surface;
     const ends = segments.flat().map(([x, y]) => [x * ratio, y * ratio] as const);
-    if (!scissorAbout(surface, ends, (CASING_PX / 2 + 1) * ratio)) return false;
+    if (!scissorAbout(surface, ends, (CASING_PX / 2 + 1) * ratio)) return;
 
     const [on, off] = this.dash ?? [0, 0];
     const coordinates = new Float32Array(MAX_SEGMENTS * 4);
@@ -106,6 +96,5 @@ void main() {
       gl.uniform3fv(this.u("uColour"), colour);
       gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, segments.length);
     }
-    return true;
   }
 }

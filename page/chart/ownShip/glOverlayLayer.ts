@@ -26,8 +26,6 @@ export abstract class GlOverlayLayer extends CustomGlLayer {
   private prog: WebGLProgram | null = null;
   private vao: WebGLVertexArrayObject | null = null;
   private uniforms: UniformLookup = () => null;
-  private renders = 0;
-  private renderMs = 0;
 
   constructor(id: string) {
     super();
@@ -52,7 +50,6 @@ export abstract class GlOverlayLayer extends CustomGlLayer {
     const gl = context as WebGL2RenderingContext;
     const { map, prog, vao } = this;
     if (!map || !prog || !vao || gl.isContextLost()) return;
-    const startedAt = performance.now();
     const { drawingBufferWidth: width, drawingBufferHeight: height } = gl;
     const ratio = width / Math.max(1, mapSize(map).width);
     gl.useProgram(prog);
@@ -61,21 +58,12 @@ export abstract class GlOverlayLayer extends CustomGlLayer {
     gl.enable(gl.BLEND);
     gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
     gl.enable(gl.SCISSOR_TEST);
-    const hasDrawn = this.draw({ gl, ratio, width, height });
+    this.draw({ gl, ratio, width, height });
     gl.disable(gl.SCISSOR_TEST);
     gl.bindVertexArray(null);
-    if (!hasDrawn) return;
-    this.renders += 1;
-    this.renderMs += performance.now() - startedAt;
   }
 
-  /** Answers whether anything was there to be drawn. */
-  protected abstract draw(surface: Surface): boolean;
-
-  /** On average. */
-  protected get msPerRender(): number {
-    return this.renders === 0 ? 0 : this.renderMs / this.renders;
-  }
+  protected abstract draw(surface: Surface): void;
 
   protected u(name: string): WebGLUniformLocation | null {
     return this.uniforms(name);

@@ -143,10 +143,10 @@ void main() {
     for (const drawn of this.boats) drawn.shape = hullShape(map, drawn.boat);
   }
 
-  protected draw(surface: Surface): boolean {
+  protected draw(surface: Surface): void {
     const { gl, ratio, height } = surface;
     const { map } = this;
-    if (!map || this.boats.length === 0) return false;
+    if (!map || this.boats.length === 0) return;
     gl.uniform1f(this.u("uHeight"), height);
     gl.uniform1f(this.u("uCasing"), CASING_PX * ratio);
     this.shapeBoats(map);
@@ -160,6 +160,5 @@ void main() {
       gl.uniform1f(this.u("uAlpha"), alpha);
       gl.drawArrays(gl.TRIANGLES, 0, 3);
     }
-    return true;
   }
 }

@@ -58,11 +58,6 @@ void main() {
     this.map?.triggerRepaint();
   }
 
-  setPhoneHidden(isHidden: boolean): void {
-    this.phone.isHidden = isHidden;
-    this.map?.triggerRepaint();
-  }
-
   setOwnAlpha(alpha: number): void {
     this.ownAlpha = alpha;
     this.map?.triggerRepaint();
@@ -73,21 +68,20 @@ void main() {
     return [ownDot, phoneDot].some((dot) => dot !== null && Math.hypot(dot.x - x, dot.y - y) <= radius);
   }
 
-  screenState() {
-    const { own, phone, msPerRender } = this;
-    return { ownDot: this.onScreen(own), phoneDot: this.onScreen(phone), msPerRender };
+  private screenState() {
+    const { own, phone } = this;
+    return { ownDot: this.onScreen(own), phoneDot: this.onScreen(phone) };
   }
 
   private onScreen({ at, isHidden }: Dot): ScreenPoint | null {
     return this.map && at && !isHidden ? project(this.map, at.lon, at.lat) : null;
   }
 
-  protected draw(surface: Surface): boolean {
+  protected draw(surface: Surface): void {
     const { ownDot, phoneDot } = this.screenState();
     // This device is a ring: the boat's own dot is full.
     if (phoneDot) this.drawDot(surface, phoneDot, PHONE_PX, PHONE_PX / 2, 1);
     if (ownDot) this.drawDot(surface, ownDot, OWN_PX, -1, this.ownAlpha);
-    return ownDot !== null || phoneDot !== null;
   }
 
   private drawDot(surface: Surface, { x, y }: ScreenPoint, radius: number, hole: number, alpha: number): void {

@@ -3,7 +3,7 @@ import type { FeatureCollection, Position } from "geojson";
 import { DEG, distanceM, type LatLon, localDestination, signedDeg, wrap360 } from "../../../src/geo.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
+import { lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
 import { project } from "../map/project.ts";
 import { isInSight, isNearSeen, LEAST_SEEN } from "../map/seenChange.ts";
@@ -11,7 +11,7 @@ import { mapSize } from "../renderer/rendererInside.ts";
 import { CourseLineLayer } from "./courseLineLayer.ts";
 import { type Course, DrawnCourse } from "./drawnCourse.ts";
 import { HullLayer } from "./hullLayer.ts";
-import { ASSUMED_HULL, type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
+import { ASSUMED_HULL, type Hull, outlineDistance } from "./hullOutline.ts";
 import { MAKES_WAY_MPS } from "./madeWay.ts";
 import { OwnDotLayer } from "./ownDotLayer.ts";
 import {
@@ -38,7 +38,6 @@ export interface OwnMotion {
 }
 
 const VESSEL = "vessel-src";
-const BOAT = "boat-src";
 /** Of a position that is old. */
 const FADED = 0.45;
 /** Angles count once something at their far end moves by this part of a pixel. */
@@ -71,7 +70,7 @@ export class OwnVessel implements ChartGroup {
   addLayers(host: ChartHost): void {
     this.host = host;
     addTrailLayers(host);
-    for (const source of [VESSEL, BOAT]) host.addSource(source);
+    host.addSource(VESSEL);
     drawWindMark(host.map, host.look.vessel);
     host.addLayer({
       id: "vessel-awa",
@@ -86,7 +85,6 @@ export class OwnVessel implements ChartGroup {
         "icon-ignore-placement": true,
       },
     });
-    host.addLayer({ id: "boat-outline", type: "line", source: BOAT, paint: { "line-width": 1.5 } });
     for (const course of [this.course, this.phoneCourse]) course.addTo(host);
     for (const layer of [this.boat, this.dot]) host.addLayer(layer);
     host.onFocus((focus) => {
@@ -102,7 +100,6 @@ export class OwnVessel implements ChartGroup {
     if (!this.host) return;
     drawWindMark(this.host.map, vessel);
     recolourTrail(this.host.map, vessel);
-    setPaint(this.host.map, "boat-outline", { "line-color": vessel.core });
   }
 
   setVesselHull(hull: Hull): void {
@@ -189,12 +186,6 @@ export class OwnVessel implements ChartGroup {
     }
   }
 
-  /** The simulated boat: she is drawn to size, her position at the stern. */
-  setBoatOutline({ lon, lat }: LatLon, heading: number, loa: number): boolean {
-    const middle = localDestination(lat, lon, loa / 2, heading);
-    return this.host?.put(BOAT, polygonFeature(hullCorners(middle, heading, loa))) ?? false;
-  }
-
   /** The way that she came, in stretches, and what was added to it since. What is the same object is not drawn anew. */
   setVesselTrack(track: readonly (readonly Position[])[], tail: readonly (readonly Position[])[] = []): void {
     if (track !== this.track) this.host?.put(OWN_TRAIL, linesOf(track));
@@ -210,7 +201,7 @@ export class OwnVessel implements ChartGroup {
     this.drawBoat();
     this.course.set(null);
     this.setPhoneDot(null);
-    for (const source of [VESSEL, BOAT, OWN_TRAIL, OWN_TRAIL_TAIL, CREW_TRAIL]) host.put(source, EMPTY);
+    for (const source of [VESSEL, OWN_TRAIL, OWN_TRAIL_TAIL, CREW_TRAIL]) host.put(source, EMPTY);
   }
 
   /** Where she and this device are on the screen. */
@@ -235,19 +226,6 @@ export class OwnVessel implements ChartGroup {
   isAt(point: ScreenPoint): boolean {
     const { outline } = this.boat;
     return outline.length > 0 ? outlineDistance(outline, point.x, point.y) <= REACH_PX : this.dot.pointAt(point);
-  }
-
-  vesselRenderState() {
-    const { line, ticks, msPerRender: lineMs } = this.course.line.screenState();
-    const { ownDot, phoneDot, msPerRender: dotMs } = this.dot.screenState();
-    const [bow, , starboard, port] = this.boat.outline;
-    const middle = (a: number, b: number, c: number) => (a + (b + c) / 2) / 2;
-    const boatCenter: ScreenPoint | null =
-      bow && starboard && port
-        ? { x: middle(bow[0], starboard[0], port[0]), y: middle(bow[1], starboard[1], port[1]) }
-        : ownDot;
-    const phoneLine = this.phoneCourse.line.screenState().line;
-    return { line, ticks, phoneLine, boatCenter, ownDot, phoneDot, msPerRender: lineMs + dotMs };
   }
 }
 

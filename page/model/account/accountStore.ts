@@ -175,10 +175,6 @@ export class AccountStore extends AccountExit {
     if (user) await this.rows.read(user.id);
   }
 
-  runAccountExitHooks(): Promise<void> {
-    return this.runBefore();
-  }
-
   /** Another tab may have signed out while this page was away. */
   noticeSessionGone(): void {
     this.client.rereadSession();

@@ -155,12 +155,6 @@ export class PositionSourceChip implements SourceChip {
     this.view.draw();
   }
 
-  setNote(words: string): void {
-    if (words === this.note) return;
-    this.note = words;
-    this.view.draw();
-  }
-
   setAge(words: string): void {
     this.picker.setAge(words);
   }

@@ -37,7 +37,7 @@ export class AnchorReview {
     if (frame) this.frame();
   }
 
-  frame(): void {
+  private frame(): void {
     const { watch } = this.flow;
     this.mustFrame = watch.arming !== null;
     if (!this.mustFrame) void this.framing.whenSettled(() => this.framing.frameCircleNow(true));

@@ -407,10 +407,6 @@ export class AnchoringFlow implements FlowContext {
     this.reviewing.touch();
   }
 
-  frameCircle(): void {
-    this.reviewing.frame();
-  }
-
   keepInOpenChart(point: LatLon, other: LatLon | null = null): void {
     this.framing.keepInOpenChart(point, other);
   }
@@ -446,11 +442,6 @@ export class AnchoringFlow implements FlowContext {
   boatPlace(): LatLon | null {
     const answer = this.fix(this.watch.armed ? this.watch.state.source : this.source);
     return answer.ok ? placeOf(answer.fix) : this.host.lastFix();
-  }
-
-  /** This device's distance from the bow now. */
-  get phoneFromBowM(): number {
-    return this.fromBowM(SELF_SOURCE, this.mode === "chart" || this.mode === "anchoring" ? "drop" : "set");
   }
 
   /** The boat's settings changed, or this device's place on board. */

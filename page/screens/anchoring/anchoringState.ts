@@ -213,6 +213,4 @@ export interface FlowContext extends FlowState, Omit<AnchoringParts, "recorder">
   showScreenCircle(): void;
   /** Pans the least that brings a point, and a second one if both fit, into the open chart. */
   keepInOpenChart(point: LatLon, other?: LatLon | null): void;
-  /** Brings the watch's circle and the boat into the open chart. */
-  frameCircle(): void;
 }
