@@ -94,7 +94,6 @@ export function joinBoat(screen: ChartScreen): void {
       lastAt: source.motion.reference?.time ?? null,
     }),
     silence: () => core.command({ type: "depth.silence" }),
-    pageSounds: () => watch.sound.pageSounds,
     windChanged: (wind) => boat.setTrueWind(wind),
     openWind: () => screen.openPlots({ kind: "recent" }),
     board: boardOf(screen),

@@ -68,7 +68,7 @@ const view = (more: Partial<DepthEpisodeView>): DepthEpisodeView => ({
 
 describe("the chip of a depth alarm", () => {
   const alarm = (sec: number, isAground: boolean) => {
-    const one = new DepthAlarmView(() => true);
+    const one = new DepthAlarmView();
     one.update(
       view({ arm: "episode", alarm: true, touchSec: sec, shownSec: sec, bareShownSec: isAground ? sec : null }),
     );
@@ -88,7 +88,7 @@ describe("the chip of a depth alarm", () => {
     expect(shownDepthAlarm(alarm(40, true), alarm(10, false))).toMatchObject({ judge: "chart", isBoth: true });
     expect(shownDepthAlarm(alarm(10, false), alarm(40, true))).toMatchObject({ judge: "sounder" });
     expect(shownDepthAlarm(alarm(10, false), alarm(10, false))).toMatchObject({ judge: "chart" });
-    const calm = new DepthAlarmView(() => true);
+    const calm = new DepthAlarmView();
     expect(shownDepthAlarm(calm, alarm(10, false))).toMatchObject({ judge: "sounder", isBoth: false });
     expect(shownDepthAlarm(calm, calm)).toBeNull();
   });

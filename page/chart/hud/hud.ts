@@ -38,8 +38,6 @@ interface HudParts {
   readonly reference: () => PositionRef | null;
   readonly position: (now: number) => PositionStatus;
   readonly silence: () => void;
-  /** The depth alarms that this page sounds itself. */
-  readonly pageSounds: () => boolean;
   readonly windChanged: (wind: TrueWind | null) => void;
   /** The user asks how the wind was before. */
   readonly openWind: () => void;
@@ -55,8 +53,8 @@ const REDRAW_MS = 1000;
 const AFTER_MS = 50;
 
 export class Hud {
-  readonly chart: DepthAlarmView;
-  readonly sounder: DepthAlarmView;
+  readonly chart = new DepthAlarmView();
+  readonly sounder = new DepthAlarmView();
   private readonly parts: HudParts;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
@@ -75,8 +73,6 @@ export class Hud {
 
   constructor(parts: HudParts) {
     this.parts = parts;
-    this.chart = new DepthAlarmView(parts.pageSounds);
-    this.sounder = new DepthAlarmView(parts.pageSounds);
     this.root.className = "qm-hud";
   }
 

@@ -98,7 +98,7 @@ test.each<readonly [string, Partial<DepthEpisodeView> | null, object]>([
   ["muted, nothing to touch", { muted: true, touchSec: null }, { muted: false }],
   ["muted", { muted: true, touchSec: 20 }, { muted: true }],
 ])("a depth alarm: %s", (_, changes, warning) => {
-  const view = new DepthAlarmView(() => true);
+  const view = new DepthAlarmView();
   if (changes) view.update({ shownSec: null, bareShownSec: null, touchSec: null, ...changes } as DepthEpisodeView);
   expect(view.warning()).toMatchObject(warning);
 });
