@@ -3,7 +3,7 @@ import "../test/made/madeDatabases.ts";
 import type { DBSchema } from "idb";
 import { expect, test, vi } from "vitest";
 import { BLOCK_CHANNEL } from "../src/data/blocks/blockChannel.ts";
-import { type Durability, inTransaction, openKvStore, openVersionedDb, runOncePerValue } from "./database.ts";
+import { type Durability, inTransaction, openKvStore, openVersionedDb } from "./database.ts";
 
 interface Letters extends DBSchema {
   a: { key: string; value: string };
@@ -88,20 +88,4 @@ test("a key-value store keeps pairs and says when a write failed", async () => {
   const nowhere = openKvStore("pairs", undefined);
   expect(await nowhere.put("a", 1)).toBe(false);
   await expect(nowhere.get("a")).rejects.toThrow("No IndexedDB here");
-});
-
-test("a step runs once for each value, and another one where nobody can tell", async () => {
-  const store = openKvStore("marks", new IDBFactory());
-  const ran: string[] = [];
-  const run = (value: string, from: Pick<typeof store, "get" | "put"> = store) =>
-    runOncePerValue(
-      from,
-      "build",
-      value,
-      () => void ran.push(value),
-      () => void ran.push(`${value}?`),
-    );
-  expect([await run("1"), await run("1"), await run("2")]).toEqual([true, false, true]);
-  expect(await run("2", openKvStore("marks", undefined))).toBe(true);
-  expect(ran).toEqual(["1", "2", "2?"]);
 });

@@ -183,25 +183,3 @@ export function openKvStore(
     delete: (...gone) => write(({ store }) => Promise.all(gone.map((key) => store.delete(key)))),
   };
 }
-
-/**
- * Runs a step unless it ran for this value before, and answers whether it did. `runUnsure` takes its place when nobody
- * can tell.
- */
-export async function runOncePerValue(
-  store: Pick<KvStore, "get" | "put">,
-  key: string,
-  value: string,
-  run: () => void | Promise<void>,
-  runUnsure = run,
-): Promise<boolean> {
-  let step = run;
-  try {
-    if ((await store.get(key)) === value) return false;
-  } catch {
-    step = runUnsure;
-  }
-  await step();
-  await store.put(key, value);
-  return true;
-}

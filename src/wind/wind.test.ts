@@ -3,7 +3,7 @@ import { instruments } from "../i18n/en/instruments.ts";
 import { useEnglish } from "../i18n/index.ts";
 import type { HeadingReading, WindAngleReading, WindDirectionReading } from "../nmea/reading.ts";
 import { TrueWindHeadingPairing, trueWindNow, windWaitingText } from "./trueWindNow.ts";
-import { ChosenInstrumentSource, freshInstrumentSnapshot } from "./windSource.ts";
+import { ChosenInstrumentSource } from "./windSource.ts";
 
 useEnglish([instruments]);
 
@@ -88,19 +88,5 @@ describe("the source of the wind", () => {
     expect(source.update(own, {}, NOW, 0).visible).toBe(false);
     source.include("@local");
     expect(source.update(own, {}, NOW, 0).visible).toBe(true);
-  });
-});
-
-describe("fresh readings", () => {
-  it("leave out what is old, and tell when the next one goes", () => {
-    const heading: HeadingReading = { ...stamp, source: "HDT", trueDeg: 77, time: NOW - 3000 };
-    const relay = { deviceId: "b", name: "b" };
-    const fresh = freshInstrumentSnapshot({ heading, apparentWind: angle }, { apparentWind: relay }, NOW, () => "Bert");
-    expect(fresh).toEqual({
-      snapshot: { apparentWind: angle },
-      sources: { apparentWind: { deviceId: "b", name: "Bert" } },
-      until: angle.time + 5000,
-    });
-    expect(freshInstrumentSnapshot({}, {}, NOW, () => null).until).toBe(Number.POSITIVE_INFINITY);
   });
 });

@@ -1,5 +1,4 @@
-// Which instrument readings still count, and whose wind was last heard.
-import { INSTRUMENT_KEYS } from "../crew/relayedReadings.ts";
+// Whose wind was last heard.
 import { t } from "../i18n/index.ts";
 import { type InstrumentSnapshot, LOCAL_INSTRUMENTS, WIND_KEYS } from "../nmea/reading.ts";
 import { freshMsOf, observationFresh } from "../time/freshness.ts";
@@ -11,38 +10,6 @@ export interface ReadingSource {
 
 /** The crew devices that relayed readings, by the readings' names. */
 export type ReadingSources = { readonly [key: string]: ReadingSource | undefined };
-
-export interface FreshReadings {
-  readonly snapshot: InstrumentSnapshot;
-  readonly sources: ReadingSources;
-  /** When the first of them goes stale; infinity without any. */
-  readonly until: number;
-}
-
-/** `nameOf`: the name that a device is shown under, if there is a better one than its own. */
-export function freshInstrumentSnapshot(
-  readings: InstrumentSnapshot,
-  sources: ReadingSources,
-  now: number,
-  nameOf: (deviceId: string) => string | null,
-): FreshReadings {
-  const snapshot: { -readonly [Key in keyof InstrumentSnapshot]: InstrumentSnapshot[Key] } = { ...readings };
-  const named: Record<string, ReadingSource> = {};
-  let until = Number.POSITIVE_INFINITY;
-  for (const key of INSTRUMENT_KEYS) {
-    const reading = readings[key];
-    if (!reading) continue;
-    const freshMs = freshMsOf(key, reading);
-    if (!observationFresh(reading, now, freshMs)) {
-      delete snapshot[key];
-      continue;
-    }
-    until = Math.min(until, reading.time + freshMs);
-    const source = sources[key];
-    if (source) named[key] = { ...source, name: nameOf(source.deviceId) ?? source.name };
-  }
-  return { snapshot, sources: named, until };
-}
 
 interface HeardWind extends ReadingSource {
   /** When its newest reading was observed, monotonic ms. */

@@ -74,15 +74,6 @@ export function heldArchiveTile(
   return walkUp(url, root, (key) => heldTile(key, client));
 }
 
-/** Whether some block of the chain is still to be fetched. */
-export function chainIsMissing(chain: readonly TileKey[], client = blockClient()): boolean {
-  const index = client.known[0]?.index;
-  return chain.some((key) => {
-    const entry = index?.blockFor(key) ?? "not yet";
-    return entry === "not yet" || (entry !== "none" && !client.has(entry.id));
-  });
-}
-
 export async function fetchChain(
   chain: readonly TileKey[],
   cls: ReadClass,

@@ -22,8 +22,6 @@ import {
 } from "./trackDatabase.ts";
 
 const MAX_DECODED = 192;
-/** Nothing was recorded before 2020: such a chunk was written with a wrong clock. */
-const FIRST_TIME = Date.UTC(2020, 0, 1);
 const STORES = ["observationChunks", "observationSummaries"] as const;
 
 interface Decoded {
@@ -128,18 +126,6 @@ export class ObservationStore {
     };
   }
 
-  /** Makes up to so many missing summaries, the newest first. Answers how many. */
-  async backfillSummaries(count: number): Promise<number> {
-    const database = await this.open();
-    const [chunks, summaries] = await Promise.all([
-      database.getAllKeys("observationChunks"),
-      database.getAllKeys("observationSummaries"),
-    ]);
-    const known = new Set(summaries);
-    const missing = chunks.filter((start) => !known.has(start)).reverse();
-    return (await this.buildSummaries(missing.slice(0, count))).length;
-  }
-
   private async buildSummaries(starts: readonly number[]): Promise<SummaryRecord[]> {
     if (starts.length === 0) return [];
     const transaction = (await this.open()).transaction(STORES, "readwrite");
@@ -159,13 +145,6 @@ export class ObservationStore {
   }
 
   // Chunks as they are
-
-  async misTimedObservationChunks(): Promise<{ chunks: number; from: number; to: number } | null> {
-    const database = await this.open();
-    const records = await database.getAll("observationChunks", IDBKeyRange.upperBound(FIRST_TIME, true));
-    const [first, last] = [records[0], records.at(-1)];
-    return first && last ? { chunks: records.length, from: first.start, to: last.end } : null;
-  }
 
   /** Up to so many, the oldest first. */
   async observationChunksFrom(

@@ -32,9 +32,6 @@ test("positions as a device gives them are kept once for each time, over chunk b
   const [fix] = await store.fixesBetween(START + 5, START + 6);
   expect(fix).toEqual({ t: START + 5, lat: 46.8317672, lon: -30, accuracy: 4.877, speed: 2, course: null });
   expect(await store.countFixes(START + 3, START + 10 * MINUTE)).toBe(3);
-  const { times, fixes } = await store.scanFixes((last) => last - 1);
-  expect([...times].map((t) => t - START)).toEqual([2, 5, 599_999, 600_000]);
-  expect(timesOf(fixes)).toEqual([599_999, 600_000]);
 });
 
 test("new positions are kept deflated", async () => {
@@ -112,13 +109,9 @@ test("observations are merged, summed up by the minute, and let go of", async ()
     expect(await store.observationSummariesBetween(START, START + MINUTE)).toEqual(summary);
   }
   expect(store.summariesBuilt).toBe(built + 1);
-  expect(await store.backfillSummaries(9)).toBe(1);
 
   await store.removeObservationEvents(START, START + 30 * MINUTE, ({ kind }) => kind === "anchor-set");
   expect((await store.observationChunksFrom(0, 9)).map(({ start }) => start)).toEqual([START]);
-  expect(await store.misTimedObservationChunks()).toBeNull();
-  await store.putObservations({ frames: [{ t: 5 * MINUTE, stwKt: 1 }], depths: [], events: [] });
-  expect(await store.misTimedObservationChunks()).toEqual({ chunks: 1, from: 0, to: 5 * MINUTE });
 });
 
 test("tracks are listed newest first, and a bad record changes nothing", async () => {

@@ -14,9 +14,6 @@ import { migrateFixes } from "./fixMigration.ts";
 import { ObservationStore, slotsBetween } from "./observationStore.ts";
 import { type ChunkRecord, chunkToReplace, decodeChunk, openTrackDatabase } from "./trackDatabase.ts";
 
-/** A day of chunks: so much is decoded at once. */
-const BATCH = 144;
-
 export class TrackStore extends ObservationStore {
   private migration: Promise<void> | undefined;
 
@@ -99,28 +96,6 @@ export class TrackStore extends ObservationStore {
     ]);
     const first = Math.min(chunk ?? Number.POSITIVE_INFINITY, old ?? Number.POSITIVE_INFINITY);
     return Number.isFinite(first) ? tenMinuteSlotStart(first) : null;
-  }
-
-  /** The times of all positions, and whole those from a time on that depends on the last. */
-  async scanFixes(cutoff: (lastT: number) => number): Promise<{ times: Float64Array; fixes: TrackFix[] }> {
-    await this.migrate();
-    const database = await this.open();
-    const keys = await database.getAllKeys("fixChunks");
-    const times: number[] = [];
-    let fixes: TrackFix[] = [];
-    let from: number | undefined;
-    // Backwards, for the newest chunk tells the last time.
-    for (let end = keys.length; end > 0; end -= BATCH) {
-      const [first, last] = [keys[Math.max(0, end - BATCH)], keys[end - 1]];
-      const batch = oncePerTime(fixesOf(await database.getAll("fixChunks", IDBKeyRange.bound(first, last))));
-      const newest = batch.at(-1);
-      if (!newest) continue;
-      from ??= cutoff(newest.t);
-      const since = from;
-      for (const { t } of batch) times.push(t);
-      fixes = [...batch.filter(({ t }) => t >= since), ...fixes];
-    }
-    return { times: Float64Array.from(times).sort(), fixes };
   }
 
   // Tracks

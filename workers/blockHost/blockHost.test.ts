@@ -5,13 +5,7 @@ import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
 import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { Bbox } from "../../src/geo.ts";
-import {
-  archiveChain,
-  chainIsMissing,
-  fetchChain,
-  heldArchiveTile,
-  readArchiveTile,
-} from "../../storage/blocks/archiveWalk.ts";
+import { archiveChain, fetchChain, heldArchiveTile, readArchiveTile } from "../../storage/blocks/archiveWalk.ts";
 import { memoryDisk } from "../../storage/blocks/blockDisks.ts";
 import {
   findBlock,
@@ -261,7 +255,6 @@ test("an archive's missing tile is stood for by the nearest one above", async ()
   const client = join();
   const urlOf = (place: string) => `${API_ROOT}/bathymetry/v1/survey/area-0123456789ab.pmtiles/${place}.png`;
   const deep = urlOf(`14/${8 * SURVEY.x + 5}/${8 * SURVEY.y + 2}`);
-  expect(chainIsMissing(archiveChain(deep), client)).toBe(true);
   expect(await heldArchiveTile(deep, client)).toBeUndefined();
   const up = { k: 1, x: 8 * SURVEY.x + 5, y: 8 * SURVEY.y + 2, of: expect.stringContaining("survey/area/13/") };
   const body = await readArchiveTile(deep, undefined, "view", client);
@@ -271,8 +264,10 @@ test("an archive's missing tile is stood for by the nearest one above", async ()
   await expect(readArchiveTile(`${API_ROOT}/a/1/0/0.png`, undefined, "view", client)).rejects.toThrow(
     "not an archive tile",
   );
+  const heldOfChain = () => Promise.all(archiveChain(deep).map((key) => heldTile(key, client)));
+  expect(await heldOfChain()).toContain(undefined);
   await fetchChain(archiveChain(deep), "view", undefined, client);
-  expect(chainIsMissing(archiveChain(deep), client)).toBe(false);
+  expect(await heldOfChain()).not.toContain(undefined);
 });
 
 test("blocks that a boat needs are kept, under whichever release holds her tiles", async () => {

@@ -48,7 +48,7 @@ describe("in a whole release", () => {
   it("a second point is read about too, and the rest of the world is not known", () => {
     const { lat, lon } = OBJECTS.pellIsland;
     expect(found.land.ground(lat, lon, 20)).toBe("land");
-    expect(found.land.landAt(46.9, 10)).toBe("unknown");
+    expect(found.land.ground(46.9, 10, 0)).toBeNull();
   });
 
   it("is known again from the store alone", () => {
@@ -106,21 +106,17 @@ describe("tiles across the antimeridian", () => {
   host.run(60_000);
 
   test.each([
-    ["east of the line is land", 0.2, 10, "land", false, 10],
-    ["beyond its shore water", 0.8, 10, "water", false, 10],
-    ["on the shore it is both", 0.5, 0, "coast", false, 10],
-    ["west of the line is water", 2047.9, 10, "water", false, 20],
-    ["and coarse land farther on", 2047.2, 10, "land", true, 20],
-    ["a disc across the line meets both sides", 2047.999, 100, "coast", false, 20],
-    ["a tile that is land all over", 5.5, 10, "land", true, 0],
-    ["a tile that should have a shore and names none", 7.5, 10, null, false, 0],
-  ])("%s", (_, x, marginM, ground, coarse, errM) => {
+    ["east of the line is land", 0.2, 10, "land", false],
+    ["beyond its shore water", 0.8, 10, "water", false],
+    ["on the shore it is both", 0.5, 0, "coast", false],
+    ["west of the line is water", 2047.9, 10, "water", false],
+    ["and coarse land farther on", 2047.2, 10, "land", true],
+    ["a disc across the line meets both sides", 2047.999, 100, "coast", false],
+    ["a tile that is land all over", 5.5, 10, "land", true],
+    ["a tile that should have a shore and names none", 7.5, 10, null, false],
+  ])("%s", (_, x, marginM, ground, coarse) => {
     const place = at(x);
-    expect([land.ground(...place, marginM), land.coarse(...place, marginM), land.errAt(...place)]).toEqual([
-      ground,
-      coarse,
-      errM,
-    ]);
+    expect([land.ground(...place, marginM), land.coarse(...place, marginM)]).toEqual([ground, coarse]);
   });
 
   test("a shore that was damaged in the store is known again once its block is back", () => {

@@ -55,7 +55,6 @@ const PREFETCH_M = 20_000;
 const OTHERS_M = 500;
 /** Land whose edge may be farther off can hide a canal. */
 const FINE_ERR_M = 15;
-const EDGE_SEARCH_M = 40;
 /** Beyond it the tile grid ends. */
 const MAX_LAT = 85;
 /** A disc of more tiles to its radius says nothing about a place, and takes long. */
@@ -169,18 +168,6 @@ export class LandMap {
       const detail = this.#details.get(tile.x, tile.y);
       return detail !== undefined && detail.errM > FINE_ERR_M && (this.#meets(disc, tile) & MEETS_LAND) !== 0;
     });
-  }
-
-  /** How far the shore may be off by a point. On a uniform tile a near neighbour's shore counts. */
-  errAt(lat: number, lon: number): number {
-    const errors = discOf(lat, lon, EDGE_SEARCH_M).tiles.map(({ x, y }) =>
-      this.#codeOf(x, y) === SPLIT ? (this.#details.get(x, y)?.errM ?? 0) : 0,
-    );
-    return Math.max(0, ...errors);
-  }
-
-  landAt(lat: number, lon: number): "coast" | "land" | "water" | "unknown" {
-    return this.ground(lat, lon, this.errAt(lat, lon)) ?? "unknown";
   }
 }
 

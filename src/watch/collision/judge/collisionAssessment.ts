@@ -161,7 +161,7 @@ function halfWidthToClear(danger: DangerShape, own: Points, we: number, wn: numb
   if (w <= 1e-6) return regionsAbout(danger, own).region.radius;
   const [sin, cos] = [Math.sin(heading), Math.cos(heading)];
   const [ux, uy] = [(we * sin + wn * cos) / w, (we * cos - wn * sin) / w];
-  return halfWidth(danger.shape, 2, ux, uy) + halfWidth(own, 2, ux, uy);
+  return halfWidth(danger.shape, ux, uy) + halfWidth(own, ux, uy);
 }
 
 /** It holds the danger region and the alert room. */

@@ -1,14 +1,6 @@
 import { describe, expect, it, test } from "vitest";
 import { SeededRandom } from "../../../../test/made/seededRandom.ts";
-import {
-  convexHull,
-  convexSum,
-  enterFrac,
-  halfWidthAcross,
-  insideRegion,
-  type Points,
-  region,
-} from "./convexRegion.ts";
+import { convexHull, convexSum, enterFrac, halfWidth, insideRegion, type Points, region } from "./convexRegion.ts";
 import { ringPoints } from "./vesselHull.ts";
 
 const points = (...flat: number[]): Points => Float64Array.from(flat);
@@ -68,7 +60,7 @@ describe("a segment enters", () => {
 it("knows what is inside, and how wide it is", () => {
   const square = region(SQUARE);
   expect([insideRegion(square, 2, 2), insideRegion(square, 2.001, 2)]).toEqual([true, false]);
-  expect(halfWidthAcross(square, 1, 0)).toBe(1);
-  expect(halfWidthAcross(square, Math.SQRT1_2, Math.SQRT1_2)).toBeCloseTo(Math.SQRT2);
+  expect(halfWidth(SQUARE, 1, 0)).toBe(1);
+  expect(halfWidth(SQUARE, Math.SQRT1_2, Math.SQRT1_2)).toBeCloseTo(Math.SQRT2);
   expect(square).toMatchObject({ cx: 1, cy: 1, radius: Math.SQRT2 });
 });

@@ -176,16 +176,11 @@ export function enterFrac(
   return enter;
 }
 
-/** Half the region's width across a unit direction. */
-export function halfWidthAcross({ edges }: ConvexRegion, ux: number, uy: number): number {
-  return halfWidth(edges, EDGE, ux, uy);
-}
-
-/** Of points that stand every `stride` numbers. Those of two polygons add up to that of their sum. */
-export function halfWidth(points: Points, stride: number, ux: number, uy: number): number {
+/** Half a polygon's width across a unit direction. Those of two polygons add up to that of their sum. */
+export function halfWidth(points: Points, ux: number, uy: number): number {
   let least = Number.POSITIVE_INFINITY;
   let most = Number.NEGATIVE_INFINITY;
-  for (let i = 0; i < points.length; i += stride) {
+  for (let i = 0; i < points.length; i += 2) {
     const across = ux * (points[i + 1] as number) - uy * (points[i] as number);
     if (across < least) least = across;
     if (across > most) most = across;
