@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { LIT_SHIPS, type LitShipId, seenLights, VIEWS, type View } from "./lights.ts";
+import { LIT_SHIPS, type LitShipId, type SeenFrom, seenLights, VIEWS } from "./lights.ts";
 
 /** From the top downwards, then from left to right: w(hite), r(ed), g(reen), y(ellow). */
-function told(id: LitShipId, view: View): string {
+function told(id: LitShipId, view: SeenFrom): string {
   const { lights } = LIT_SHIPS.find((ship) => ship.id === id) ?? { lights: [] };
   return [...seenLights(lights, view)]
     .sort((a, b) => b.up - a.up || a.x - b.x)
@@ -23,7 +23,7 @@ test.each([
   ["aground", "rrw", "rrw", "rrw"],
   ["anchored", "w", "w", "w"],
 ] as const)("%s", (id, ahead, abeam, astern) => {
-  const views = Object.keys(VIEWS) as View[];
+  const views = Object.keys(VIEWS) as SeenFrom[];
   expect(views.map((view) => [...told(id, view)].sort().join(""))).toEqual(
     [ahead, abeam, astern].map((lights) => [...lights].sort().join("")),
   );

@@ -1,6 +1,6 @@
 // The lights that ships carry at night and the shapes of the day, and which lights one sees from where.
 
-export type LightColour = "white" | "red" | "green" | "yellow";
+export type LampColour = "white" | "red" | "green" | "yellow";
 /** From the top of a mast downwards. */
 export type Shape = "ball" | "diamond" | "cones";
 
@@ -13,7 +13,7 @@ const ASTERN: Arc = [112.5, 247.5];
 const AROUND: Arc = [-180, 180];
 
 export interface Light {
-  readonly colour: LightColour;
+  readonly colour: LampColour;
   readonly arc: Arc;
   /** In half lengths of the ship before her middle, half breadths to starboard, and steps above her deck. */
   readonly fore: number;
@@ -21,14 +21,14 @@ export interface Light {
   readonly up: number;
 }
 
-const light = (colour: LightColour, arc: Arc, fore: number, up: number, beside = 0): Light => ({
+const light = (colour: LampColour, arc: Arc, fore: number, up: number, beside = 0): Light => ({
   ...{ colour, arc, fore, up, beside },
 });
 
 const SIDES = [light("red", PORT, 0.4, 1, -1), light("green", STARBOARD, 0.4, 1, 1)];
 const UNDER_WAY = [...SIDES, light("white", ASTERN, -0.95, 1)];
 /** One above the other on the mast. */
-const column = (fore: number, top: number, arc: Arc, ...colours: readonly LightColour[]): readonly Light[] =>
+const column = (fore: number, top: number, arc: Arc, ...colours: readonly LampColour[]): readonly Light[] =>
   colours.map((colour, i) => light(colour, arc, fore, top - i));
 
 export interface LitShip {
@@ -75,10 +75,10 @@ export type LitShipId = (typeof LIT_SHIPS)[number]["id"];
 
 /** Where one looks at her from, in degrees from her bow to starboard. */
 export const VIEWS = { ahead: 0, abeam: 90, astern: 180 } as const;
-export type View = keyof typeof VIEWS;
+export type SeenFrom = keyof typeof VIEWS;
 
 export interface SeenLight {
-  readonly colour: LightColour;
+  readonly colour: LampColour;
   /** To the right, in half lengths of the ship. */
   readonly x: number;
   readonly up: number;
@@ -87,7 +87,7 @@ export interface SeenLight {
 /** Beside her length a ship is narrow. */
 const BREADTH = 0.3;
 
-export function seenLights(lights: readonly Light[], view: View): readonly SeenLight[] {
+export function seenLights(lights: readonly Light[], view: SeenFrom): readonly SeenLight[] {
   const from = VIEWS[view];
   const isSeen = ([first, last]: Arc) => [from - 360, from, from + 360].some((deg) => deg >= first && deg <= last);
   const rad = (from * Math.PI) / 180;

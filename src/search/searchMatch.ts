@@ -3,7 +3,7 @@ import { DEG, distanceM, EARTH_RADIUS_M, type LatLon } from "../geo.ts";
 import { M_PER_NM } from "../units.ts";
 import type { SearchItem, SearchOrigin, SearchQuery } from "./searchItem.ts";
 import { searchWords } from "./searchWords.ts";
-import { type MatchLevel, type Worded, WordIndex } from "./wordIndex.ts";
+import { type MatchLevel, type Searchable, WordIndex } from "./wordIndex.ts";
 
 const MAX_ROWS = 40;
 /** Some of them repeat others. */
@@ -69,7 +69,7 @@ function onGlobe(at: LatLon | null): readonly [x: number, y: number, z: number] 
 }
 
 export function matchSearchItem(
-  item: Worded,
+  item: Searchable,
   { words, common }: Pick<SearchQuery, "words" | "common">,
 ): MatchLevel | null {
   const levels: MatchLevel[] = [];

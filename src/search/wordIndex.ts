@@ -2,7 +2,7 @@
 import { afterWord, isSaint, nearMiss, searchWords } from "./searchWords.ts";
 
 /** What is looked through. */
-export interface Worded {
+export interface Searchable {
   readonly title: string;
   /** What it is found by, as `searchWords` cuts it: the title's words and others. */
   readonly words: readonly string[];
@@ -26,7 +26,7 @@ interface TypedWord {
 }
 
 export class WordIndex {
-  private readonly things: readonly Worded[];
+  private readonly things: readonly Searchable[];
   private readonly numbers = new Map<string, number>();
   private readonly texts: string[] = [];
   /** The numbers of all things' words, one thing behind the other, and where each thing ends. */
@@ -37,7 +37,7 @@ export class WordIndex {
   private readonly titleStarts: Int32Array;
   private readonly titleLengths: Int32Array;
 
-  constructor(things: readonly Worded[]) {
+  constructor(things: readonly Searchable[]) {
     this.things = things;
     this.wordEnds = new Int32Array(things.length);
     this.titleStarts = new Int32Array(things.length).fill(-1);

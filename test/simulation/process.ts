@@ -1,7 +1,7 @@
 // A process that hosts the core: it drains the host shell, keeps what must be kept and only then acts on an output.
 import type { MakeCore } from "../../src/watch/core/idleWatchCore.ts";
 import { HostShell, type HostShellCarry } from "../../src/watch/host/shell/hostShell.ts";
-import { type HostStore, StorageEdges } from "../../src/watch/host/shell/storageEdges.ts";
+import { StorageEdges, type StoreName } from "../../src/watch/host/shell/storageEdges.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
 import type { CoreOutput, WatchCore, WatchState } from "../../src/watch/watchState.ts";
@@ -171,7 +171,7 @@ export class SimulatedProcess {
     for (const request of step.out.requests) this.around.perform(request);
   }
 
-  private outcome(store: HostStore, ok: boolean): void {
+  private outcome(store: StoreName, ok: boolean): void {
     const outcome = { kind: "storage", store, ok, ...(!ok && { message: "disk full" }) } as const;
     this.edges.outcome(outcome, (input) => this.shell.receive(input), [], []);
   }

@@ -23,8 +23,9 @@ import type { OrnamentLook } from "./engravedSvg.ts";
 import { around, boxOfThing, isInTheWay, isKeptClear, isLine, isOfOtherView } from "./keptClear.ts";
 import { coverOf } from "./ornamentCover.ts";
 import type { OrnamentLayers } from "./ornamentLayers.ts";
-import { rosePicture, type Size, titlePicture } from "./ornamentPictures.ts";
+import { rosePicture, titlePicture } from "./ornamentPictures.ts";
 import { depthUnitWords, type Variation, variationAt } from "./sheetWords.ts";
+import type { OrnamentSize } from "./titleLayout.ts";
 
 /** In CSS pixels, each with the smaller one that is tried where it does not fit. */
 const SIZES = {
@@ -80,7 +81,7 @@ export class Engraving {
   private isOn = false;
   private answer: DecorationAnswer | null = null;
   /** Both together on the chart, in pixels. */
-  private stands: ({ readonly at: LatLon; readonly zoom: number } & Size) | null = null;
+  private stands: ({ readonly at: LatLon; readonly zoom: number } & OrnamentSize) | null = null;
   private generation = 0;
   private islands: { readonly view: string; readonly reading: Promise<Islands> } | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -263,7 +264,7 @@ export class Engraving {
       }));
     }
     if (cart) {
-      const size: Size = { w: Math.round(cart.box.x1 - cart.box.x0), h: Math.round(cart.box.y1 - cart.box.y0) };
+      const size: OrnamentSize = { w: Math.round(cart.box.x1 - cart.box.x0), h: Math.round(cart.box.y1 - cart.box.y0) };
       const words = { title: this.title, unit: depthUnitWords(), variation: variation.line };
       const key = JSON.stringify([size, ratio, look, words]);
       await layers.draw("cartouche", key, async () => ({
@@ -337,7 +338,7 @@ function alongWay(from: ScreenPoint, to: ScreenPoint, halfPx: number): ScreenBox
 
 const isLandCode = (code: number): boolean => code <= 0 && code > SENTINEL;
 
-const square = (side: number): Size => ({ w: side, h: side });
+const square = (side: number): OrnamentSize => ({ w: side, h: side });
 const meets = (a: ScreenBox, b: ScreenBox): boolean => a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1;
 
 function sizeOf({ x0, y0, x1, y1 }: ScreenBox): keyof typeof SIZES {

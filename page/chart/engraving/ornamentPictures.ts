@@ -6,7 +6,7 @@ import { paintLettering } from "../../../src/chart/lettering/paintLettering.ts";
 import { compassRose } from "./compassRose.ts";
 import { inkOf, type OrnamentLook, paperOf } from "./engravedSvg.ts";
 import { titleFrame } from "./titleFrame.ts";
-import { layoutTitle, type TitleWords } from "./titleLayout.ts";
+import { layoutTitle, type OrnamentSize, type TitleWords } from "./titleLayout.ts";
 
 const DEG = Math.PI / 180;
 
@@ -112,15 +112,10 @@ function engraveArc(context: CanvasRenderingContext2D, bank: GlyphBank, text: st
   }
 }
 
-export interface Size {
-  readonly w: number;
-  readonly h: number;
-}
-
 export async function titlePicture(
   bank: GlyphBank,
   look: OrnamentLook,
-  { w, h }: Size,
+  { w, h }: OrnamentSize,
   ratio: number,
   words: TitleWords,
 ): Promise<ImageData> {

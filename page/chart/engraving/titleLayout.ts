@@ -17,7 +17,7 @@ export interface TitleLine {
   readonly y: number;
 }
 
-interface Size {
+export interface OrnamentSize {
   readonly w: number;
   readonly h: number;
 }
@@ -29,7 +29,11 @@ const CAP_STEP = 0.25;
 const ONE_LINE = 0.75;
 const TWO_LINES = 0.55;
 
-export function layoutTitle(bank: GlyphBank, { title, unit, variation }: TitleWords, { w, h }: Size): TitleLine[] {
+export function layoutTitle(
+  bank: GlyphBank,
+  { title, unit, variation }: TitleWords,
+  { w, h }: OrnamentSize,
+): TitleLine[] {
   const size = w < 150 ? 0 : w < 200 ? 1 : 2;
   const usable = w - (size === 0 ? 4 : 8);
   const widthOf = (text: string, style: LetteringStyle): number =>

@@ -17,7 +17,7 @@ export interface TideLookupOptions {
   readonly now?: () => number;
 }
 
-export interface TideAnswer {
+export interface KnownTide {
   readonly place: LatLon;
   readonly source: TideSource;
 }
@@ -35,10 +35,10 @@ export class TideLookup {
   private readonly options: TideLookupOptions;
   private readonly now: () => number;
   private wanted: LatLon | null = null;
-  private resolved: (TideAnswer & { readonly at: number }) | null = null;
+  private resolved: (KnownTide & { readonly at: number }) | null = null;
   private failed: Failed | null = null;
   private running: { readonly place: LatLon; readonly abort: AbortController } | null = null;
-  private answered: TideAnswer | null = null;
+  private answered: KnownTide | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: TideLookupOptions) {
@@ -67,7 +67,7 @@ export class TideLookup {
   }
 
   /** The last answer given, with the place that it is about. */
-  lastAnswer(): TideAnswer | null {
+  lastAnswer(): KnownTide | null {
     return this.answered;
   }
 

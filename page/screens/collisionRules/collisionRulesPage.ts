@@ -5,7 +5,7 @@ import {
   LIT_SHIPS,
   type LitShip,
   type LitShipId,
-  type View as Seen,
+  type SeenFrom,
   seenLights,
   VIEWS,
 } from "../../../src/collisionRules/lights.ts";
@@ -21,7 +21,7 @@ import "./collisionRules.css";
 
 const TASK = "collision-rules";
 const PARTS = ["ways", "lights", "sounds"] as const;
-const SEEN = Object.keys(VIEWS) as readonly Seen[];
+const SEEN = Object.keys(VIEWS) as readonly SeenFrom[];
 /** Each time through, everything is seen from elsewhere. */
 const ROUND_DEG = 90;
 const LOW_PX = 500;
@@ -148,7 +148,7 @@ export class CollisionRulesPage {
         @click=${() => choose(id)}
       >${t(`rules.ship.${id}`)}</button>`,
     );
-    const colours = (seen: Seen) =>
+    const colours = (seen: SeenFrom) =>
       andList(
         seenLights(ship.lights, seen)
           .toSorted((p, q) => q.up - p.up)

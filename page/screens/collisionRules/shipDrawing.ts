@@ -1,24 +1,24 @@
 // A ship by night, with the lights that one sees of her, and by day, with her shapes.
 import { html, nothing, svg } from "lit-html";
-import { type LitShip, type Shape, seenLights, type View } from "../../../src/collisionRules/lights.ts";
+import { type LitShip, type SeenFrom, type Shape, seenLights } from "../../../src/collisionRules/lights.ts";
 
 const DECK_Y = 62;
 const STEP_PX = 9;
 const HALF_LONG = 62;
 const HALF_SHORT = 42;
 
-function hull(view: View, half: number): string {
+function hull(view: SeenFrom, half: number): string {
   if (view === "abeam") return `M${-half} ${DECK_Y - 4}L${half} ${DECK_Y - 9}L${half - 9} ${DECK_Y + 8}H${-half + 3}z`;
   return `M-13 ${DECK_Y - 5}H13L9 ${DECK_Y + 8}H-9z`;
 }
 
-const rigOf = ({ isSailing }: LitShip, view: View): unknown =>
+const rigOf = ({ isSailing }: LitShip, view: SeenFrom): unknown =>
   isSailing
     ? svg`<path class="qm-rules-canvas" d=${view === "abeam" ? `M4 ${DECK_Y - 50}L4 ${DECK_Y - 10}H-30z` : `M0 ${DECK_Y - 50}L5 ${DECK_Y - 8}H-2z`} />`
     : svg`<path d=${`M-1.2 ${DECK_Y - 48}H1.2V${DECK_Y - 6}H-1.200z`} />`;
 
 /** `words`: the lights by their colours. */
-export function shipAtNight(ship: LitShip, view: View, words: string): unknown {
+export function shipAtNight(ship: LitShip, view: SeenFrom, words: string): unknown {
   const half = ship.isLong ? HALF_LONG : HALF_SHORT;
   const lights = seenLights(ship.lights, view).map(({ colour, x, up }) => {
     const [cx, cy] = [x * half, DECK_Y - 4 - up * STEP_PX];

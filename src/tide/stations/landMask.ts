@@ -29,14 +29,14 @@ function blockAt(row: number, column: number): Block {
       const json = parseJson(BLOCKS);
       texts = recordOf(json);
     }
-    block = decodeBlock(texts[`${row},${column}`]);
+    block = decodeMaskBlock(texts[`${row},${column}`]);
     decoded.set(key, block);
   }
   return block;
 }
 
 /** "0", "1", or the lengths of runs of water and land in turn, from the south-west and row by row. */
-export function decodeBlock(text: unknown): Block {
+export function decodeMaskBlock(text: unknown): Block {
   if (text === "1") return 1;
   if (typeof text !== "string" || text === "0") return 0;
   const cells = new Uint8Array(CELLS * CELLS);

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { haversine } from "../../geo.ts";
-import { cell, decodeBlock } from "./landMask.ts";
+import { cell, decodeMaskBlock } from "./landMask.ts";
 import { excessField, fieldHeld, keepFields, waterKm } from "./waterDistance.ts";
 
 /** The effective and the straight distance from the first place to the second. */
@@ -54,7 +54,7 @@ it.each([
   ["5,9999999", 10_000 - 5, [0, 1, 1]],
   ["0,10,x,5", 10, [1, 0, 0]],
 ])("reads the runs %s", (text, land, at) => {
-  const block = decodeBlock(text) as Uint8Array;
+  const block = decodeMaskBlock(text) as Uint8Array;
   expect(block.reduce((sum, value) => sum + value, 0)).toBe(land);
   expect([0, 199, 200].map((i) => block[i])).toEqual(at);
 });

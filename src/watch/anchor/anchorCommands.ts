@@ -13,6 +13,7 @@ import { type AnchorState, readAnchorSettings } from "./anchorState.ts";
 import type { Breadcrumb } from "./anchorView.ts";
 import type { BoatAnchor } from "./boatAnchor.ts";
 import type { AntennaPlace } from "./hullStations.ts";
+import type { JudgedPositions } from "./judgedPositions.ts";
 import {
   type AnchorChain,
   anchorMarkKey,
@@ -23,7 +24,6 @@ import {
   type SharedAnchor,
   type TiedUp,
 } from "./sharedAnchor.ts";
-import type { SourcePositions } from "./sourcePositions.ts";
 
 /** The commands as a page sends them. */
 export type AnchorCommand =
@@ -65,7 +65,7 @@ export type AnchorCommand =
 
 export interface CommandedWatch {
   readonly state: AnchorState;
-  readonly positions: SourcePositions;
+  readonly positions: JudgedPositions;
   readonly boat: BoatAnchor;
   readonly breadcrumb: Breadcrumb;
   /** When the command was given, monotonic: a core that runs behind steps it later. */

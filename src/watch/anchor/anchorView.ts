@@ -11,8 +11,8 @@ import type { BoatAnchor } from "./boatAnchor.ts";
 import type { DragAnchor, DragEventRow, ToldEvent } from "./dragEvents.ts";
 import type { DragHold, DragPoint, MeasuredFix } from "./dragSnapshot.ts";
 import type { DragWatch } from "./dragWatch.ts";
+import type { JudgedPositions } from "./judgedPositions.ts";
 import type { AnchorChain, AnchorMark, LeftOutMarks, SharedAnchor, TiedUp } from "./sharedAnchor.ts";
-import type { SourcePositions } from "./sourcePositions.ts";
 import type { ShownCircle } from "./watchLine.ts";
 
 /** Distances in metres, times wall ms. */
@@ -67,7 +67,7 @@ export interface DragView {
 
 export interface ShownWatch {
   readonly state: AnchorState;
-  readonly positions: SourcePositions;
+  readonly positions: JudgedPositions;
   readonly boat: BoatAnchor;
   readonly linkProblem: BoatLinkProblem | null;
 }

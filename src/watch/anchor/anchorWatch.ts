@@ -22,8 +22,8 @@ import { Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.
 import { BoatAnchor, type CrewsAnchor, type WatchEnd } from "./boatAnchor.ts";
 import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
+import { type BowFix, JudgedPositions, withoutPosition } from "./judgedPositions.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
-import { type BowFix, SourcePositions, withoutPosition } from "./sourcePositions.ts";
 import { anchorWatchLine, type SourceDoubt, sourceDoubts, watchDoubts } from "./watchLine.ts";
 import type { WatchSpan } from "./watchSpans.ts";
 
@@ -46,7 +46,7 @@ export interface DragFacts {
 
 export class AnchorWatch {
   private readonly state: AnchorState;
-  private readonly positions: SourcePositions;
+  private readonly positions: JudgedPositions;
   private readonly boat: BoatAnchor;
   private readonly breadcrumb = new Breadcrumb();
   private linkProblem: BoatLinkProblem | null = null;
@@ -62,7 +62,7 @@ export class AnchorWatch {
     const restored = readAnchorSnapshot(saved);
     const { drag, settings, shared, followsAnchor, radiusCustomized } = restored;
     this.state = { drag: new DragWatch(drag), shared, followsAnchor, radiusCustomized, settings, dirty: false };
-    this.positions = new SourcePositions(this.state, restored);
+    this.positions = new JudgedPositions(this.state, restored);
     this.boat = new BoatAnchor(this.state, this.positions, restored);
     setUnits(settings.units);
   }

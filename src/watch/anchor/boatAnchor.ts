@@ -10,8 +10,8 @@ import { RAISES_KEPT, type RaiseRecord, type RestoredAnchor } from "./anchorSnap
 import { SELF_SOURCE } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
 import type { RaiseReason } from "./dragEvents.ts";
+import type { JudgedPositions } from "./judgedPositions.ts";
 import { type AnchorMark, anchorIdentity, type LeftOutMarks, type SharedAnchor } from "./sharedAnchor.ts";
-import type { SourcePositions } from "./sourcePositions.ts";
 import { closeWatch, noteWatch, type WatchSpan } from "./watchSpans.ts";
 
 /** The crew's anchor, as her document holds it now. */
@@ -65,7 +65,7 @@ export class BoatAnchor {
   /** When the anchor that is held was last changed here, wall ms. */
   private editedAt = Number.NEGATIVE_INFINITY;
   private readonly state: AnchorState;
-  private readonly positions: SourcePositions;
+  private readonly positions: JudgedPositions;
   /** By the anchor's identity, oldest first. They stay until the page has put them into the track's log. */
   private readonly marked = new Map<string, AnchorMark>();
   /** Until the user has read of them. */
@@ -76,7 +76,7 @@ export class BoatAnchor {
   /** The crew link has said in this run which crew this is. */
   private crewKnown = false;
 
-  constructor(state: AnchorState, positions: SourcePositions, saved: RestoredAnchor) {
+  constructor(state: AnchorState, positions: JudgedPositions, saved: RestoredAnchor) {
     this.state = state;
     this.positions = positions;
     this.pending = saved.sharedPending;

@@ -3,7 +3,7 @@ import { distanceM, type LatLon } from "../../geo.ts";
 import { RECEIVERS_MAX } from "../../nmea/receivers.ts";
 
 /** This device's own GPS, aboard and good enough to say whether she lies in her circle. */
-export interface OwnPlace extends LatLon {
+export interface OwnSighting extends LatLon {
   readonly accuracyM: number;
   readonly isInside: boolean;
   /** Monotonic. */
@@ -32,7 +32,7 @@ export class StandIns {
    * One that lies well away from this device, which has the boat in her circle, is another boat's until the two agree.
    * Outside the circle this device may have gone ashore. Answers whether that is news.
    */
-  compare(address: string, place: LatLon, own: OwnPlace, hullM: number): boolean {
+  compare(address: string, place: LatLon, own: OwnSighting, hullM: number): boolean {
     const apartM = distanceM(place, own) - 2 * own.accuracyM - hullM;
     const isOther = this.others.has(address);
     if (isOther ? apartM > 0 : apartM <= APART_M || !own.isInside) return false;

@@ -6,8 +6,8 @@ import { fmtLen0 } from "../../units.ts";
 import { type AnchorSource, sourceLabel } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import type { DragHold, DragState } from "./dragSnapshot.ts";
+import type { JudgedPositions } from "./judgedPositions.ts";
 import type { TiedUp } from "./sharedAnchor.ts";
-import type { SourcePositions } from "./sourcePositions.ts";
 
 /** The circle's centre. */
 export interface ShownCircle extends LatLon {
@@ -49,7 +49,7 @@ export function fromCentreWords({ circle, tied }: Pick<HeldDrag, "circle" | "tie
 /** About a source whose GPS holds its position. */
 function heldGpsLine(
   source: AnchorSource,
-  positions: SourcePositions,
+  positions: JudgedPositions,
   now: number | null,
   sourceName: string,
 ): string | null {
@@ -58,17 +58,17 @@ function heldGpsLine(
 }
 
 /** About a source whose positions leapt away from where she can be. */
-function leaptLine(source: AnchorSource, { leapt: { leap } }: SourcePositions, sourceName: string): string | null {
+function leaptLine(source: AnchorSource, { leapt: { leap } }: JudgedPositions, sourceName: string): string | null {
   if (leap === null) return null;
   const gps = gpsName(sourceName || sourceLabel(source, () => null));
   return t("core.gpsLeapt", { gps, distance: fmtLen0(leap.distanceM) });
 }
 
 /** About a GPS that speaks in place of the boat's own, and may be another boat's. */
-const newAddressLine = ({ isGuess }: SourcePositions): string | null => (isGuess ? t("core.gpsNewAddress") : null);
+const newAddressLine = ({ isGuess }: JudgedPositions): string | null => (isGuess ? t("core.gpsNewAddress") : null);
 
 /** About another GPS receiver that tells another place. */
-function apartLine({ drag }: AnchorState, { apart, isGuess }: SourcePositions): string | null {
+function apartLine({ drag }: AnchorState, { apart, isGuess }: JudgedPositions): string | null {
   const { source, radius } = drag.state;
   if (source.kind !== "boat" || apart.kind === null || (isGuess && apart.kind === "elsewhere")) return null;
   return t(apart.kind === "aboard" ? "core.gpsApart" : "core.gpsElsewhere", { distance: fmtLen0(radius) });
@@ -89,7 +89,7 @@ export interface SourceDoubt {
 
 export function sourceDoubts(
   state: AnchorState,
-  positions: SourcePositions,
+  positions: JudgedPositions,
   now: number | null,
   sourceName: string,
 ): SourceDoubt[] {
@@ -112,7 +112,7 @@ export function sourceDoubts(
 /** Why the positions that the alarm judges may be wrong: a line for each reason. */
 export function watchDoubts(
   state: AnchorState,
-  positions: SourcePositions,
+  positions: JudgedPositions,
   now: number | null,
   sourceName: string,
 ): string[] {
@@ -131,7 +131,7 @@ export function watchDoubts(
 /** Empty while there is nothing to say. `sourceName` names the position source as the page does. */
 export function anchorWatchLine(
   state: AnchorState,
-  positions: SourcePositions,
+  positions: JudgedPositions,
   now: number | null,
   sourceName: string,
 ): string {

@@ -12,7 +12,7 @@ import type { CoreHost } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { CrewView } from "../crew/crewView.ts";
-import { startCrew } from "../crew/link/crewLink.ts";
+import { startCrewLink } from "../crew/link/crewLink.ts";
 import { CoreDepth } from "../depthWindow/coreDepth.ts";
 import { HazardWatch } from "../hazardNotice/hazardWatch.ts";
 import { CoreHazards } from "../hazardRead/coreHazards.ts";
@@ -81,7 +81,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost) {
     swing: new CoreSwing(host),
     collision: new CoreCollision(saved.collision),
     /** Makes the crew's own parts once there is a crew to hear. */
-    startCrew: startCrew as MayLack<StartCrew>,
+    startCrew: startCrewLink as MayLack<StartCrew>,
   };
 }
 

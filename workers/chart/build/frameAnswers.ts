@@ -19,7 +19,7 @@ import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import { countReason, type ReasonCounts } from "../../../src/data/failureWords.ts";
 import { latOfMercY, lonOfMercX } from "../../../src/geo.ts";
 import type { FrameBuild } from "./frameBuild.ts";
-import type { DrawnPicture } from "./keptFrames.ts";
+import type { FramePicture } from "./keptFrames.ts";
 
 export type AnswerHeader = Pick<
   KeyAnswer,
@@ -117,7 +117,7 @@ export function imageAnswer(
   header: AnswerHeader,
   lacks: LacksData,
   frame: ChartFrame,
-  { picture, seq, cpuMs, painted }: DrawnPicture,
+  { picture, seq, cpuMs, painted }: FramePicture,
   { mosaics, sourceMosaics }: DepthBuild,
 ): FrameReply {
   const shared = {

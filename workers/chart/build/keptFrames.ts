@@ -28,7 +28,7 @@ interface KeptFrame extends PicturePlace {
 /** Null where it failed or nobody wants it any more. */
 export type PaintPart = (frame: ChartFrame) => Promise<PaintedFrame | null>;
 
-export interface DrawnPicture {
+export interface FramePicture {
   readonly picture: ChartPicture;
   readonly geo: FrameGeometry;
   readonly seq?: number;
@@ -73,7 +73,7 @@ export class KeptFrames {
   }
 
   /** `keep`: the frame is whole, and may be made from the last one and kept for the next. */
-  async draw(kind: KeptKind, frame: ChartFrame, keep: boolean, paint: PaintPart): Promise<DrawnPicture | null> {
+  async draw(kind: KeptKind, frame: ChartFrame, keep: boolean, paint: PaintPart): Promise<FramePicture | null> {
     const key = keep ? reuseKey(frame) : "";
     for (let last = this.kept.get(kind); last?.key === key; last = this.kept.get(kind)) {
       const shift = shiftOnto(last, frame);
@@ -119,7 +119,7 @@ export class KeptFrames {
     dx: number,
     dy: number,
     { strips, cpuMs }: { readonly strips: readonly PictureStrip[]; readonly cpuMs: number },
-  ): DrawnPicture {
+  ): FramePicture {
     const { rgba, land, key } = last;
     const { width, height } = geo;
     movePixels(rgba, 4, width, height, dx, dy);

@@ -50,7 +50,7 @@ const FOLDERS: FolderMakers = {
 const START_ID_BYTES = 12;
 
 /** Throws when the store does not answer: the core tries again later. */
-export function startCrew(c: CrewStepContext, core: CrewSurroundings): CrewParts {
+export function startCrewLink(c: CrewStepContext, core: CrewSurroundings): CrewParts {
   // The pieces ask for the link, which is made of them: none does so before all are there.
   const linked = (): TickLink => link;
   const startId = randomId(c, START_ID_BYTES);

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { CoreInput } from "../../input.ts";
 import type { CoreLogRow } from "../../request.ts";
-import { type HostStore, StorageEdges } from "./storageEdges.ts";
+import { StorageEdges, type StoreName } from "./storageEdges.ts";
 
-function outcomes(store: HostStore, kept: readonly boolean[]) {
+function outcomes(store: StoreName, kept: readonly boolean[]) {
   const rows: CoreLogRow[] = [];
   const flush: CoreLogRow[] = [];
   const inputs: CoreInput[] = [];

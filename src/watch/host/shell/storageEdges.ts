@@ -2,12 +2,12 @@
 import type { CoreInput } from "../../input.ts";
 import type { CoreLogRow } from "../../request.ts";
 
-export type HostStore = "snapshot" | "kv";
-export type FailingStores = Readonly<Partial<Record<HostStore, boolean>>>;
+export type StoreName = "snapshot" | "kv";
+export type FailingStores = Readonly<Partial<Record<StoreName, boolean>>>;
 
 export interface StorageOutcome {
   readonly kind: "storage";
-  readonly store: HostStore;
+  readonly store: StoreName;
   readonly ok: boolean;
   readonly message?: string;
 }

@@ -22,7 +22,7 @@ import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
 import { ReceiversApart } from "./receiversApart.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
 import { broughtTo, type SourceMemory } from "./sourceMemory.ts";
-import { type OwnPlace, StandIns, type Whose } from "./standIns.ts";
+import { type OwnSighting, StandIns, type Whose } from "./standIns.ts";
 
 interface SourceFix extends DragFix {
   readonly fixTime: number;
@@ -62,7 +62,7 @@ const TOGETHER_MS = 5000;
 const BOAT_GPS_GAP_MS = 60_000;
 const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
 
-export class SourcePositions {
+export class JudgedPositions {
   /** Positions of the watched source that were not judged because its GPS held them, or leapt. */
   private heldTaken = 0;
   /** A GPS began or ended to hold its position, and a restart must know. */
@@ -110,7 +110,7 @@ export class SourcePositions {
   /** When its GPS last showed whether she had dragged. Monotonic. */
   private ownSureM = Number.NEGATIVE_INFINITY;
   /** Its last place that was good enough to tell whether she lies in her circle. */
-  private ownPlace: OwnPlace | null = null;
+  private ownPlace: OwnSighting | null = null;
 
   private clock: StepClock | null = null;
   /** Until the first step. */
