@@ -2,19 +2,16 @@
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import type { LatLon } from "../../../src/geo.ts";
-import { t } from "../../../src/i18n/index.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { BoatFixSender } from "../../chart/compute/boatFixSender.ts";
-import { BoatTide, previewedTide, tideStateOf } from "../../chart/compute/boatTide.ts";
+import { BoatTide, tideStateOf } from "../../chart/compute/boatTide.ts";
 import { ComputeRequests } from "../../chart/compute/computeRequest.ts";
 import { DepthProbes } from "../../chart/compute/depthProbes.ts";
 import { BoatWindowMirror, OwnFixProbe } from "../../chart/compute/ownFixProbe.ts";
 import { onComputeWorkerMessage, type WorkerRoutes } from "../../chart/compute/workerRoutes.ts";
-import { type ChartWarning, chartWarningLine } from "../../chart/frame/chartWarnings.ts";
-import { chartWaterOf } from "../../chart/frame/chartWater.ts";
+import type { ChartWarning } from "../../chart/frame/chartWarnings.ts";
 import type { ShownBoat } from "../../chart/frame/shownBoat.ts";
-import { TidePatience } from "../../chart/frame/tidePatience.ts";
 import type { ChartMap } from "../../chart/map/chartMap.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
@@ -25,8 +22,9 @@ import { newTideLookup, tideRetryMs } from "../../model/tide/newTideLookup.ts";
 import { tideTimeOf } from "../../model/tide/tideTime.ts";
 import { ViewTide } from "../../model/tide/viewTide.ts";
 import { WorkerTides } from "../../model/tide/workerTides.ts";
-import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ComputeWorker } from "../../start/earlyChart.ts";
+import { showAwaitedWater } from "./awaitedWater.ts";
+import { showChartDataLine } from "./chartDataLine.ts";
 
 const PARAMS_MS = 220;
 /** A finger that looks ahead moves on: the anchorages follow once it rests. */
@@ -66,7 +64,7 @@ export interface ComputeLink {
 }
 
 export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
-  const { worker, core, chart, settings, shownTime, status } = parts;
+  const { worker, core, chart, settings, shownTime } = parts;
   const params = () => settings.params;
   const startedAt = performance.now();
   let registry: BathyRegistry | null = null;
@@ -118,56 +116,9 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     depth: () => core.watchState?.depth ?? null,
   });
 
-  let chartWarning: ChartWarning | null = null;
-  const showWarnings = () => {
-    const isBoatUnknown = parts.boat.place === null;
-    // The painter sees that nothing is charted here before the first depths are worked out.
-    const isUnanswered = requests.stats === null && requests.failure === null;
-    const isBlank = isBoatUnknown && isUnanswered && chartWarning?.isTrying === false;
-    if (requests.isUncharted || isBlank) {
-      const press = isBoatUnknown ? { title: t("menu.instruments"), run: parts.openInstruments } : null;
-      status.show("chart data", t(isBoatUnknown ? "chart.whereIsBoat" : "chart.uncharted"), "warn", press);
-      return;
-    }
-    const { stats, failure, withHazards } = requests;
-    const data = failure === null ? null : { text: failure, isTrying: true };
-    const facts = { data, stats, chart: chartWarning, withHazards, tide: viewTide.banner };
-    const { text, level } = chartWarningLine(facts);
-    status.show("chart data", text, level);
-  };
-  const tideNow = () => previewedTide(shownTime.preview, viewTide) ?? viewTide.state;
-  const waterNow = () => chartWaterOf(settings.params, settings.prefs, tideNow(), shownTime.preview?.at ?? null);
-  const showWater = () => {
-    if (chart.ready && !patience.waitsFor(tideNow())) chart.setChartWater(waterNow());
-  };
-  const patience = new TidePatience(showWater);
-  chart.awaitWater(waterNow());
-  /** Waters that the known tide says nothing of are drawn with their own, as the first ones are. */
-  const lookForOtherWaters = () => {
-    const { lng: lon, lat } = chart.map.getCenter().wrap();
-    if (!chart.ready || !viewTide.leftFor(chart.viewBbox(), { lon, lat })) return;
-    patience.begin();
-    chart.awaitWater(waterNow());
-    showWater();
-  };
-  chart.onReady(() => {
-    // The boat's position may have moved the chart meanwhile.
-    lookForOtherWaters();
-    showWater();
-  });
-  // Before anybody asks for their depths.
-  chart.map.on("move", () => {
-    if (!chart.map.isMoving()) lookForOtherWaters();
-  });
-  chart.settled.addFirst(lookForOtherWaters);
-  shownTime.onChange(() => {
-    queueFrameJob(showWater);
-    requests.schedule(PREVIEW_MS);
-  });
-  requests.statsChanged.add(() => {
-    showWater();
-    showWarnings();
-  });
+  showAwaitedWater(parts, requests, viewTide);
+  shownTime.onChange(() => requests.schedule(PREVIEW_MS));
+  const setChartWarning = showChartDataLine(parts, requests, viewTide);
 
   const routes: WorkerRoutes = {
     "chart-result": (answer) => requests.takeResult(answer),
@@ -238,10 +189,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
       return registry;
     },
     chartsChanged,
-    setChartWarning: (warning) => {
-      chartWarning = warning;
-      showWarnings();
-    },
+    setChartWarning,
     probeAnchor: ({ lon, lat }, tide, answer, again) =>
       probes.ask("anchor", { lon, lat, boat: "anchor", params: params(), tide }, answer, again),
     cancelAnchorProbe: () => {
