@@ -69,9 +69,14 @@ test("the minutes at her course are written in the letters of the look", async (
 });
 
 test("covering tiles are worked out once for a camera and are those of the plain step", async () => {
-  const seen = await page.evaluate(async () => {
+  const { views, isHanded } = await page.evaluate(async () => {
     const { map } = window.chartStage;
     const plain = map.coveringTiles.bind(map);
+    const options = { tileSize: 512, minzoom: 0, maxzoom: 18, reparseOverscaled: true };
+    const tilesShown = () => {
+      const tiles = Reflect.get(map.style, "tileManagers") as Record<string, { getIds(): string[] }>;
+      return tiles["names-b"]?.getIds().map(String).sort() ?? [];
+    };
     let asked = 0;
     map.coveringTiles = (options) => {
       asked += 1;
@@ -86,19 +91,25 @@ test("covering tiles are worked out once for a camera and are those of the plain
       asked = 0;
       map.jumpTo({ center: [lon, lat], zoom });
       map.redraw();
-      const tiles = Reflect.get(map.style, "tileManagers") as Record<string, { getIds(): string[] }>;
-      const options = { tileSize: 512, minzoom: 0, maxzoom: 18, reparseOverscaled: true };
       views.push({
         asked,
-        shown: tiles["names-b"]?.getIds().map(String).sort(),
+        shown: tilesShown(),
         plain: plain(options)
           .map(({ key }) => String(key))
           .sort(),
       });
     }
-    return views;
+    // What is shown is the list that the renderer was handed, not one that it worked out beside it.
+    map.coveringTiles = (options) => plain(options).slice(1);
+    map.jumpTo({ center: [20, 40], zoom: 11 });
+    map.redraw();
+    const leftOut = String(plain(options)[0]?.key);
+    const isHanded = !tilesShown().includes(leftOut);
+    map.coveringTiles = plain;
+    return { views, isHanded };
   });
-  for (const { asked, shown, plain } of seen) {
+  expect(isHanded).toBe(true);
+  for (const { asked, shown, plain } of views) {
     // Some of the view before are kept until these have landed.
     expect(shown).toEqual(expect.arrayContaining(plain));
     expect(asked).toBeLessThanOrEqual(2);

@@ -25,14 +25,10 @@ export function rememberCoveringTiles(map: MapRenderer): boolean {
   const { style, transform } = insideOf(map);
   const tiles = classOf(Object.values(style?.tileManagers ?? {})[0], "update");
   const camera = classOf(transform, "getVisibleUnwrappedCoordinates");
-  if (!tiles || !camera || !transform.inverseProjectionMatrix || !wrapsStep(tiles)) return false;
+  if (!tiles || !camera || !transform.inverseProjectionMatrix) return false;
   if (wrapOnce(tiles, "tiles")) wrap(tiles, camera);
   return true;
 }
-
-/** A picture's tiles come from its `tileID` by way of the camera: the way by which ready lists are handed in. */
-const wrapsStep = ({ update }: TileManager): boolean =>
-  /getVisibleUnwrappedCoordinates\(this\._source\.tileID\)\s*\.map/.test(String(update)) || "chartMemo" in update;
 
 function wrap(shared: TileManager, camera: InnerCamera): void {
   const { update } = shared;
@@ -40,7 +36,7 @@ function wrap(shared: TileManager, camera: InnerCamera): void {
   camera.getVisibleUnwrappedCoordinates = function (tile) {
     return tile instanceof ReadyTiles ? tile : visible.call(this, tile);
   };
-  const remembered: TileManager["update"] = function (this: TileManager, view, terrain) {
+  shared.update = function (this: TileManager, view, terrain) {
     const source = this._source;
     const isTiled = TILED.has(source.type) && source.calculateTileZoom === undefined;
     if (
@@ -62,7 +58,6 @@ function wrap(shared: TileManager, camera: InnerCamera): void {
       source.tileID = undefined;
     }
   };
-  shared.update = Object.assign(remembered, { chartMemo: true });
 }
 
 function coveringTiles(map: MapRenderer, view: InnerCamera, source: InnerSource): readonly object[] {

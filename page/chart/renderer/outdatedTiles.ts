@@ -1,6 +1,5 @@
-// A source that gets other addresses while a tile still loads has the renderer lay out what came from the old address once
-// more, and never ask the new one: names stood under signs that had come meanwhile, and marks of an older release stayed.
-// A style that changes while the chart moves has each new tile asked for twice, and laid out as often.
+// A tile whose source gets other addresses while it loads is asked for from the new ones afterwards: by itself the renderer
+// lays out what came from the old ones once more. What is asked for twice in one turn leaves once.
 import { VectorTileSource } from "maplibre-gl";
 import { wrapOnce } from "./rendererInside.ts";
 
