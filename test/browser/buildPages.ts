@@ -57,8 +57,12 @@ async function buildAlone(page: string, folder: string): Promise<void> {
   await build({ configFile: here("../../vite.offline.config.ts"), logLevel: "error" });
 }
 
+/** They live for a minute, a dozen of them at once. Of four cores their workers still leave several to paint and decode. */
+const SHORT_LIVED = { QM_CORES: "4", QM_REHEARSES: "no" };
+
 /** Builds them once, for tests that find them in QM_BUILT_TEST_PAGES. */
 export async function buildPagesForAll(folder: string): Promise<void> {
+  Object.assign(process.env, SHORT_LIVED);
   const pages = readdirSync(here(".")).filter((name) => existsSync(here(`${name}/main.ts`)));
   await buildTogether(
     pages.filter((page) => !KEPT_OFFLINE.includes(page)),
