@@ -4,6 +4,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { DepthChartLayer } from "../../page/chart/depth/depthChartLayer.ts";
 import type { ChartMap } from "../../page/chart/map/chartMap.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import type { LatLon } from "../../src/geo.ts";
+import { OBJECTS } from "../../standin/data/area.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { testedBrowser } from "./servedApplication.ts";
@@ -59,6 +61,31 @@ const isCircleInSight = (source: string) =>
     });
   }, source);
 
+/** Then it follows the boat no more. */
+async function dragChart(): Promise<void> {
+  await page.mouse.move(600, 400);
+  await page.mouse.down();
+  await page.mouse.move(640, 440, { steps: 4 });
+  await page.mouse.up();
+}
+
+/** Where a charted mark lies on the screen, and which marks are drawn there. */
+const markAt = ({ lon, lat }: LatLon) =>
+  page.evaluate(
+    (at) => {
+      const { map } = Reflect.get(window, "__quillomarn") as {
+        map: {
+          project(at: number[]): { x: number; y: number };
+          queryRenderedFeatures(at: number[], options: object): { properties: { id?: unknown } }[];
+        };
+      };
+      const { x, y } = map.project(at);
+      const drawn = map.queryRenderedFeatures([x, y], { layers: ["feat-pt", "feat-osm-pt"] });
+      return { x, y, ids: drawn.map(({ properties }) => properties.id) };
+    },
+    [lon, lat],
+  );
+
 /** The bay is 8 m deep at chart datum, and the tide adds up to 4.5 m. */
 const DEPTH = String.raw`\b(8|9|1[0-2])\.\d\s*m`;
 /** Its source in words. */
@@ -106,11 +133,7 @@ test(
       await page.mouse.click(x, y);
     };
     const card = page.locator("[data-ui=spot]");
-    // A chart that was dragged follows the boat no more.
-    await page.mouse.move(600, 400);
-    await page.mouse.down();
-    await page.mouse.move(640, 440, { steps: 4 });
-    await page.mouse.up();
+    await dragChart();
     await tapUntil(/Let out \d+ m of chain/, -29.996, 46.832);
     expect(await card.innerText()).toMatch(new RegExp(String.raw`Depth now\s*${DEPTH}`));
     // The rock in the mouth of the bay, 13 m beside the place of that name.
@@ -120,6 +143,44 @@ test(
     await page.locator("[data-ui=follow] button").click();
   },
   4 * SLOW_MS,
+);
+
+test(
+  "a buoy that both charts have stands there once, and a tap names it in the card of the spot",
+  async () => {
+    const { portMark } = OBJECTS;
+    await dragChart();
+    await page.evaluate(({ lon, lat }) => {
+      const { map } = Reflect.get(window, "__quillomarn") as { map: { jumpTo(view: object): void } };
+      map.jumpTo({ center: [lon, lat], zoom: 14 });
+    }, portMark);
+    const drawn = async () => (await markAt(portMark)).ids;
+    await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toEqual(["port-1"]);
+
+    const mark = page.locator(".qm-readout-mark");
+    const tap = async () => {
+      const { x, y } = await markAt(portMark);
+      await page.mouse.click(x, y);
+      await mark.waitFor({ timeout: SLOW_MS / 4 }).catch(() => {});
+      return mark.allInnerTexts();
+    };
+    // On a busy machine the finger seems to stay down, and that opens a menu instead.
+    await expect.poll(tap, { timeout: 3 * SLOW_MS }).toHaveLength(1);
+    expect(await mark.innerText()).toContain(portMark.name);
+    await page.locator(".qm-readout summary").click();
+    expect(await page.locator(".qm-feat").innerText()).toContain("Buoy · port-hand");
+    await page.locator("[data-ui=spot]").getByRole("button", { name: "Close" }).click();
+
+    await page.getByRole("button", { name: "Menu" }).click();
+    await page.getByRole("button", { name: /^Chart / }).click();
+    const marks = page.getByLabel("Buoys, beacons and lights");
+    await marks.uncheck();
+    await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toEqual([]);
+    await marks.check();
+    await page.getByRole("button", { name: "Close" }).first().click();
+    await page.locator("[data-ui=follow] button").click();
+  },
+  8 * SLOW_MS,
 );
 
 test(
