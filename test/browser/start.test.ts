@@ -2,7 +2,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { fileURLToPath } from "node:url";
-import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  type Disposable,
+  type Page,
+  chromium as playwright,
+} from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { windowlessChromium } from "../../scripts/chromium.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -49,17 +56,15 @@ afterAll(async () => {
   }
 });
 
-async function open(address = after("runs at"), hasChart = false): Promise<{ context: BrowserContext; page: Page }> {
-  // The first visit is the whole of it: the page also keeps itself for when there is no network.
-  const serviceWorkers = hasChart ? "allow" : "block";
-  // Without a graphics card each of the chart's pixels takes processor time.
+/** Without a graphics card drawing a chart takes most of the machine: it has one once the answer's `noChart` is disposed of. */
+async function open(address: string, options: BrowserContextOptions = {}) {
   const looks = { viewport: { width: 390, height: 780 }, deviceScaleFactor: 0.25 };
-  const context = await browser.newContext({ ...looks, serviceWorkers });
+  const context = await browser.newContext({ ...looks, ...options });
   context.setDefaultTimeout(SLOW_MS);
-  if (!hasChart) await drawNoChart(context);
+  const noChart = await drawNoChart(context);
   const page = await context.newPage();
   await page.goto(address);
-  return { context, page };
+  return { context, page, noChart };
 }
 
 const signIn = async (page: Page, password: string) => {
@@ -78,60 +83,21 @@ const readSafetyNotice = async (page: Page) => {
 /** The sample boat's latitude, out of her own instruments. */
 const seesTheBoat = (page: Page) => page.getByText(/46° 49\.\d{3}′ N/).waitFor();
 
-test(
-  "the printed account opens the application, which hears the sample boat and stays signed in",
-  async () => {
-    const { context, page } = await open(after("runs at"), true);
-    await signIn(page, "a wrong one");
-    await page.getByText("Wrong email or password.").waitFor();
-    await signIn(page, after("Password"));
-    await readSafetyNotice(page);
-    await seesTheBoat(page);
-    await page.reload();
-    await seesTheBoat(page);
-    expect(await page.getByLabel("Password").count()).toBe(0);
-    expect(await page.getByRole("dialog").count()).toBe(0);
-    await context.close();
-  },
-  3 * SLOW_MS,
-);
+/** The newcomer's browser: the tests go on with it one after the other. */
+let context: BrowserContext;
+let page: Page;
+let noChart: Disposable;
+const said: string[] = [];
+
+const openAccount = async () => {
+  await page.getByRole("button", { name: "Menu" }).click();
+  await page.getByRole("button", { name: /^Account/ }).click();
+};
 
 test(
-  "one can sign out from the menu, and in again there after the session ended elsewhere",
+  "a newcomer's form helps with the address and the key, keeps what was typed, and opens the application",
   async () => {
-    const { context, page } = await open();
-    await signIn(page, after("Password"));
-    await readSafetyNotice(page);
-    await seesTheBoat(page);
-    const openAccount = async () => {
-      await page.getByRole("button", { name: "Menu" }).click();
-      await page.getByRole("button", { name: /^Account/ }).click();
-    };
-    await openAccount();
-    await page.getByRole("button", { name: "Sign out" }).click();
-    await page.getByLabel("Password").waitFor();
-    await page.reload();
-    await signIn(page, after("Password"));
-    await seesTheBoat(page);
-    await context.clearCookies();
-    await page.evaluate(() => dispatchEvent(new Event("online")));
-    await openAccount();
-    await page.getByText("Signed out on another device").waitFor();
-    await signIn(page, after("Password"));
-    await page.getByRole("button", { name: "Sign out" }).waitFor();
-    await context.close();
-  },
-  3 * SLOW_MS,
-);
-
-test(
-  "the depth under the boat is said aloud once that is switched on",
-  async () => {
-    const { context, page } = await open("about:blank", true);
-    // It is the sounder that speaks: what is charted would take half of the page's processor time.
-    await context.route(/\/blocks\/v1\//, (route) => route.abort());
-    await context.grantPermissions(["geolocation"]);
-    const said: string[] = [];
+    ({ context, page, noChart } = await open("about:blank", { permissions: ["geolocation"] }));
     await page.exposeFunction("heardVoice", (text: string) => said.push(text));
     // Chromium has no voice here.
     await page.addInitScript(() => {
@@ -144,23 +110,6 @@ test(
       Object.defineProperty(window, "speechSynthesis", { value: voice });
     });
     await page.goto(after("runs at"));
-    await signIn(page, after("Password"));
-    await readSafetyNotice(page);
-    await seesTheBoat(page);
-    // A depth has an age once this device's GPS gave the time.
-    await context.setGeolocation({ latitude: 46.83, longitude: -29.99, accuracy: 5 });
-    await page.getByRole("button", { name: "Callouts", exact: true }).click();
-    await expect.poll(() => said, { timeout: SLOW_MS }).toContainEqual(expect.stringMatching(/^\w+( \w+)* point \w+$/));
-    await page.getByRole("button", { name: "Sounder callouts" }).click();
-    await context.close();
-  },
-  3 * SLOW_MS,
-);
-
-test(
-  "a newcomer's form helps with the address and the key, keeps what was typed, and opens the application",
-  async () => {
-    const { context, page } = await open();
     const status = page.getByRole("status");
     const create = page.getByRole("button", { name: "Create account" });
     await page.getByRole("radio", { name: "Create account" }).click();
@@ -180,7 +129,55 @@ test(
     expect(await page.getByLabel("Email").inputValue()).toBe("newcomer@gmail.com");
     await page.getByLabel("Password").fill("long enough");
     await create.click();
+    await readSafetyNotice(page);
     await seesTheBoat(page);
+  },
+  3 * SLOW_MS,
+);
+
+test(
+  "one can sign out from the menu, and in again with the printed account, there too after the session ended elsewhere",
+  async () => {
+    await openAccount();
+    await page.getByRole("button", { name: "Sign out" }).click();
+    await page.getByLabel("Password").waitFor();
+    await page.reload();
+    await signIn(page, "a wrong one");
+    await page.getByText("Wrong email or password.").waitFor();
+    await signIn(page, after("Password"));
+    await seesTheBoat(page);
+    await context.clearCookies();
+    await page.evaluate(() => dispatchEvent(new Event("online")));
+    await openAccount();
+    await page.getByText("Signed out on another device").waitFor();
+    await signIn(page, after("Password"));
+    await page.getByRole("button", { name: "Sign out" }).waitFor();
+  },
+  3 * SLOW_MS,
+);
+
+test(
+  "the page loaded anew hears the sample boat, stays signed in, and tells nobody twice of safety",
+  async () => {
+    await noChart.dispose();
+    // What is charted would take half of the page's processor time.
+    await context.route(/\/blocks\/v1\//, (route) => route.abort());
+    await page.reload();
+    await seesTheBoat(page);
+    expect(await page.getByLabel("Password").count()).toBe(0);
+    expect(await page.getByRole("dialog").count()).toBe(0);
+  },
+  3 * SLOW_MS,
+);
+
+test(
+  "the depth under the boat is said aloud once that is switched on",
+  async () => {
+    // A depth has an age once this device's GPS gave the time.
+    await context.setGeolocation({ latitude: 46.83, longitude: -29.99, accuracy: 5 });
+    await page.getByRole("button", { name: "Callouts", exact: true }).click();
+    await expect.poll(() => said, { timeout: SLOW_MS }).toContainEqual(expect.stringMatching(/^\w+( \w+)* point \w+$/));
+    await page.getByRole("button", { name: "Sounder callouts" }).click();
     await context.close();
   },
   3 * SLOW_MS,
@@ -189,12 +186,12 @@ test(
 test(
   "a mailed link signs in",
   async () => {
-    const { context, page } = await open();
+    const { context, page } = await open(after("runs at"), { serviceWorkers: "block" });
     await page.getByLabel("Email").fill(after("Sign in as"));
     await page.getByRole("button", { name: "Email me a sign-in link instead" }).click();
     await page.getByText("Check your email for the sign-in link.").waitFor();
     const link = /Sign in: (\S+#sign-in=\S+)/.exec(printed)?.[1] ?? "";
-    const other = await open(link);
+    const other = await open(link, { serviceWorkers: "block" });
     await seesTheBoat(other.page);
     expect(other.page.url()).not.toContain("sign-in");
     await context.close();
