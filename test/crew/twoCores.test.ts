@@ -19,6 +19,9 @@ let ada: MadeDevice;
 let ben: MadeDevice;
 /** Whose the boat is, as the server says. */
 let owner: string | null;
+/** What the crew proved to be hers with as she was sold. */
+let soldProof: string | undefined;
+let soldAt: number;
 /** What ben's device keeps. */
 let bensStore: Map<string, string>;
 
@@ -30,7 +33,9 @@ function device(seed: number, now: () => MadeDevice | undefined, store = new Map
     if (request.kind !== "http") return;
     // The server answers that alone.
     const ok = `${request.url}`.endsWith("boat_projection");
-    const told = { at: clock.now(), requests: [], owner, start: null, revision: 0, viewed_until: null };
+    const isOver = soldProof !== undefined && viewOf(ben).crew?.boatProof === soldProof;
+    const boat = { at: clock.now(), requests: [], owner, start: null, revision: 0, viewed_until: null };
+    const told = { ...boat, sold_at: soldAt, key_over: isOver };
     const answer = { kind: "fetched", id: request.id, ok, status: ok ? 200 : 503, body: JSON.stringify(told) };
     clock.set(() => now()?.receive(answer), 50);
   };
@@ -66,6 +71,8 @@ const isSounding = (made: MadeDevice) => drag(made).dragging;
 beforeEach(() => {
   clock = new MadeClock(5000);
   owner = null;
+  soldProof = undefined;
+  soldAt = 0;
   lan = new MadeLan(clock);
   bensStore = new Map();
   ada = device(1, () => ada);
@@ -149,6 +156,12 @@ describe("a boat that is sold to one of her crew", () => {
   /** Whether the seller's device is of the buyer's crew. */
   const isTogether = () => viewOf(ben).members.length > 0 && viewOf(ada).crew !== null;
 
+  const sell = () => {
+    owner = ACCOUNTS.ben;
+    soldProof = proof();
+    soldAt = clock.now();
+  };
+
   beforeEach(() => {
     owner = ACCOUNTS.ada;
     for (const made of [ada, ben]) {
@@ -163,7 +176,7 @@ describe("a boat that is sold to one of her crew", () => {
   it("is no more the seller's: her devices are taken off, once, and may be invited again", () => {
     const before = proof();
     expect(isTogether()).toBe(true);
-    owner = ACCOUNTS.ben;
+    sell();
     clock.pass(4 * MINUTE);
     expect([isTogether(), proof() === before]).toEqual([false, false]);
     ben.command("crew.invite");
@@ -176,24 +189,26 @@ describe("a boat that is sold to one of her crew", () => {
     ada.command("crew.leave");
     clock.pass(MINUTE);
     const before = proof();
-    owner = ACCOUNTS.ben;
+    sell();
     clock.pass(4 * MINUTE);
     const next = proof();
     clock.pass(5 * MINUTE);
     expect([next === before, proof() === next]).toEqual([false, true]);
   });
 
-  it("keeps her crew and its key at anchor, through a restart, until the anchor is raised", () => {
+  it("keeps her crew at anchor, under the next key, through a restart, until the anchor is raised", () => {
     anchored();
     const before = proof();
-    owner = ACCOUNTS.ben;
+    sell();
     lie(180, 20);
     ben = ben.restart();
     lie(10, 60);
-    expect([isTogether(), proof() === before, ...each(isSounding)]).toEqual([true, true, true, true]);
+    const next = proof();
+    expect([isTogether(), next === before, next === viewOf(ada).crew?.boatProof]).toEqual([true, false, true]);
+    expect(each(isSounding)).toEqual([true, true]);
     ben.command("anchor.raise");
     clock.pass(2 * MINUTE);
-    expect([isTogether(), proof() === before, ...each(told)]).toEqual([false, false, ["Anchor raised"], []]);
+    expect([isTogether(), proof() === next, ...each(told)]).toEqual([false, false, ["Anchor raised"], []]);
   });
 });
 

@@ -10,7 +10,7 @@ import type { ChatStateView } from "../chat/chatStateView.ts";
 import type { CrewStepContext } from "../context.ts";
 import type { AccountChanges } from "../crew/account/accountInbox.ts";
 import type { Backend, Session } from "../crew/account/session.ts";
-import type { BoatServiceView } from "../crew/boatLive/serviceControl.ts";
+import type { BoatServiceView, BoatWord } from "../crew/boatLive/serviceControl.ts";
 import type { CrewView } from "../crew/crewView.ts";
 import type { DocCell } from "../crew/document/cell.ts";
 import type { HistoryInbox } from "../crew/history/historyRelay.ts";
@@ -171,7 +171,7 @@ export interface BoatLivePart extends BoatChannels {
   facts(): BoatFacts;
   /** Whether another member can hear this device over the relay. */
   hearsAnyone(m: number): boolean;
-  /** Takes over what the server said of the boat: her owner, and who asks to join her crew. */
+  /** Takes over what the server said of the boat: her owner, the crew's key, and who asks to join or left. */
   apply(c: CrewStepContext, control: PublishControl): void;
 }
 
@@ -203,7 +203,7 @@ export interface BoatFacts {
 export interface PublishControl {
   readonly account: string;
   readonly vessel: string;
-  readonly data: { readonly owner: string | null; readonly requests: readonly unknown[] } | null;
+  readonly data: BoatWord | null;
   /** The account's live topic is joined, or not. */
   connection(joined: boolean): void;
   /** It was joined anew: something may have been missed. */

@@ -83,7 +83,10 @@ export const outlivesBoat = (claim: Claim, asked: Asked): boolean =>
   awaitsNextKey(claim, asked);
 
 /** Her owner is of this crew, and has not brought the next key since the sale: their device may be asleep. */
-const awaitsNextKey = ({ p_vessel, p_proof }: Claim, { db }: Asked): boolean =>
+export const awaitsNextKey = (
+  { p_vessel, p_proof }: Pick<Claim, "p_vessel" | "p_proof">,
+  { db }: Pick<Asked, "db">,
+): boolean =>
   db.get(
     `SELECT 1 FROM boats JOIN seats ON seats.vessel = boats.vessel AND account = owner
       JOIN crew_proofs AS theirs ON theirs.vessel = boats.vessel AND theirs.proof = seats.proof

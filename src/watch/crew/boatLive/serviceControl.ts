@@ -8,13 +8,21 @@ const READ_RETRY_MS = 30_000;
 /** One answer never grants more: whoever goes on watching is told again. */
 const VIEWED_MAX_MS = 60_000;
 
-/** The server's state of a boat. Times are wall ms of the server's clock. */
-export interface BoatProjection {
-  readonly at: number;
-  /** Who asks to join her crew, unread. */
-  readonly requests: readonly unknown[];
+/** What the server says of the crew's boat. Each answer is another object. */
+export interface BoatWord {
   /** The account that owns her. */
   readonly owner: string | null;
+  /** Who asks to join her crew, unread. */
+  readonly requests: readonly unknown[];
+  /** When she was sold last, wall ms, unread. */
+  readonly sold_at?: unknown;
+  /** A sale ended the crew's key, and her owner is to make the next one. Unread. */
+  readonly key_over?: unknown;
+}
+
+/** The server's state of a boat. Times are wall ms of the server's clock. */
+export interface BoatProjection extends BoatWord {
+  readonly at: number;
   /** When her track began. */
   readonly start: number | null;
   readonly revision: number;

@@ -97,18 +97,12 @@ export function crewVesselOwner({ members }: Pick<CrewDoc, "members">, vesselId:
 }
 
 /**
- * Whose she was for this account, by what the crew was told last, or last before that stamp. That she is the account's own
- * counts as its own devices were told it: they see to what follows.
+ * Whose she was for this account, by what the crew was told last. That she is the account's own counts as its own devices
+ * were told it: they see to what follows.
  */
-export function knownOwner(
-  { members }: Pick<CrewDoc, "members">,
-  vesselId: string,
-  account: string,
-  before?: Hlc,
-): string | null {
+export function knownOwner({ members }: Pick<CrewDoc, "members">, vesselId: string, account: string): string | null {
   const told = Object.values(members).flatMap(({ owner, account: teller }) => {
-    const counts = owner?.v.vessel === vesselId && (owner.v.account !== account || teller?.v === account);
-    return counts && (!before || compareHlc(owner.at, before) < 0) ? owner : [];
+    return owner?.v.vessel === vesselId && (owner.v.account !== account || teller?.v === account) ? owner : [];
   });
   return latestCell(told)?.v.account ?? null;
 }

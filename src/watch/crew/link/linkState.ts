@@ -10,6 +10,7 @@ import type { CrewStepContext } from "../../context.ts";
 import type { AgreedAnchor, CrewSurroundings, HeldAnchor, OwnWatches } from "../../core/crewContracts.ts";
 import type { CoreInput } from "../../input.ts";
 import type { Session } from "../account/session.ts";
+import type { BoatWord } from "../boatLive/serviceControl.ts";
 import type { CameraShare } from "../camera/cameraShare.ts";
 import type { CallView, CameraSignal, CrewNotice, MediaSignal } from "../crewView.ts";
 import type { CrewDoc } from "../document/crewDoc.ts";
@@ -323,6 +324,8 @@ export interface WriteOps {
    * removed is sent what it lacks.
    */
   greet(c: CrewStepContext, member: string, channel: string, quietMs: number): void;
+  /** What the server says of the crew's boat to the account that is signed in. */
+  hearBoat(c: CrewStepContext, to: Readonly<Record<"vessel" | "account", string>>, word: BoatWord): void;
   syncAnchor(c: CrewStepContext, held: HeldAnchor): AgreedAnchor | null;
   /** Ends the anchors that this device has. Answers their names. */
   raiseAnchors(c: CrewStepContext): readonly string[];

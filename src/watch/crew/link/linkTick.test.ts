@@ -25,7 +25,6 @@ function linked({ doc = madeCrewDoc("me", "ben"), account, sure = false, seat, u
   const replica: Partial<Replica> | null = doc && {
     ...{ doc, key: KEY, crewId: doc.crewId, account: account ?? null, accountSure: sure },
     dropPrevious: () => false,
-    setSeller: (_, seller) => seller !== null && calls.push(["setSeller", seller]),
     setAccount: (_, to, isSure) => calls.push(["setAccount", to, isSure]),
   };
   const piece = (name: string, answers: object = {}): never =>
@@ -133,9 +132,8 @@ test("the boat's publisher hears of the crew, and the crew of her owner", () => 
   for (const other of [{}, { account: "B" }, { vessel: "v2" }, { data: null }]) {
     applyControl(link, c, Object.assign({}, word, other));
   }
-  const owner = { vessel: "v1", account: "A" };
-  expect(calls.splice(0)).toEqual([["write", { t: "member", id: "me", owner }], ["answerer.step"]]);
-  Object.assign(link.replica ?? {}, { doc: wrote(doc, "me", { owner }, 11) });
-  applyControl(link, c, word);
-  expect(calls).toEqual([["answerer.step"]]);
+  expect(calls).toEqual([
+    ["hearBoat", { vessel: "v1", account: "A" }, { owner: "A", requests: [] }],
+    ["answerer.step"],
+  ]);
 });

@@ -1,10 +1,9 @@
 // What the publisher of the boat's place is told of the crew, and what it hands back.
-import { stableStringify } from "../../../canonicalText.ts";
 import { personName, sortCrewDevices } from "../../../deviceNames.ts";
 import type { CrewStepContext } from "../../context.ts";
 import type { BoatFacts, PublishControl } from "../../core/crewContracts.ts";
 import { sessionAccount } from "../account/session.ts";
-import { activeMembers, crewCaptainId, crewVessel, knownOwner, memberOf } from "../document/crewRoles.ts";
+import { activeMembers, crewCaptainId, crewVessel } from "../document/crewRoles.ts";
 import { crewOf, type Link } from "./linkState.ts";
 import type { ServerReaders } from "./linkTick.ts";
 
@@ -27,20 +26,13 @@ export function controlFacts(link: Pick<Link, "replica" | "leaving" | "vault">):
 
 /** Only the word on this crew's vessel, for the account that is signed in. */
 export function applyControl(
-  link: Pick<Link, "replica" | "leaving" | "vault" | "transport" | "write"> & Pick<ServerReaders, "answerer">,
+  link: Pick<Link, "replica" | "leaving" | "transport" | "hearBoat"> & Pick<ServerReaders, "answerer">,
   c: CrewStepContext,
   { account, vessel, data }: PublishControl,
 ): void {
   const replica = crewOf(link);
   if (!replica || !data || account !== sessionAccount(link.transport.server.session)) return;
   if (vessel !== crewVessel(replica.doc)?.edit.id) return;
-  const { selfId } = link.vault;
-  const owner = { vessel, account: data.owner };
-  const written = memberOf(replica.doc, selfId)?.owner?.v;
-  if (stableStringify(written) !== stableStringify(owner)) {
-    const before = knownOwner(replica.doc, vessel, account);
-    replica.setSeller(c, data.owner === account && before !== account ? before : null);
-    link.write(c, { t: "member", id: selfId, owner });
-  }
+  link.hearBoat(c, { vessel, account }, data);
   link.answerer.step(c, replica, null, data.requests);
 }

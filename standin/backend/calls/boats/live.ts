@@ -165,8 +165,8 @@ export const live: Feature = {
     },
   },
   calls: {
-    boat_projection: call({ p_vessel: vessel, p_device: device }, hasSeatAt, ({ p_vessel }, asked) =>
-      projectionOf(asked, p_vessel),
+    boat_projection: call({ p_vessel: vessel, p_device: device }, hasSeatAt, ({ p_vessel, p_device }, asked) =>
+      projectionOf(asked, p_vessel, p_device),
     ),
     /** `p_publish` is null from a device that only tells of itself. */
     boat_live_save: call(
@@ -177,7 +177,7 @@ export const live: Feature = {
         // A word and no refusal: the device then drops what it knew of the boat.
         if (!hasSeatAt(args, asked)) return { status: "refused", held: false };
         const { db, me, nowMs } = asked;
-        const before = projectionOf(asked, id);
+        const before = projectionOf(asked, id, by);
         if (meta) {
           db.run("INSERT OR REPLACE INTO boat_starts VALUES (:id, :by, :start, :nowMs)", {
             ...{ id, by, nowMs, start: meta.start === null ? null : Math.round(meta.start) },
@@ -205,9 +205,9 @@ export const live: Feature = {
           }
           db.run("DELETE FROM boat_fixes WHERE vessel = :id AND at < :old", { id, old: nowMs - FIXES_KEPT_MS });
         }
-        const after = projectionOf(asked, id);
+        const after = projectionOf(asked, id, by);
         if (JSON.stringify(after) !== JSON.stringify(before)) boatChanged(asked, id);
-        return { status: "ok", held, projection: projectionOf(asked, id) };
+        return { status: "ok", held, projection: projectionOf(asked, id, by) };
       },
     ),
     release_boat_lease: call({ p_vessel: vessel, p_device: device }, signedIn, (args, { db, me }) => {

@@ -1,13 +1,15 @@
 // What the backend tells the devices aboard of their boat: who asks to join, and who watches her.
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
+import { awaitsNextKey } from "../../rights.ts";
 
 /** A request to join that nobody answered in this time is over. */
 export const JOIN_REQUEST_MS = 300_000;
 
-export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string): object {
-  const boat = db.get<{ owner: string | null; revision: number }>(
-    "SELECT owner, revision FROM boats WHERE vessel = :vessel",
+/** For that device aboard. */
+export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string, device: string): object {
+  const boat = db.get<{ owner: string | null; sold_at: number; revision: number }>(
+    "SELECT owner, sold_at, revision FROM boats WHERE vessel = :vessel",
     { vessel },
   );
   const requests = db.all<{ user_id: string; created_at: number }>(
@@ -23,6 +25,9 @@ export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string
     "SELECT hash, viewed_until FROM live_links WHERE vessel = :vessel AND viewed_until > :clock",
     { vessel },
   );
+  const seat = db.get<{ proof: string }>("SELECT proof FROM seats WHERE vessel = :vessel AND device = :device", {
+    ...{ vessel, device },
+  });
   return {
     at: nowMs,
     requests: requests.map((request) => ({
@@ -35,6 +40,8 @@ export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string
     revision: boat?.revision ?? 0,
     viewed_until: links.length > 0 ? Math.max(...links.map((link) => link.viewed_until)) : null,
     links: links.map(({ hash }) => hash),
+    sold_at: boat?.sold_at ?? 0,
+    key_over: seat !== undefined && awaitsNextKey({ p_vessel: vessel, p_proof: seat.proof }, { db }),
   };
 }
 
@@ -42,12 +49,12 @@ export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string
 export function boatChanged(asked: Asked<string | null>, vessel: string): void {
   const { db } = asked;
   db.run("UPDATE boats SET revision = revision + 1 WHERE vessel = :vessel", { vessel });
-  const data = projectionOf(asked, vessel);
   const seats = db.all<{ account: string; device: string }>(
     "SELECT account, device FROM seats WHERE vessel = :vessel",
     { vessel },
   );
   for (const { account, device } of seats) {
+    const data = projectionOf(asked, vessel, device);
     tellDelta(asked, account, { family: "boat", stream: `${vessel}:${device}`, data });
   }
 }

@@ -4,6 +4,7 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { wasRemoved } from "../../document/crewRoles.ts";
 import { goneHolders, keyIn, needsNextKey, nextKeyCell } from "../../document/epochCell.ts";
+import type { Replica } from "../../document/replica.ts";
 import { crewRemovedToken } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
@@ -23,23 +24,33 @@ export interface KeyFields {
   nextKeyM: number | null;
   /** The others were asked first for what this device may have missed. */
   askedFirst: boolean;
+  /** The server says that a sale ended this key, and that this account is to make the next one. */
+  isKeyOver: boolean;
 }
 
-export const newKeyFields = (): KeyFields => ({ openedBox: null, nextKeyM: null, askedFirst: false });
+export const newKeyFields = (): KeyFields => ({
+  ...{ openedBox: null, nextKeyM: null, askedFirst: false, isKeyOver: false },
+});
 
-type KeyLink = Pick<
+export type KeyLink = Pick<
   Link,
   "replica" | "leaving" | "vault" | "channel" | "transport" | "ends" | "write" | "announce" | "sendDigest"
 > &
   KeyFields;
 
-/** After each change of the document. */
+/** After each change of the document, and each word of the server. */
 export function takeKey(link: KeyLink, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica) return;
+  openKey(link, c, replica);
+  const { doc } = replica;
+  const isOwed = link.isKeyOver || goneHolders(doc).length > 0;
+  if (isOwed) link.nextKeyM ??= c.m + NEXT_KEY_WAIT_MS;
+  else Object.assign(link, { nextKeyM: null, askedFirst: false });
+}
+
+function openKey(link: KeyLink, c: CrewStepContext, replica: Replica): void {
   const { selfId, devicePriv } = link.vault;
-  if (goneHolders(replica.doc).length === 0) Object.assign(link, { nextKeyM: null, askedFirst: false });
-  else link.nextKeyM ??= c.m + NEXT_KEY_WAIT_MS;
   const box = stableStringify(ownBox(replica.doc, selfId));
   if (box === link.openedBox) return;
   link.openedBox = box;
@@ -47,6 +58,7 @@ export function takeKey(link: KeyLink, c: CrewStepContext): void {
   if (!given || given.key === replica.key) return;
   // Also when it could not be stored: the others speak under it from now on.
   replica.rekey(c, given.key, given.epoch, GRACE_MS);
+  link.isKeyOver = false;
   link.channel.setEpochs(replica.epochKeys(c.t));
   c.log("crew-doc", { action: "epoch", epoch: given.epoch });
   link.announce(c);
@@ -65,9 +77,10 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
     link.sendDigest(c);
     return;
   }
-  const { doc } = replica;
+  const { selfId } = link.vault;
   const isHeard = (member: string) => (link.transport.link(c, member).quietMs ?? Number.POSITIVE_INFINITY) <= HEARD_MS;
-  if (!needsNextKey(doc, link.vault.selfId, isHeard)) return;
+  const { doc } = replica;
+  if (!link.isKeyOver && !needsNextKey(doc, selfId, isHeard)) return;
   const removed = goneHolders(doc).filter((id) => wasRemoved(doc, id));
   const keys = replica.epochKeys(c.t);
   const { cell } = nextKeyCell((count) => c.rand(count), doc, replica.epoch);

@@ -249,27 +249,41 @@ describe("the key", () => {
 });
 
 it("a vessel's crew is taken over from her seller by the buyer's device that knew first; one that slept takes off no guest", () => {
-  const ownerIs = (account: string, ...told: Device[]) => {
-    for (const { link, c, id } of told) link.write(c, { t: "member", id, owner: { vessel: "v1", account } });
+  const accountOf = (device: Device) => (device === ann ? "A" : "B");
+  let soldAt = 0;
+  /** As the server tells their devices. */
+  const ownerIs = (owner: string, ...told: Device[]) => {
+    for (const device of told)
+      device.link.hearBoat(
+        device.c,
+        { vessel: "v1", account: accountOf(device) },
+        { owner, requests: [], sold_at: soldAt },
+      );
     pass(1);
   };
   const isAboard = () => ben.crew.doc.members[ann.id]?.status.v === "active";
-  for (const { link, c, id } of devices) link.write(c, { t: "member", id, account: id === ann.id ? "A" : "B" });
+  for (const device of devices) device.link.write(device.c, { t: "member", id: device.id, account: accountOf(device) });
   pass(1);
   ownerIs("A", ann, ben, cy);
+  const { digest } = ben.crew;
+  ownerIs("A", ann, ben, cy);
+  expect(ben.crew.digest).toBe(digest);
   cy.away = true;
-  ben.crew.setSeller(ben.c, "A");
+  soldAt = ben.c.t;
   ownerIs("B", ben);
   pass(61);
+  ownerIs("B", ben);
   expect(isAboard()).toBe(false);
   ann.join(ben);
   ann.link.write(ann.c, { t: "member", id: ann.id, account: "A" });
   const { key } = ben.crew;
   // Its server's word comes before the crew's.
-  cy.crew.setSeller(cy.c, "A");
   ownerIs("B", cy);
   cy.away = false;
-  pass(130);
+  for (let minute = 0; minute < 3; minute += 1) {
+    pass(61);
+    ownerIs("B", ben, cy);
+  }
   expect([isAboard(), cy.crew.key === key, cy.crew.record.seller]).toEqual([true, true, undefined]);
 });
 

@@ -3,6 +3,7 @@ import { crewCaptainId } from "../../document/crewRoles.ts";
 import { crewOf, type Link, type LinkFolder, type WriteOps } from "../linkState.ts";
 import { type AnchorFields, raiseAnchors, syncAnchor } from "./anchorSync.ts";
 import { type BoatFields, keepBoat, keepBoatTrack } from "./boatTrackKeeping.ts";
+import { hearBoat, type OwnerFields } from "./boatWord.ts";
 import { type KeyFields, newKeyFields, nextKeyStep } from "./crewKey.ts";
 import { type ChangeFields, docChanged, newChangeFields } from "./docChanged.ts";
 import {
@@ -18,7 +19,6 @@ import {
   sendDigest,
 } from "./docExchange.ts";
 import { newOwnFields, type OwnFields, write, writeOwn } from "./docWrites.ts";
-import { type OwnerFields, takeOver } from "./takeOver.ts";
 
 type WriteFields = ExchangeFields & ChangeFields & KeyFields & OwnFields & OwnerFields & BoatFields & AnchorFields;
 
@@ -29,7 +29,7 @@ const newWriteFields = (startM: number | null): WriteFields => ({
   ...newOwnFields(),
   lastBoatFix: Number.NEGATIVE_INFINITY,
   refusedEnds: null,
-  takeOverM: null,
+  ...{ boatWord: null, takeOverM: null },
 });
 
 export function writeFolder(link: Link): LinkFolder<WriteOps> {
@@ -46,17 +46,17 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       digestStep: (c) => {
         digestStep(own, c);
         nextKeyStep(own, c);
-        takeOver(own, c);
         crewOf(own)?.saveStep(c);
       },
       gridDigest: (c) => gridDigest(own, c),
       greet: (c, member, channel, quietMs) => greet(own, c, member, channel, quietMs),
+      hearBoat: (c, to, word) => hearBoat(own, c, to, word),
       syncAnchor: (c, held) => syncAnchor(own, c, held),
       raiseAnchors: (c) => raiseAnchors(own, c).ends,
       keepBoatTrack: (c, position) => keepBoatTrack(own, c, position),
       keepBoat: (c, from, position, ageMs) => keepBoat(own, c, from, position, ageMs),
     },
-    due: () => [digestDue(own), own.nextKeyM, own.takeOverM, crewOf(own)?.saveDue ?? null],
+    due: () => [digestDue(own), own.nextKeyM, crewOf(own)?.saveDue ?? null],
     crewStarted: (c) => {
       Object.assign(own, newWriteFields(c.m));
       own.lastCaptain = own.replica && crewCaptainId(own.replica.doc);

@@ -1,0 +1,64 @@
+// What the server says of the crew's boat. Who had her before her owner is taken off, and has the crew's key no more.
+import { stableStringify } from "../../../../canonicalText.ts";
+import type { CrewStepContext } from "../../../context.ts";
+import type { BoatWord } from "../../boatLive/serviceControl.ts";
+import { activeMembers, crewVesselOwner, knownOwner, memberOf, wasRemoved } from "../../document/crewRoles.ts";
+import { crewOf, type Link } from "../linkState.ts";
+import { type KeyLink, takeKey } from "./crewKey.ts";
+
+/** A device that slept hears first what the others of its account have done. */
+const HEAR_FIRST_MS = 60_000;
+
+export interface OwnerFields {
+  /** As it was taken last. */
+  boatWord: BoatWord | null;
+  /** Not before then is the crew taken over; null while it need not be. */
+  takeOverM: number | null;
+}
+
+type OwnersLink = KeyLink & Pick<Link, "removeMembers"> & OwnerFields;
+
+/** Each answer once: a device that has no part in her any more would contradict her owner's for ever. */
+export function hearBoat(
+  link: OwnersLink,
+  c: CrewStepContext,
+  { vessel, account }: Readonly<Record<"vessel" | "account", string>>,
+  word: BoatWord,
+): void {
+  const replica = crewOf(link);
+  if (!replica || word === link.boatWord) return;
+  link.boatWord = word;
+  const { doc } = replica;
+  const { selfId } = link.vault;
+  const owner = { vessel, account: word.owner };
+  const isOwn = word.owner === account;
+  const isTold = stableStringify(memberOf(doc, selfId)?.owner?.v) === stableStringify(owner);
+  // She may be back from somebody whom the crew takes for her owner.
+  if (!isTold || (isOwn && crewVesselOwner(doc, vessel) !== account)) {
+    const before = knownOwner(doc, vessel, account);
+    replica.setSeller(c, isOwn && before !== account ? before : null);
+    link.takeOverM = null;
+    link.write(c, { t: "member", id: selfId, owner });
+  }
+  link.isKeyOver = isOwn && word.key_over === true;
+  takeKey(link, c);
+  if (isOwn) takeOver(link, c, Number(word.sold_at));
+}
+
+/** With an answer that she is this account's still: whoever gave her back since hears none, and takes nobody off. */
+function takeOver(link: OwnersLink, c: CrewStepContext, soldAt: number): void {
+  const replica = crewOf(link);
+  const seller = replica?.record.seller;
+  if (!replica || seller === undefined) return;
+  link.takeOverM ??= c.m + HEAR_FIRST_MS;
+  // At anchor her watch may rest on the seller's devices.
+  if (c.m < link.takeOverM || replica.doc.anchor?.v) return;
+  link.takeOverM = null;
+  // Who was invited since is a guest.
+  const theirs = activeMembers(replica.doc).flatMap(({ id, account, status }) =>
+    account?.v === seller && status.at.wall < soldAt ? id : [],
+  );
+  link.removeMembers(c, theirs);
+  // A store that refuses is asked again.
+  if (theirs.every((id) => wasRemoved(replica.doc, id))) replica.setSeller(c, null);
+}

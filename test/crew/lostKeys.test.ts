@@ -1,0 +1,62 @@
+import { expect, it } from "vitest";
+import { type MadePhone, MadePhones } from "../made/madePhones.ts";
+
+const ANCHOR = { lat: 43.5, lon: 16.25, radius: 30 };
+type Three = [ann: MadePhone, ben: MadePhone, cara: MadePhone];
+const seated = (phones: readonly MadePhone[]) => phones.map(({ hasSeat }) => hasSeat);
+/** Of her present crew. */
+const together = (phones: readonly MadePhone[]) =>
+  phones.map(({ proof }) => proof !== undefined && proof === phones[0]?.proof);
+const ALL = [true, true, true];
+
+it.each([
+  ["a stranger", false, false],
+  ["a stranger, at anchor", false, true],
+  ["a mate", true, false],
+])("gives a crew its seats again when the boat was sold to %s by mistake, and given back", async (_, isMate, lies) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+  const [ann, ben] = phones.all as Three;
+  const aboard = [...phones.all];
+  if (lies) ann.core.command("anchor.drop", ANCHOR);
+  const buyer = isMate ? ben : await phones.add("Fay");
+  // On a laptop ashore.
+  phones.sell(ann, buyer);
+  await phones.pass(30);
+  phones.sell(buyer, ann);
+  // Her page asks for her seat again.
+  await phones.pass(900);
+  if (isMate) {
+    // Who sold her is no mate until he is invited.
+    expect([seated(aboard), ben.proof]).toEqual([[true, false, true], undefined]);
+    await phones.join(ann, ben);
+  }
+  const { proof } = ann;
+  await phones.pass(300);
+  expect([seated(aboard), together(aboard), ann.proof === proof]).toEqual([ALL, ALL, true]);
+});
+
+it("gives the mates of a boat that is sold at anchor their seats, and the seller none, whose watch goes on until the Raise", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+  const [ann, ben] = phones.all as Three;
+  ann.core.command("anchor.drop", ANCHOR);
+  phones.sell(ann, ben);
+  await phones.pass(1800);
+  expect([seated(phones.all), together(phones.all)]).toEqual([[false, true, true], ALL]);
+  ben.core.command("anchor.raise");
+  await phones.pass(130);
+  expect([seated(phones.all), ann.proof]).toEqual([[false, true, true], undefined]);
+});
+
+it("lets a seller stay whom the buyer invites again at once", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben");
+  const [ann, ben] = phones.all as [MadePhone, MadePhone];
+  ann.core.command("crew.leave");
+  await phones.pass(30);
+  phones.sell(ann, ben);
+  await phones.join(ben, ann);
+  await phones.pass(600);
+  expect([seated(phones.all), together(phones.all)]).toEqual([
+    [true, true],
+    [true, true],
+  ]);
+});
