@@ -60,3 +60,59 @@ it("lets a seller stay whom the buyer invites again at once", async () => {
     [true, true],
   ]);
 });
+
+it.each<[string, (ben: MadePhone) => unknown]>([
+  ["left", (ben) => ben.core.command("crew.remove", { id: ben.id })],
+  ["signed out", (ben) => ben.signOut()],
+])("a phone that %s while all others slept comes aboard by its key no more, until it is invited", async (_, go) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara", "Cara");
+  const [ann, ben, ...caras] = phones.all as Three;
+  const others = [ann, ...caras];
+  const { proof } = ben;
+  for (const phone of others) phone.sleep();
+  await go(ben);
+  await phones.pass(60);
+  for (const phone of others) phone.wake();
+  await phones.pass(300);
+  expect([ann.proof === proof, together(others), seated(phones.all)]).toEqual([false, ALL, [true, false, true, true]]);
+  expect([ben.comesBy(proof), ben.hasSeat]).toEqual([false, false]);
+  ben.signIn();
+  await phones.join(ann, ben);
+  await phones.pass(600);
+  expect([together(phones.all), seated(phones.all)]).toEqual([
+    [...ALL, true],
+    [...ALL, true],
+  ]);
+});
+
+it.each<[string, (phones: MadePhones, ben: MadePhone, cara: MadePhone) => Promise<unknown>]>([
+  [
+    "was invited again without internet",
+    async (phones, ben, cara) => {
+      cara.sleep();
+      ben.core.command("crew.leave");
+      await phones.pass(60);
+      ben.isOnline = false;
+      cara.wake();
+      await phones.join(cara, ben);
+    },
+  ],
+  [
+    "lies at anchor out of reach",
+    async (phones, ben, cara) => {
+      cara.core.command("anchor.drop", ANCHOR);
+      await phones.pass(60);
+      ben.isOnline = false;
+      ben.ask("release_boat", ben.seat);
+    },
+  ],
+])("takes nobody for gone by the server's word who %s", async (_, happen) => {
+  const phones = await MadePhones.aboard("Cara", "Ben");
+  const [cara, ben] = phones.all as [MadePhone, MadePhone];
+  await happen(phones, ben, cara);
+  ben.sleep();
+  await phones.pass(600);
+  ben.wake();
+  await phones.pass(300);
+  expect([together(phones.all), cara.view.members.length]).toEqual([[true, true], 1]);
+});

@@ -116,6 +116,8 @@ const TIES: Readonly<Record<string, Tie>> = {
   seat: {
     ends: {
       left: [
+        `INSERT OR REPLACE INTO left_devices SELECT vessel, device, :nowMs FROM seats
+          WHERE vessel = :vessel AND device = :device AND account = :me`,
         "DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me",
         `UPDATE crew_stays SET has_left = TRUE WHERE vessel = :vessel AND account = :me AND until_at IS NULL
           AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,

@@ -18,6 +18,8 @@ export interface BoatWord {
   readonly sold_at?: unknown;
   /** A sale ended the crew's key, and her owner is to make the next one. Unread. */
   readonly key_over?: unknown;
+  /** Devices that left by themselves, `device`, and when, `at`, wall ms. Unread. */
+  readonly left?: unknown;
 }
 
 /** The server's state of a boat. Times are wall ms of the server's clock. */

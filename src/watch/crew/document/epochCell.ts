@@ -1,6 +1,7 @@
 // The crew's key in her document: which key it gives, who lacks it, and who makes the next one.
 import { fromUtf8, utf8 } from "../../../bytes.ts";
 import { type EcKeyPair, newEcKeyPair } from "../../../crypto.ts";
+import { recordsOf } from "../../../json.ts";
 import { CREW_KEY, newCrewKey } from "../sealing/crewKeys.ts";
 import { BOX_USES } from "../sealing/labels.ts";
 import { isSealedBox, openBox, type SealedBox, sealBox } from "../sealing/sealedBox.ts";
@@ -68,6 +69,18 @@ export function goneHolders(doc: CrewDoc): readonly string[] {
   if (!epoch) return Object.keys(members).filter((id) => memberOf(doc, id)?.status.v === "left");
   const holders = new Set([...Object.keys(epoch.v.keys), epoch.by]);
   return [...holders].filter((id) => (memberOf(doc, id)?.status.v ?? "active") !== "active");
+}
+
+/**
+ * Members that left while nobody was there to hear it, as the server says; who was invited since is one. At anchor it is not
+ * believed: a watch may rest on them.
+ */
+export function leftUnheard(doc: CrewDoc, told: unknown): readonly string[] {
+  if (doc.anchor?.v) return [];
+  return recordsOf(told).flatMap(({ device, at }) => {
+    const status = typeof device === "string" ? memberOf(doc, device)?.status : undefined;
+    return status?.v === "active" && status.at.wall < Number(at) ? `${device}` : [];
+  });
 }
 
 /**

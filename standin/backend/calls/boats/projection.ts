@@ -5,6 +5,8 @@ import { awaitsNextKey } from "../../rights.ts";
 
 /** A request to join that nobody answered in this time is over. */
 export const JOIN_REQUEST_MS = 300_000;
+/** Of those that left, the last ones. A crew has no more. */
+const LEFT_MAX = 32;
 
 /** For that device aboard. */
 export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string, device: string): object {
@@ -42,6 +44,9 @@ export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string
     links: links.map(({ hash }) => hash),
     sold_at: boat?.sold_at ?? 0,
     key_over: seat !== undefined && awaitsNextKey({ p_vessel: vessel, p_proof: seat.proof }, { db }),
+    left: db.all(`SELECT device, at FROM left_devices WHERE vessel = :vessel ORDER BY at DESC LIMIT ${LEFT_MAX}`, {
+      vessel,
+    }),
   };
 }
 

@@ -171,6 +171,9 @@ export const seats: Feature = {
     `INSERT OR REPLACE INTO crew_words SELECT DISTINCT vessel, seller, '', '', 'off' FROM sold_proofs
       WHERE vessel IN (SELECT vessel FROM boats) AND (vessel, seller) NOT IN (SELECT vessel, account FROM seats);
     DROP TABLE sold_proofs`,
+    // Devices that left by themselves, and are not back. Of their crew nobody may have been there to hear it.
+    `CREATE TABLE left_devices (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, device TEXT NOT NULL,
+      at INTEGER NOT NULL, PRIMARY KEY (vessel, device)) STRICT`,
   ],
   calls: {
     /**

@@ -41,6 +41,7 @@ export function hearBoat(
     link.write(c, { t: "member", id: selfId, owner });
   }
   link.isKeyOver = isOwn && word.key_over === true;
+  link.left = word.left;
   takeKey(link, c);
   if (isOwn) takeOver(link, c, Number(word.sold_at));
 }

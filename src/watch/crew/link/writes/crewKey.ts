@@ -3,7 +3,7 @@ import { stableStringify } from "../../../../canonicalText.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { wasRemoved } from "../../document/crewRoles.ts";
-import { goneHolders, keyIn, needsNextKey, nextKeyCell } from "../../document/epochCell.ts";
+import { goneHolders, keyIn, leftUnheard, needsNextKey, nextKeyCell } from "../../document/epochCell.ts";
 import type { Replica } from "../../document/replica.ts";
 import { crewRemovedToken } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -26,10 +26,12 @@ export interface KeyFields {
   askedFirst: boolean;
   /** The server says that a sale ended this key, and that this account is to make the next one. */
   isKeyOver: boolean;
+  /** Who left, as the server says. */
+  left: unknown;
 }
 
 export const newKeyFields = (): KeyFields => ({
-  ...{ openedBox: null, nextKeyM: null, askedFirst: false, isKeyOver: false },
+  ...{ openedBox: null, nextKeyM: null, askedFirst: false, isKeyOver: false, left: null },
 });
 
 export type KeyLink = Pick<
@@ -44,7 +46,7 @@ export function takeKey(link: KeyLink, c: CrewStepContext): void {
   if (!replica) return;
   openKey(link, c, replica);
   const { doc } = replica;
-  const isOwed = link.isKeyOver || goneHolders(doc).length > 0;
+  const isOwed = link.isKeyOver || goneHolders(doc).length > 0 || leftUnheard(doc, link.left).length > 0;
   if (isOwed) link.nextKeyM ??= c.m + NEXT_KEY_WAIT_MS;
   else Object.assign(link, { nextKeyM: null, askedFirst: false });
 }
@@ -79,6 +81,9 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   }
   const { selfId } = link.vault;
   const isHeard = (member: string) => (link.transport.link(c, member).quietMs ?? Number.POSITIVE_INFINITY) <= HEARD_MS;
+  for (const id of leftUnheard(replica.doc, link.left)) {
+    if (id !== selfId && !isHeard(id)) link.write(c, { t: "member", id, status: "left" });
+  }
   const { doc } = replica;
   if (!link.isKeyOver && !needsNextKey(doc, selfId, isHeard)) return;
   const removed = goneHolders(doc).filter((id) => wasRemoved(doc, id));
