@@ -1,66 +1,11 @@
 // Somebody whose device speaks German reads German, without a network too, and changes to French while the page stays.
-import type { Page } from "playwright-core";
-import { beforeAll, describe, expect, test } from "vitest";
+import type { Disposable, Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart, KEEPS_PAGE, servedApplication, setCharted } from "./servedApplication.ts";
+import { drawNoChart, KEEPS_PAGE, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
-
-test(
-  "the page speaks the device's language offline too, then the chosen one at once, and loads no other",
-  async () => {
-    const { application, browser } = served;
-    const context = await browser.newContext({ locale: "de-DE", viewport: { width: 360, height: 640 }, ...KEEPS_PAGE });
-    context.setDefaultTimeout(2 * SLOW_MS);
-    const page = await context.newPage();
-    const langs = new Set<string | undefined>();
-    page.on("request", (request) => {
-      const words = /\/i18n-(\w\w)-/.exec(request.url());
-      if (words) langs.add(words[1]);
-    });
-    const button = (name: string | RegExp) => page.getByRole("button", { name }).first();
-    await page.goto(application.signedInAddress);
-    await button("Menü").waitFor();
-    await page.evaluate(() => navigator.serviceWorker.ready);
-    await context.setOffline(true);
-    await page.reload();
-    await button("Menü").waitFor();
-    expect(await page.locator("html").getAttribute("lang")).toBe("de");
-    expect([...langs]).toEqual(["de"]);
-    await context.setOffline(false);
-
-    await page.locator(".qm-report-button").click();
-    await page.locator("textarea").fill("Halb geschrieben");
-    await button("Schließen").click();
-    await button("Menü").click();
-    await button(/^Einheiten/).click();
-    await page.locator("select").selectOption("fr");
-    await page.getByRole("heading", { name: /^Unités/ }).waitFor();
-    expect(await page.locator("html").getAttribute("lang")).toBe("fr");
-    // The map's own words, which no view draws.
-    expect(await page.locator(".maplibregl-canvas").getAttribute("aria-label")).toBe("Carte");
-    // Names of places are worded by a worker.
-    await page.evaluate(
-      ([lon, lat]) => {
-        const { map } = Reflect.get(window, "__quillomarn");
-        map.fire("dragstart");
-        map.jumpTo({ center: [lon, lat], zoom: 12 });
-      },
-      [OBJECTS.narrows.lon, OBJECTS.narrows.lat] as const,
-    );
-    await page.waitForFunction(() =>
-      Reflect.get(window, "__quillomarn")
-        .map.querySourceFeatures("place-lettering", { sourceLayer: "names" })
-        .some(({ properties }: { properties: { img: string } }) => properties.img.includes("DETROIT")),
-    );
-    await button("Fermer").click();
-    await page.locator(".qm-report-button").click();
-    expect(await page.locator("textarea").inputValue()).toBe("Halb geschrieben");
-    await context.close();
-  },
-  10 * SLOW_MS,
-);
 
 test(
   "what a language's first words need is fetched beside the page's script: over a slow network the form came a third later",
@@ -88,47 +33,66 @@ test(
   2 * SLOW_MS,
 );
 
-describe("on one page without a chart", () => {
-  let page: Page;
-  const language = () => page.locator("select");
-  beforeAll(async () => {
-    const { application, browser } = served;
-    const context = await browser.newContext({ locale: "de-DE" });
-    context.setDefaultTimeout(2 * SLOW_MS);
-    await drawNoChart(context);
-    page = await context.newPage();
-    await page.goto(application.signedInAddress);
-    await page.getByRole("button", { name: "Menü" }).click();
-    await page.getByRole("button", { name: /^Einheiten/ }).click();
-    return () => context.close();
-  }, 4 * SLOW_MS);
+/** The tests go on with it one after the other: until the page is loaded anew it has no chart. */
+let page: Page;
+let noChart: Disposable;
+const button = (name: string | RegExp) => page.getByRole("button", { name }).first();
+const language = () => page.locator("select");
+const spoken = () => page.locator("html").getAttribute("lang");
 
-  test("a language whose file is gone from the server is not taken, and the page says so in the one it has", async () => {
-    await page.route(/\/i18n-tr-/, (route) => route.fulfill({ status: 404 }));
-    await language().selectOption("tr");
-    await page.getByRole("status").filter({ hasText: "Türkçe ließ sich nicht laden" }).waitFor();
-    expect(await language().inputValue()).toBe("");
-    expect(await page.locator("html").getAttribute("lang")).toBe("de");
-  });
+beforeAll(async () => {
+  const { application, browser } = served;
+  const context = await browser.newContext({ locale: "de-DE", ...KEEPS_PAGE });
+  context.setDefaultTimeout(2 * SLOW_MS);
+  noChart = await drawNoChart(context);
+  page = await context.newPage();
+  await page.goto(application.signedInAddress);
+  await button("Menü").click();
+  await button(/^Einheiten/).click();
+}, 4 * SLOW_MS);
 
-  test("a line that has stood since the page opened reads in the language that is chosen now", async () => {
-    const line = (words: string) => page.locator(".qm-sline", { hasText: words }).waitFor();
-    // Nothing tells it anew.
-    await line("kann die Karte nicht zeichnen");
-    await language().selectOption("fr");
-    await line("ne peut pas dessiner la carte");
-  });
+test("a language whose file is gone from the server is not taken, and the page says so in the one it has", async () => {
+  await page.context().route(/\/i18n-tr-/, (route) => route.fulfill({ status: 404 }));
+  await language().selectOption("tr");
+  await page.getByRole("status").filter({ hasText: "Türkçe ließ sich nicht laden" }).waitFor();
+  expect(await language().inputValue()).toBe("");
+  expect(await spoken()).toBe("de");
 });
+
+test("a line that has stood since the page opened reads in the language that is chosen now", async () => {
+  const line = (words: string) => page.locator(".qm-sline", { hasText: words }).waitFor();
+  // Nothing tells it anew.
+  await line("kann die Karte nicht zeichnen");
+  await language().selectOption("fr");
+  await line("ne peut pas dessiner la carte");
+  await language().selectOption("");
+  await line("kann die Karte nicht zeichnen");
+});
+
+test(
+  "the page speaks the device's language offline too, and loads no other",
+  async () => {
+    const asked = new Set<string | undefined>();
+    page.on("request", (request) => {
+      const words = /\/i18n-(\w\w)-/.exec(request.url());
+      if (words) asked.add(words[1]);
+    });
+    await page.evaluate(() => navigator.serviceWorker.ready);
+    await noChart.dispose();
+    await page.context().setOffline(true);
+    await page.reload();
+    await button("Menü").waitFor();
+    expect(await spoken()).toBe("de");
+    expect([...asked]).toEqual(["de"]);
+    await page.context().setOffline(false);
+  },
+  4 * SLOW_MS,
+);
 
 test(
   "with the largest words pages stay within their panel on a phone held sideways, in German too",
   async () => {
-    const { application, browser } = served;
-    setCharted(application, false);
-    const context = await browser.newContext({ locale: "de-DE", viewport: { width: 740, height: 360 } });
-    context.setDefaultTimeout(2 * SLOW_MS);
-    const page = await context.newPage();
-    await page.goto(application.signedInAddress);
+    await page.setViewportSize({ width: 740, height: 360 });
     const menu = page.locator(".qm-task-title", { hasText: /^Menü$/ });
     const wide: string[] = [];
     for (const name of ["Instrumente", "Boot", "Einheiten, Sprache", "Benachrichti"]) {
@@ -159,7 +123,42 @@ test(
         return words.getBoundingClientRect().bottom - body.getBoundingClientRect().bottom;
       });
     await expect.poll(hiddenPx).toBeLessThan(0);
-    await context.close();
+  },
+  6 * SLOW_MS,
+);
+
+test(
+  "a chosen language is spoken at once, on the chart too, and what was half written stays",
+  async () => {
+    await page.setViewportSize({ width: 360, height: 640 });
+    await button("Schließen").click();
+    await page.locator(".qm-report-button").click();
+    await page.locator("textarea").fill("Halb geschrieben");
+    await button("Schließen").click();
+    await button("Menü").click();
+    await button(/^Einheiten/).click();
+    await language().selectOption("fr");
+    await page.getByRole("heading", { name: /^Unités/ }).waitFor();
+    expect(await spoken()).toBe("fr");
+    // The map's own words, which no view draws.
+    expect(await page.locator(".maplibregl-canvas").getAttribute("aria-label")).toBe("Carte");
+    // Names of places are worded by a worker.
+    await page.evaluate(
+      ([lon, lat]) => {
+        const { map } = Reflect.get(window, "__quillomarn");
+        map.fire("dragstart");
+        map.jumpTo({ center: [lon, lat], zoom: 12 });
+      },
+      [OBJECTS.narrows.lon, OBJECTS.narrows.lat] as const,
+    );
+    await page.waitForFunction(() =>
+      Reflect.get(window, "__quillomarn")
+        .map.querySourceFeatures("place-lettering", { sourceLayer: "names" })
+        .some(({ properties }: { properties: { img: string } }) => properties.img.includes("DETROIT")),
+    );
+    await button("Fermer").click();
+    await page.locator(".qm-report-button").click();
+    expect(await page.locator("textarea").inputValue()).toBe("Halb geschrieben");
   },
   6 * SLOW_MS,
 );
