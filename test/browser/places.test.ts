@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedSailors } from "./sailors.ts";
+import { setCharted } from "./servedApplication.ts";
 
 const NAME = "Otter Cove";
 
@@ -36,6 +37,8 @@ test(
     await ann.close();
     expect(application.backend.command("approve 1")).toBe(`Approved: ${NAME}.`);
 
+    // Who looks for a place taps no free spot.
+    setCharted(application, false);
     const { page: other, context: ben } = await sailors.open("second");
     await other.getByRole("button", { name: "Search" }).click();
     await other.getByRole("searchbox", { name: "Search" }).fill("oter cove");
