@@ -1,15 +1,14 @@
 // What the sign-in gate lets a user see and reach.
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
-import { VisitedPage } from "./builtPage.ts";
+import { ReopenedPage } from "./builtPage.ts";
 import type {} from "./gatePage/main.ts";
 
-const built = new VisitedPage("gatePage");
+const built = new ReopenedPage("gatePage");
 let page: Page;
 
 beforeEach(async () => {
-  page = await built.context.newPage();
-  await page.goto(built.served.address);
+  page = await built.open(1280, 720);
   await page.waitForFunction(() => window.gate);
 });
 
