@@ -1,14 +1,15 @@
 // The menu in a real browser: the boat's Signal K server and its skipper's decisions, and settings that hold.
-import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import type { BrowserContextOptions, Page } from "playwright-core";
+import { beforeAll, describe, expect, test } from "vitest";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { SLOW_MS, VisitedPage } from "./builtPage.ts";
 import type {} from "./instrumentPage/main.ts";
 
-const built = new VisitedPage("instrumentPage", { viewport: { width: 360, height: 740 }, hasTouch: true });
+const PHONE: BrowserContextOptions = { viewport: { width: 360, height: 740 }, hasTouch: true };
+const built = new VisitedPage("instrumentPage", PHONE);
 
-async function opened(menuPage: string): Promise<Page> {
-  const page = await built.context.newPage();
+async function opened(menuPage: string, context = built.context): Promise<Page> {
+  const page = await context.newPage();
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.core?.standing.state === "running");
   await open(page, menuPage);
@@ -115,21 +116,27 @@ const missed = (page: Page) =>
     }),
   );
 
-test.each([
-  [360, 640],
-  [740, 360],
-  [1440, 900],
-])("at %d by %d every control of every page can be hit", async (width, height) => {
-  const page = await opened("Instruments");
-  await page.setViewportSize({ width, height });
-  for (const name of ["Instruments", "Alarms", "Boat", "Anchoring", "Units", "Display"]) {
-    await page.evaluate(() => window.layout.settle());
-    expect([name, ...(await missed(page))]).toEqual([name]);
+describe("every control of every page can be hit", () => {
+  let page: Page;
+  beforeAll(async () => {
+    const context = await built.visitor(PHONE);
+    page = await opened("Instruments", context);
     await page.getByRole("button", { name: "Back to Menu" }).click();
-    expect(await missed(page)).toEqual([]);
-    const next = { Instruments: "Alarms", Alarms: "Boat", Boat: "Anchoring", Anchoring: "Units", Units: "Display" }[
-      name
-    ];
-    if (next) await page.locator(".qm-menu-row", { hasText: next }).first().click();
-  }
+    return () => context.close();
+  });
+
+  test.each([
+    [360, 640],
+    [740, 360],
+    [1440, 900],
+  ])("at %d by %d", async (width, height) => {
+    await page.setViewportSize({ width, height });
+    for (const name of ["Instruments", "Alarms", "Boat", "Anchoring", "Units", "Display"]) {
+      await page.locator(".qm-menu-row", { hasText: name }).first().click();
+      await page.evaluate(() => window.layout.settle());
+      expect([name, ...(await missed(page))]).toEqual([name]);
+      await page.getByRole("button", { name: "Back to Menu" }).click();
+      expect(await missed(page)).toEqual([]);
+    }
+  });
 });
