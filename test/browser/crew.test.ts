@@ -1,6 +1,7 @@
 // Two people in two browsers, who have nothing between them but the relay: they meet by an invite, see each other, and part.
-import type { BrowserContext, Disposable, Locator, Page } from "playwright-core";
+import type { BrowserContext, Locator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import { rememberSignIn } from "./accountPage.ts";
 import { isWhole, SLOW_MS } from "./builtPage.ts";
 import { drawNoChart, servedApplication } from "./servedApplication.ts";
 import { VOICE_ARGS } from "./voices.ts";
@@ -24,12 +25,11 @@ async function openContext(geolocation: (typeof PLACES)[number]): Promise<Browse
   return context;
 }
 
-async function signIn(account: { readonly email: string }, context: BrowserContext): Promise<Page> {
-  const page = await context.newPage();
-  const { accounts } = served.application.backend;
-  const mail = accounts.writeMail("sign-in", account.email, served.application.address);
-  await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
-  return page;
+/** Signed in before. */
+async function openPage({ email }: { readonly email: string }, place: (typeof PLACES)[number]): Promise<Page> {
+  const context = await openContext(place);
+  await rememberSignIn(context, served.application, email);
+  return context.newPage();
 }
 
 const button = (place: Page | Locator, name: string | RegExp) =>
@@ -56,14 +56,10 @@ const drawnPeers = (page: Page) =>
     return map.getLayer("peer-dot") ? map.queryRenderedFeatures({ layers: ["peer-dot"] }).length : 0;
   });
 
-/** He signs in without a chart, and has one once he opens the invite. */
-let bensChartOff: Disposable;
-
 beforeAll(async () => {
-  sam = await signIn(served.application.account, await openContext(PLACES[0]));
-  const context = await openContext(PLACES[1]);
-  bensChartOff = await drawNoChart(context);
-  ben = await signIn(served.application.second, context);
+  sam = await openPage(served.application.account, PLACES[0]);
+  await sam.goto(served.application.address);
+  ben = await openPage(served.application.second, PLACES[1]);
 }, 6 * SLOW_MS);
 
 test(
@@ -80,8 +76,6 @@ test(
     await poll(() => isWhole(sam.getByRole("img", { name: "Pairing code" }))).toBe(true);
     await sam.setViewportSize({ width: 640, height: 360 });
 
-    await button(ben, "Crew").waitFor();
-    await bensChartOff.dispose();
     // As a phone's camera opens it.
     await ben.goto(`${served.application.address}join.html#crew=${encodeURIComponent(code)}`);
     await button(ben.getByRole("dialog", { name: /^Join .*crew\?$/ }), "Join").click();

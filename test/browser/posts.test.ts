@@ -24,14 +24,10 @@ async function opened(email: string): Promise<Page> {
   context.setDefaultTimeout(2 * SLOW_MS);
   const mail = served.application.backend.accounts.writeMail("sign-in", email, served.application.address);
   const page = await context.newPage();
-  await open(page, `#sign-in=${mail?.token}`);
-  return page;
-}
-
-/** Until the chart has come to the bay where the boat lies. */
-async function open(page: Page, signIn = ""): Promise<void> {
-  await page.goto(`${served.application.address}${signIn}`);
+  await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
+  // The chart has come to the bay where the boat lies.
   await page.locator(".qm-social-label", { hasText: "Solveig" }).waitFor();
+  return page;
 }
 
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();
@@ -83,8 +79,6 @@ test(
     await ann.getByRole("dialog").getByRole("button", { name: "OK" }).click();
     // The photo goes first, and the post follows it.
     await ann.getByRole("button", { name: "Remove post" }).waitFor();
-    // Two charts at once are much for a machine without a graphics card.
-    await ann.goto("about:blank");
 
     // From here on only posts are looked at.
     setCharted(served.application, false);
@@ -111,7 +105,7 @@ test(
     await ben.getByText(COMMENT).waitFor();
     await ben.context().close();
 
-    await open(ann);
+    await press(ann, "Close");
     await press(ann, "Social");
     await press(ann, new RegExp(`${TITLE}.*Warning`));
     await ann.getByRole("button", { name: "Like ♥ 1" }).waitFor();

@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { drawNoChart, KEEPS_PAGE, testedBrowser } from "./servedApplication.ts";
+import { drawNoChart, KEEPS_PAGE, setCharted, testedBrowser } from "./servedApplication.ts";
 
 /** Beside the sample boat. */
 const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
@@ -18,6 +18,7 @@ let context: BrowserContext;
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder });
+  setCharted(application, false);
   browser = await testedBrowser();
 }, 4 * SLOW_MS);
 
