@@ -65,7 +65,8 @@ beforeEach(() => {
 
 it("watches with its page closed, and sounds through sick engines", { timeout: 120_000 }, () => {
   phone.close();
-  phone = openPhone(phonePrograms(scripts));
+  // A turn that hangs is cut off sooner than on a real phone: it keeps a whole core busy until then.
+  phone = openPhone(phonePrograms(scripts, { turnMaxMs: 3000 }));
   seconds(60);
   expect(heard(/♪/)).toEqual([]);
   metresNorth = 90;
