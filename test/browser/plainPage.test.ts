@@ -150,7 +150,9 @@ test(
     const why = ben.locator(".qm-toast").getByText("This opens on the chart, which this browser can’t draw.");
     await link("trip=nobodys");
     await why.waitFor();
-    await link(`person=${(await crewOf(ben))?.self.account}`);
+    await press(ben, "Menu");
+    await ben.getByRole("button", { name: /^Account/ }).click();
+    await press(ben, "Your profile");
     await why.waitFor({ state: "hidden" });
     await press(ben, "Write in your log");
     await why.waitFor();
