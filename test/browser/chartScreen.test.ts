@@ -392,12 +392,16 @@ test(
       page.evaluate(() => {
         const strip = document.querySelector<HTMLCanvasElement>(".qm-neatline.top");
         const { data } = strip?.getContext("2d")?.getImageData(0, 5, strip.width, 7) ?? { data: [] };
-        return data.filter((value, i) => i % 4 === 0 && value < 128).length;
+        return data.filter((value, i) => i % 4 === 0 && value < 128 && data[i + 3] !== 0).length;
       });
     await expect.poll(ink, { timeout: SLOW_MS }).toBeGreaterThan(50);
     await (await browser.newBrowserCDPSession()).send("Browser.crashGpuProcess").catch(() => {});
     await page.waitForTimeout(2000);
-    await page.getByRole("button", { name: "Zoom in" }).click();
+    // Back to the same view: of another one the figures may be few, and are drawn for the first time.
+    for (const name of ["Zoom in", "Zoom out"]) {
+      await page.getByRole("button", { name }).click();
+      await page.waitForFunction(() => !Reflect.get(window, "__quillomarn").map.isMoving());
+    }
     await expect.poll(ink, { timeout: SLOW_MS }).toBeGreaterThan(50);
   },
   3 * SLOW_MS,
