@@ -32,16 +32,8 @@ const kept = (page: Page) =>
 test(
   "a track is recorded, named, shown, shared and deleted",
   async () => {
-    const [page, other] = [await phonePage(served.browser), await phonePage(served.browser)];
-    // What the account's other devices recorded is listed also where the own tracks cannot be read.
-    await other.addInitScript(() => {
-      const { open } = IDBFactory.prototype;
-      IDBFactory.prototype.open = function (name, version) {
-        if (name === "quillomarn-track-store") throw new DOMException("damaged", "UnknownError");
-        return open.call(this, name, version);
-      };
-    });
-    for (const device of [page, other]) await device.goto(served.application.signedInAddress);
+    const page = await phonePage(served.browser);
+    await page.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Menu" }).first().click();
     await page.getByRole("button", { name: /^Saved tracks/ }).click();
     await page.getByRole("button", { name: "Start a track" }).click();
@@ -57,17 +49,20 @@ test(
     await page.getByLabel("Track name").fill("To the bay");
     await page.getByLabel("Track name").press("Enter");
     await page.getByRole("heading", { name: "To the bay" }).waitFor();
+
+    const other = await phonePage(served.browser);
+    // What the account's other devices recorded is listed also where the own tracks cannot be read.
+    await other.addInitScript(() => {
+      const { open } = IDBFactory.prototype;
+      IDBFactory.prototype.open = function (name, version) {
+        if (name === "quillomarn-track-store") throw new DOMException("damaged", "UnknownError");
+        return open.call(this, name, version);
+      };
+    });
+    await other.goto(served.application.signedInAddress);
+    await other.getByRole("button", { name: "Menu" }).first().waitFor();
     await page.getByRole("button", { name: "Share a link" }).click();
     const address = await page.getByLabel("Track links").inputValue();
-
-    // Her page has hills, and might keep itself.
-    setCharted(served.application, true);
-    const guest = await phonePage(served.browser, KEEPS_PAGE);
-    await guest.goto(address);
-    await guest.getByRole("heading", { name: "To the bay" }).waitFor();
-    await guest.locator("canvas").first().waitFor();
-    await expect.poll(() => hasHills(guest), { timeout: 4 * SLOW_MS }).toBe(true);
-    await expect.poll(() => drawnLines(guest, "viewed-track")).toBeGreaterThan(0);
 
     // It can be stopped from the account's other devices, which were on before there was a link.
     await other.getByRole("button", { name: "Menu" }).first().click();
@@ -79,7 +74,16 @@ test(
     await other.getByRole("button", { name: "Menu" }).first().click();
     await other.getByRole("button", { name: /^Sharing/ }).click();
     await other.getByRole("button", { name: "Stop: To the bay" }).waitFor();
-    await other.close();
+    await other.context().close();
+
+    // Her page has hills, and might keep itself.
+    setCharted(served.application, true);
+    const guest = await phonePage(served.browser, KEEPS_PAGE);
+    await guest.goto(address);
+    await guest.getByRole("heading", { name: "To the bay" }).waitFor();
+    await guest.locator("canvas").first().waitFor();
+    await expect.poll(() => hasHills(guest), { timeout: 4 * SLOW_MS }).toBe(true);
+    await expect.poll(() => drawnLines(guest, "viewed-track")).toBeGreaterThan(0);
 
     await page.getByRole("button", { name: "Delete" }).click();
     await page.getByText("To the bay deleted").waitFor();
