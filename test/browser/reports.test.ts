@@ -1,30 +1,16 @@
 // A problem report from a page that can't start, and one from the chart with its answer.
-import type { Browser, BrowserContext } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { LocalApplication } from "../../scripts/localApplication.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import { expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
-import { testedBrowser } from "./servedApplication.ts";
+import { servedApplication } from "./servedApplication.ts";
 
-let application: LocalApplication;
-let browser: Browser;
-let context: BrowserContext;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await testedBrowser();
-  context = await browser.newContext({ viewport: { width: 844, height: 390 } });
-  context.setDefaultTimeout(2 * SLOW_MS);
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication({ isCharted: false });
 
 test(
   "a page that can't start sends a report; the chart's button sends another, and its answer comes back",
   async () => {
+    const { application, browser } = served;
+    const context = await browser.newContext({ viewport: { width: 844, height: 390 } });
+    context.setDefaultTimeout(2 * SLOW_MS);
     const page = await context.newPage();
     const lost = "**/assets/mainApp*.js";
     await page.route(lost, (route) => route.abort());
