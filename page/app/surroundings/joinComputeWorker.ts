@@ -150,9 +150,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     },
   };
   onComputeWorkerMessage(worker, routes, parts.heard);
-  worker.onLost(() => tides.workerLost());
   worker.onRestart(() => {
-    tides.workerRestarted();
     sender.workerRestarted();
     probes.workerRestarted();
     requests.schedule(0);

@@ -11,11 +11,17 @@ afterEach(() => {
 
 test("each who asks for a tide hears of his own, also from a worker that was started anew", async () => {
   const posted: TideRequest[] = [];
-  const tides = new WorkerTides({ post: (request) => posted.push(request), isLost: false });
+  let restart = () => {};
+  const tides = new WorkerTides({
+    ...{ post: (request) => posted.push(request), isLost: false, onLost: () => {} },
+    onRestart: (hear) => {
+      restart = hear;
+    },
+  });
   const gone = new AbortController();
   const asked = [tides.modelAt(2, 46), tides.modelAt(3, 46), tides.modelAt(4, 46, gone.signal)];
   gone.abort(new Error("gone"));
-  tides.workerRestarted();
+  restart();
   const again = posted.slice(3);
   expect(again).toEqual(posted.slice(0, 3));
   for (const { id, lon } of again.reverse()) {
@@ -26,7 +32,7 @@ test("each who asks for a tide hears of his own, also from a worker that was sta
     { reason: { message: "HTTP 404" } },
     { reason: { message: "gone" } },
   ]);
-  tides.workerRestarted();
+  restart();
   expect(posted).toHaveLength(6);
 });
 
@@ -49,8 +55,6 @@ test("while the worker cannot be started a tide has failed, and it comes with th
   const worker = new PageWorker<TideRequest, TideAnswer>(() => new MadeWorker() as never);
   const tides = new WorkerTides(worker);
   worker.onMessage((answer) => tides.take(answer));
-  worker.onLost(() => tides.workerLost());
-  worker.onRestart(() => tides.workerRestarted());
   const lookups = [newTideLookup(tides, () => {}), newTideLookup(tides, () => {})];
   const failed = { state: "unknown", why: "failed" };
   // One asks while the worker is started, the other once that has failed.

@@ -10,6 +10,8 @@ interface TidePort {
   post(request: TideRequest): void;
   /** The worker could not be started. */
   readonly isLost: boolean;
+  onLost(hear: () => void): unknown;
+  onRestart(hear: () => void): unknown;
 }
 
 interface AskedTide {
@@ -26,6 +28,8 @@ export class WorkerTides {
 
   constructor(port: TidePort) {
     this.port = port;
+    port.onLost(() => this.workerLost());
+    port.onRestart(() => this.workerRestarted());
   }
 
   readonly modelAt: TideLook = async (lon, lat, signal, keep) => {
@@ -47,14 +51,14 @@ export class WorkerTides {
   }
 
   /** Nobody waits for a worker that could not be started. */
-  workerLost(): void {
+  private workerLost(): void {
     for (const id of [...this.asked.keys()]) {
       this.take({ type: "tide", id, model: null, failure: "the compute worker did not start" });
     }
   }
 
   /** What the worker before was asked is lost. */
-  workerRestarted(): void {
+  private workerRestarted(): void {
     for (const { request } of this.asked.values()) this.port.post(request);
     this.restarted.tell();
   }
