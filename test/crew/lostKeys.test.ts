@@ -116,3 +116,31 @@ it.each<[string, (phones: MadePhones, ben: MadePhone, cara: MadePhone) => Promis
   await phones.pass(300);
   expect([together(phones.all), cara.view.members.length]).toEqual([[true, true], 1]);
 });
+
+it.each([
+  ["", false],
+  [", at anchor", true],
+])("a phone that slept while one left and another joined throws nobody out as it wakes alone%s", async (_, lies) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+  const [ann, ben, cara] = phones.all as Three;
+  cara.sleep();
+  ben.core.command("crew.leave");
+  await phones.pass(60);
+  const fay = await phones.add("Fay");
+  await phones.join(ann, fay);
+  if (lies) ann.core.command("anchor.drop", ANCHOR);
+  await phones.pass(60);
+  for (const phone of [ann, fay]) phone.sleep();
+  cara.wake();
+  await phones.pass(120);
+  cara.sleep();
+  for (const phone of [ann, fay]) phone.wake();
+  await phones.pass(2400);
+  expect([together([ann, fay]), seated(phones.all)]).toEqual([
+    [true, true],
+    [true, false, true, true],
+  ]);
+  cara.wake();
+  await phones.pass(300);
+  expect(together([ann, cara, fay])).toEqual(ALL);
+});

@@ -639,8 +639,8 @@ class Life {
     if (isAboard && this.chance(0.5)) {
       const staying = [seller, buyer].map(this.id);
       // Without a seat their devices did.
-      for (const { account } of pages.version(0).people)
-        if (!staying.includes(account)) pages.write({ account, word: "left" });
+      for (const { account, word } of pages.version(0).people)
+        if (word === "aboard" && !staying.includes(account)) pages.write({ account, word: "left" });
       pages.write({ account: this.id(buyer), word: "aboard" }, this.madeKey());
     } else this.pages.set(name, new CrewPages(this.madeKey(), pages.keys));
     if (isAboard) this.claim(buyer, name);

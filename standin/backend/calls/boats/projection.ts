@@ -44,9 +44,12 @@ export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string
     links: links.map(({ hash }) => hash),
     sold_at: boat?.sold_at ?? 0,
     key_over: seat !== undefined && awaitsNextKey({ p_vessel: vessel, p_proof: seat.proof }, { db }),
-    left: db.all(`SELECT device, at FROM left_devices WHERE vessel = :vessel ORDER BY at DESC LIMIT ${LEFT_MAX}`, {
-      vessel,
-    }),
+    // A device that slept over a change of the key would make one without whoever joined since.
+    left: db.all(
+      `SELECT device, at FROM left_devices JOIN crew_proofs USING (vessel)
+      WHERE vessel = :vessel AND proof = :proof AND NOT is_over ORDER BY at DESC LIMIT ${LEFT_MAX}`,
+      { vessel, proof: seat?.proof ?? null },
+    ),
   };
 }
 
