@@ -471,11 +471,34 @@ describe("the boat's GPS falls silent, and a friend's boat speaks from a new add
     expect(isSounding(ben)).toBe(true);
   });
 
-  it("a phone ashore says that her position is missing, and hears of a drag once her GPS is back", () => {
+  it("in the evening, and her own gateway from another one in the morning: a phone ashore hears that she drags", () => {
+    const back = { ...OWN, source: "nmea-udp://10.0.0.7:4000" };
+    watched(20);
+    night(400, 20, { ...FRIEND, boatM: -90 });
+    ada.command("anchor.silence");
+    night(300, 20, back);
+    ben.command("aboard.tap", { aboard: false });
+    night(60, 700, back);
+    night(60, 700, { ...back, boatM: 80 });
+    expect(each(isSounding)).toEqual([true, true]);
+  });
+
+  it("the phone drops the anchor anew meanwhile: from then on its own GPS still tells better than the next stranger", () => {
+    watched(20);
+    night(100, 20, FRIEND);
+    ben.command("anchor.raise");
+    ben.command("anchor.drop", { ...ANCHOR, radius: 30, source: { kind: "boat" } });
+    night(100, 20, OWN);
+    night(100, 20, { ...FRIEND, source: "nmea-udp://10.0.0.11:4000" });
+    night(30, 80, { ...FRIEND, source: "nmea-udp://10.0.0.11:4000" });
+    expect(isSounding(ben)).toBe(true);
+  });
+
+  it("a phone ashore says that another GPS speaks, and hears of a drag once her own one is back", () => {
     ben.command("aboard.tap", { aboard: false });
     watched(700);
     night(300, 700, FRIEND);
-    expect(ben.alarms).toEqual([NO_POSITION]);
+    expect(ben.alarms).toEqual(["anchor-stall: ANCHOR WATCH: ANOTHER GPS"]);
     night(30, 700, { ...OWN, boatM: 60 });
     expect(isSounding(ben)).toBe(true);
   });

@@ -182,7 +182,7 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
   },
 
   "anchor.alarm"({ state, positions }, c, { on }) {
-    if (typeof on === "boolean" && state.drag.setAlarm(c, on) && on) positions.judgeLatest(c, true);
+    if (typeof on === "boolean" && state.drag.setAlarm(c, on) && on) positions.judgeLatest(c, false);
   },
 
   "anchor.audible"({ state: { drag } }, c, { on }) {

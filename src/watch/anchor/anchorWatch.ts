@@ -1,6 +1,6 @@
 // The watch core's anchor watch: which positions are judged, the anchor shared with the crew, and how it is shown.
 import type { InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
-import { distanceM, type LatLon } from "../../geo.ts";
+import { distanceM } from "../../geo.ts";
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot, Receivers } from "../../nmea/reading.ts";
 import { type AnchoredSpot, GUESSED, standInAddress } from "../../nmea/receivers.ts";
@@ -104,26 +104,13 @@ export class AnchorWatch {
     return this.positions.ofBoat(c, selection, receivers);
   }
 
-  /**
-   * What this device's own link hears, as the crew is told it, whatever source is watched here. A guess that has the boat in
-   * her circle is told to nobody: their own GPS stands in, and who is ashore hears that her position is missing. One from
-   * outside wakes them, unless this device's own GPS knows better, and is told from then on.
-   */
+  /** What this device's own link hears, as the crew is told it: a guess as one, and no place of another boat. */
   toldToCrew(heard: InstrumentSnapshot): InstrumentSnapshot {
-    const address = heard._receivers ? standInAddress(heard._receivers) : "";
-    const whose = this.positions.whose(address);
+    const { _receivers, position } = heard;
+    const whose = this.positions.whose(_receivers ? standInAddress(_receivers) : "", position);
     if (whose === "known") return heard;
-    const others = withoutPosition(heard);
-    const { position } = heard;
-    const isTold = whose === "guess" && position !== undefined && this.tellsGuess(address, position);
-    return isTold ? { ...others, position: { ...position, talker: GUESSED } } : others;
-  }
-
-  private tellsGuess(address: string, place: LatLon): boolean {
-    const { standIns, hasHerInside } = this.positions;
-    const { anchor, radius } = this.state.drag.state;
-    const isOutside = anchor !== null && distanceM(anchor, place) > radius;
-    return !(isOutside && hasHerInside) && standIns.tells(address, isOutside && !this.insideRing);
+    const guess = whose === "guess" && position && { position: { ...position, talker: GUESSED } };
+    return { ...withoutPosition(heard), ...guess };
   }
 
   crewFacts(c: StepClock, facts: readonly CrewFact[]): void {

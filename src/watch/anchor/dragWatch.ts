@@ -40,7 +40,7 @@ import { NearerSpan } from "./nearerSpan.ts";
 const DRAG_CONFIRM_MS = 2500;
 /** How long the siren sounds before it stands down. */
 const DRAG_SOUND_MS = 120_000;
-const MAX_FIX_AGE_MS = 15_000;
+export const MAX_FIX_AGE_MS = 15_000;
 /** Positions that may be off by more than the circle, and by more than this, hardly show a drag. */
 const COARSE_M = 50;
 /** A GPS below deck is as coarse for a moment. */

@@ -17,12 +17,12 @@ import type { JudgedPoint } from "./anchorCircle.ts";
 import type { CrewHold, OwnHold, RestoredAnchor } from "./anchorSnapshot.ts";
 import { SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
-import type { DragFix } from "./dragWatch.ts";
+import { type DragFix, MAX_FIX_AGE_MS } from "./dragWatch.ts";
 import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
 import { ReceiversApart } from "./receiversApart.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
 import { broughtTo, type SourceMemory } from "./sourceMemory.ts";
-import { type OwnSighting, StandIns, type Whose } from "./standIns.ts";
+import { StandIns, type Whose } from "./standIns.ts";
 
 interface SourceFix extends DragFix {
   readonly fixTime: number;
@@ -109,8 +109,8 @@ export class JudgedPositions {
   private ownOutsideSinceM: number | null = null;
   /** When its GPS last showed whether she had dragged. Monotonic. */
   private ownSureM = Number.NEGATIVE_INFINITY;
-  /** Its last place that was good enough to tell whether she lies in her circle. */
-  private ownPlace: OwnSighting | null = null;
+  /** Its place that was last compared with what others tell. */
+  private compared: SourceFix | null = null;
 
   private clock: StepClock | null = null;
   /** Until the first step. */
@@ -138,8 +138,8 @@ export class JudgedPositions {
   private goOn({ t, m }: StepClock, known: SourceMemory | null): void {
     this.toldM = known?.toldM ?? m;
     if (known === null) return;
-    const { boatRun, insideM, standsIn = false, standIn = "", otherBoats = [] } = known;
-    this.standIns.goOn(standIn, otherBoats);
+    const { boatRun, insideM, standsIn = false, standIn = "", otherBoats } = known;
+    this.standIns.begin(standIn, new Map(otherBoats));
     this.ownInsideAtM = insideM ?? Number.NEGATIVE_INFINITY;
     this.ownSureM = standsIn ? m : this.ownInsideAtM;
     this.standsIn = standsIn;
@@ -180,6 +180,8 @@ export class JudgedPositions {
   private standIn(c: StepClock, fix: SourceFix): void {
     const { drag, settings } = this.state;
     const { anchor, radius, alarmOn } = drag.state;
+    // A system may hand over the last place that it knew, again and again.
+    if (c.t - fix.fixTime > MAX_FIX_AGE_MS) return;
     if (!anchor || !validLatLon(fix.lat, fix.lon) || !this.ownLeapt.believes(fix, c.m, anchor)) return;
     const distance = distanceM(anchor, fix);
     // A place that is repeated counts here: a boat may lie still. Outside it tells of no drag.
@@ -189,14 +191,13 @@ export class JudgedPositions {
     }
     if (this.ownHold !== null) return;
     const accuracyM = fix.accuracy ?? GPS_UERE_M;
-    const { lat, lon } = fix;
-    if (accuracyM <= radius) this.ownPlace = { lat, lon, accuracyM, isInside: distance <= radius, m: c.m };
     const isWellOutside = distance > radius + 2 * accuracyM + settings.hullM;
     this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
     const hasLeft = this.standsIn || (staysOutside && (this.wasInside || !drag.insideRing));
     if (hasLeft || (this.wasInside && accuracyM <= radius)) this.ownSureM = c.m;
-    const tells = hasLeft || (this.isGuess && distance <= radius);
+    // A drag that was silenced, perhaps another boat's, is held no longer once she lies inside.
+    const tells = hasLeft || ((this.isGuess || drag.state.silenced !== null) && distance <= radius);
     if (!this.isLost(c) || !alarmOn || !this.isAboard || !tells) return;
     this.standsIn = distance > radius;
     drag.update(c, fix);
@@ -227,24 +228,30 @@ export class JudgedPositions {
     this.compareStandIns(c, selection, receivers);
     const { snapshot, sources } = selection;
     const address = this.standInOf(snapshot.position?.talker, sources.position ? undefined : receivers);
-    if (this.whose(address) !== "another boat's") return selection;
+    if (this.whose(address, snapshot.position) !== "another boat's") return selection;
     return { snapshot: withoutPosition(snapshot), sources: withoutPosition(sources) };
   }
 
-  /** Each place of this device's own GPS is compared with what others tell at that moment. */
+  /** Each place of this device's own GPS that is good enough is compared with what others tell at that moment. */
   private compareStandIns(
-    { t, m }: StepClock,
-    { snapshot }: InstrumentSelection,
+    { t }: StepClock,
+    { snapshot: { position } }: InstrumentSelection,
     receivers: Receivers | undefined,
   ): void {
-    const { ownPlace, standIns, state } = this;
-    if (!this.armed || !this.isAboard || ownPlace?.m !== m) return;
+    const { own, standIns, state } = this;
+    const { anchor, radius: radiusM } = state.drag.state;
+    if (own === null || own === this.compared) return;
+    this.compared = own;
+    const accuracyM = own.accuracy ?? GPS_UERE_M;
+    // One that repeats its place may stand still.
+    const isNew = this.ownTrack.run?.since === own.fixTime && t - own.fixTime <= MAX_FIX_AGE_MS;
+    if (anchor === null || !this.isAboard || !isNew || accuracyM > radiusM) return;
+    const sighting = { ...own, accuracyM, hullM: state.settings.hullM, anchor, radiusM };
     const compare = (address: string, place: LatLon | null, time: number) => {
       if (address === "" || !place || t - time > TOGETHER_MS) return;
-      if (standIns.compare(address, place, ownPlace, state.settings.hullM)) this.dirty = true;
+      if (standIns.compare(address, place, sighting)) this.dirty = true;
     };
     for (const { address, place, heardMs } of receivers?.known.values() ?? []) compare(address, place, heardMs);
-    const { position } = snapshot;
     if (position?.talker === GUESSED) compare(GUESSED, position, position.time);
   }
 
@@ -334,8 +341,8 @@ export class JudgedPositions {
   }
 
   /**
-   * Judges what is known already, so that a new ring shows at once where the boat lies. `anew`: what the last anchor,
-   * source or alarm judged does not count.
+   * Judges what is known already, so that a new ring shows at once where the boat lies. `anew`: what the last anchor
+   * or source judged does not count.
    */
   judgeLatest(c: StepClock, anew: boolean): void {
     if (anew) {
@@ -352,7 +359,9 @@ export class JudgedPositions {
   }
 
   anchorDropped(): void {
-    this.standIns.anchorDropped(this.boat?.standIn ?? "");
+    const { standIn = "" } = this.boat ?? {};
+    // Whom the crew guesses at it may guess at again.
+    this.standIns.begin(standIn === GUESSED ? "" : standIn);
   }
 
   private latest(): SourceFix | null {
@@ -392,17 +401,11 @@ export class JudgedPositions {
    * heard aboard, that is judged in its place.
    */
   get isGuess(): boolean {
-    return this.source.kind === "boat" && this.boat !== null && this.whose(this.boat.standIn) === "guess";
+    return this.source.kind === "boat" && this.boat !== null && this.whose(this.boat.standIn, this.boat) === "guess";
   }
 
-  whose(address: string): Whose {
-    return this.armed ? this.standIns.whose(address) : "known";
-  }
-
-  /** This device's own GPS has her in her circle. */
-  get hasHerInside(): boolean {
-    const { ownPlace, clock } = this;
-    return this.isAboard && clock !== null && ownPlace?.isInside === true && clock.m - ownPlace.m < SOURCE_QUIET_MS;
+  whose(address: string, place: LatLon | undefined): Whose {
+    return this.armed ? this.standIns.whose(address, place, this.state.drag.state.radius) : "known";
   }
 
   private ownTells({ m }: StepClock): boolean {
@@ -497,7 +500,7 @@ export class JudgedPositions {
       insideM: finiteOrNull(ownInsideAtM),
       ...(this.standsIn && { standsIn: true }),
       ...(this.standIns.known !== "" && { standIn: this.standIns.known }),
-      ...(this.standIns.otherBoats.length > 0 && { otherBoats: this.standIns.otherBoats }),
+      ...(this.standIns.otherBoats.size > 0 && { otherBoats: [...this.standIns.otherBoats] }),
       ...{ told: this.leapt.known, own: this.ownLeapt.known, boatRun: this.boatRun.run },
     };
   }

@@ -1,5 +1,6 @@
 // What a restarted core must still know of the GPS sources. Its times are monotonic, by the clock of the run that kept it.
-import { isRecord, isTextList, type JsonRecord } from "../../json.ts";
+import { type LatLon, parsePlace } from "../../geo.ts";
+import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import type { PositionRun } from "../../position/gpsTrust.ts";
 import { type KnownPlaces, parseKnownPlaces } from "../../position/leaptGps.ts";
@@ -16,8 +17,8 @@ export interface SourceMemory {
   readonly standsIn?: true;
   /** The address that stood in for the boat's GPS when the watch began. */
   readonly standIn?: string;
-  /** The addresses that were found to be other boats'. */
-  readonly otherBoats?: readonly string[];
+  /** Where other boats lie, by the addresses that they speak from. */
+  readonly otherBoats?: readonly (readonly [address: string, place: LatLon])[];
   /** The places of the watched source, and of this device. */
   readonly told: KnownPlaces | null;
   readonly own: KnownPlaces | null;
@@ -34,10 +35,17 @@ export function parseSourceMemory(value: unknown): SourceMemory | null {
     insideM: finiteOrNull(insideM),
     ...(standsIn === true && { standsIn }),
     ...(typeof standIn === "string" && { standIn }),
-    ...(isTextList(otherBoats) && { otherBoats }),
+    otherBoats: listOf(otherBoats).flatMap(parseOtherBoat),
     ...{ told: parseKnownPlaces(told), own: parseKnownPlaces(own) },
     boatRun: isRecord(boatRun) ? parseRun(boatRun) : null,
   };
+}
+
+/** An earlier build kept the address alone. */
+function parseOtherBoat(value: unknown): (readonly [string, LatLon])[] {
+  const [address, at]: readonly unknown[] = listOf(value);
+  const place = parsePlace(at);
+  return typeof address === "string" && place ? [[address, place]] : [];
 }
 
 export function parseRun({ lat, lon, since }: JsonRecord): PositionRun | null {

@@ -1,64 +1,53 @@
-// Whose the addresses of the network are that speak in place of the boat's own GPS.
+// Whose GPS it is that speaks in place of the boat's own.
 import { distanceM, type LatLon } from "../../geo.ts";
 import { RECEIVERS_MAX } from "../../nmea/receivers.ts";
-
-/** This device's own GPS, aboard and good enough to say whether she lies in her circle. */
-export interface OwnSighting extends LatLon {
-  readonly accuracyM: number;
-  readonly isInside: boolean;
-  /** Monotonic. */
-  readonly m: number;
-}
 
 /** Known to whoever dropped the anchor, surely another boat's, or a guess: hers with a new address, perhaps. */
 export type Whose = "known" | "another boat's" | "guess";
 
-/** Beyond what both may err, and the length of the boat. */
-const APART_M = 30;
+/** This device's own GPS, aboard, and the circle that she lies in. */
+export interface OwnSighting extends LatLon {
+  readonly accuracyM: number;
+  readonly hullM: number;
+  readonly anchor: LatLon;
+  readonly radiusM: number;
+}
+
+/** Two GPS of one boat differ by no more than her length and this, however coarse one of them is. */
+const ERR_MAX_M = 30;
 
 export class StandIns {
   /** Stood in already when the anchor was dropped: whoever did that saw its place. Empty for none. */
   known = "";
-  private others: ReadonlySet<string> = new Set();
-  /** Its place woke the crew, who hear of it from then on. */
-  private told = "";
+  /** Where the other boats lie that speak, by their addresses. */
+  otherBoats: ReadonlyMap<string, LatLon> = new Map();
 
-  whose(address: string): Whose {
+  /** A boat at anchor stays where she was told apart. One that has left that place may be this one, which drags. */
+  whose(address: string, place: LatLon | undefined, radiusM: number): Whose {
     if (address === "" || address === this.known) return "known";
-    return this.others.has(address) ? "another boat's" : "guess";
+    const there = this.otherBoats.get(address);
+    return there && place && distanceM(there, place) <= radiusM ? "another boat's" : "guess";
   }
 
   /**
-   * One that lies well away from this device, which has the boat in her circle, is another boat's until the two agree.
-   * Outside the circle this device may have gone ashore. Answers whether that is news.
+   * While this device has the boat in her circle, whoever speaks from outside it is another boat. A place in the circle
+   * may be hers: this device may be in the dinghy. Answers whether that is news.
    */
-  compare(address: string, place: LatLon, own: OwnSighting, hullM: number): boolean {
-    const apartM = distanceM(place, own) - 2 * own.accuracyM - hullM;
-    const isOther = this.others.has(address);
-    if (isOther ? apartM > 0 : apartM <= APART_M || !own.isInside) return false;
-    const others = [...this.others].filter((other) => other !== address);
-    this.others = new Set(isOther ? others : [...others, address].slice(-RECEIVERS_MAX));
-    return true;
+  compare(address: string, { lat, lon }: LatLon, own: OwnSighting): boolean {
+    const { anchor, radiusM, hullM, accuracyM } = own;
+    const place = { lat, lon };
+    const isAboard = distanceM(place, own) <= hullM + Math.min(2 * accuracyM, ERR_MAX_M);
+    const isOther = distanceM(anchor, own) <= radiusM && distanceM(anchor, place) > radiusM;
+    if (!isAboard && !isOther) return false;
+    const before = this.whose(address, place, radiusM);
+    const others = [...this.otherBoats].filter(([other]) => other !== address);
+    this.otherBoats = new Map(isAboard ? others : [...others, [address, place] as const].slice(-RECEIVERS_MAX));
+    return this.whose(address, place, radiusM) !== before;
   }
 
-  /** Whether the crew is told a guess: once it has woken them, also from inside the circle. */
-  tells(address: string, wakes: boolean): boolean {
-    if (wakes) this.told = address;
-    return this.told === address;
-  }
-
-  anchorDropped(known: string): void {
-    this.goOn(known, []);
-    this.told = "";
-  }
-
-  /** After a restart. */
-  goOn(known: string, others: readonly string[]): void {
+  /** Also after a restart. */
+  begin(known: string, otherBoats: StandIns["otherBoats"] = new Map()): void {
     this.known = known;
-    this.others = new Set(others);
-  }
-
-  get otherBoats(): readonly string[] {
-    return [...this.others];
+    this.otherBoats = otherBoats;
   }
 }
