@@ -1,9 +1,9 @@
 // The device locates itself beside the boat's GPS: a phone by real GPS time, a browser by its computer's own clock.
 import { distanceM } from "../../../src/geo.ts";
+import { ACCURACY_M, NOTICED_MS, OwnPhone } from "../ownPhone.ts";
 import type { Invariant, Scenario, World } from "../world.ts";
 import { unheard } from "./anchorWatch.ts";
 
-const ACCURACY_M = 10;
 /** Surely outside by this device's own GPS, a fast boat's way between two positions included. */
 const FAR_M = 2 * ACCURACY_M + 10;
 /** When the boat's GPS counts as one that tells nothing. */
@@ -16,41 +16,34 @@ const INSIDE_MS = 40_000;
 const IN_PEACE_MS = 60_000;
 /** By then what speaks in place of the boat's own GPS counts, where this device's own one is silent. */
 const ENDED_MS = 60_000;
-/** Hers, by its place: the boat moves on between two sentences. */
-const HERS_M = 25;
+/** And where it was first heard outside the circle. */
+const FOLLOWED_MS = 200_000;
 
 export const ownGps: Scenario = {
   name: "own GPS",
   start(world) {
-    const { clock, random, reception, gpsTime, hear } = world;
+    const { clock, random, gpsTime, hear } = world;
     const by = random.pick(["none", "phone", "browser"]);
     const everyMs = by === "phone" ? 1000 : random.whole(2000, 20_000);
-    const own: OwnGps = { everyMs, heardM: Number.NEGATIVE_INFINITY };
+    const phone = new OwnPhone(world);
     // Some are switched off in the middle of the night.
     const endM = random.chance(0.3) ? random.whole(200_000, 600_000) : Number.POSITIVE_INFINITY;
     const locate = () => {
       if (clock.m > endM) return;
-      own.heardM = clock.m;
-      const seen = reception.ownSeen();
-      const fixTime = clock.now();
-      const stamp = by === "phone" ? { gpsTime: gpsTime(), clockUncertaintyMs: 100 } : { gpsTime: fixTime };
-      if (seen) hear({ kind: "fix", source: "gps", lat: seen.lat, lon: seen.lon, acc: ACCURACY_M, fixTime, ...stamp });
+      const told = phone.tells();
+      const { ageMs = 0 } = told ?? {};
+      const fixTime = clock.now() - ageMs;
+      const stamp = by === "phone" ? { gpsTime: gpsTime() - ageMs, clockUncertaintyMs: 100 } : { gpsTime: fixTime };
+      if (told) hear({ kind: "fix", source: "gps", ...told, fixTime, ...stamp });
       clock.set(locate, everyMs);
     };
     if (by !== "none") clock.set(locate, random.whole(0, 60_000));
-    return { invariants: [toldByOwnGps(world, own), toldByNewAddress(world, own)] };
+    return { invariants: [toldByOwnGps(world, phone, everyMs), toldByNewAddress(world, phone)] };
   },
 };
 
-interface OwnGps {
-  readonly everyMs: number;
-  /** When it last spoke. */
-  heardM: number;
-}
-
 /** The boat's GPS is silent, stands still or has leapt away, and whatever speaks in its place counts for less. */
-function toldByOwnGps({ clock, boat, reception }: World, own: OwnGps): Invariant {
-  const { everyMs } = own;
+function toldByOwnGps({ clock, boat, reception }: World, phone: OwnPhone, everyMs: number): Invariant {
   /** The anchor was dropped while a friend's boat spoke in place of her own GPS: whoever did that took it for hers. */
   let isFriends = false;
   let outsideM = 0;
@@ -67,6 +60,7 @@ function toldByOwnGps({ clock, boat, reception }: World, own: OwnGps): Invariant
     name: "a drag that this device's own GPS alone sees is told",
     afterStep: (step) => {
       const { drag } = step.state;
+      phone.drag = drag;
       steppedM = clock.m;
       const isWatching = drag?.circle && !drag.alarmOff && drag.source.kind === "boat";
       const watch = isWatching ? JSON.stringify(drag.circle) : "";
@@ -79,7 +73,7 @@ function toldByOwnGps({ clock, boat, reception }: World, own: OwnGps): Invariant
       const beyondM = drag?.circle ? distanceM(drag.circle, boat.at(clock.m)) - drag.radius : 0;
       if (isWatching && beyondM < 0 && step.input.kind === "fix") insideM = clock.m;
       if (step.input.cmd?.type === "anchor.drop") isFriends = reception.newAddress === "a friend's";
-      const isHeard = reception.ownKind === "good" && clock.m - own.heardM <= everyMs && !isFriends;
+      const isHeard = reception.ownKind === "good" && clock.m - phone.heardM <= everyMs && !isFriends;
       const isLost = lostMs > LOST_MS[reception.kind] && clock.m - startedM > LOST_MS.none && isHeard;
       const wasInside = insideM > reception.sinceM - INSIDE_MS;
       const sounds = drag?.dragging === true;
@@ -103,25 +97,40 @@ function toldByOwnGps({ clock, boat, reception }: World, own: OwnGps): Invariant
   };
 }
 
-/** The boat's own gateway is back with another address, and this device has no GPS that tells better. */
-function toldByNewAddress({ clock, boat, reception }: World, own: OwnGps): Invariant {
+/**
+ * The boat's own gateway is back with another address, and this device has no GPS that tells better. One that erred while
+ * she dragged may hide her until she is a radius further.
+ */
+function toldByNewAddress({ clock, boat, reception }: World, phone: OwnPhone): Invariant {
+  let silentM = 0;
+  /** Whoever spoke then was taken for hers. */
+  let isSetBlind = false;
   let farSinceM: number | null = null;
+  let startedM = Number.NEGATIVE_INFINITY;
+  let steppedM = 0;
   return {
     name: "a drag that the boat's GPS tells from a new address is told",
     afterStep: (step) => {
-      const { drag, instruments } = step.state;
+      const { drag } = step.state;
       const here = boat.at(clock.m);
-      const position = reception.newAddress === "hers" ? instruments?.position : undefined;
-      const isHers = position !== undefined && distanceM(position, here) < HERS_M;
+      const { misledAt } = phone;
+      if (step.input.cmd?.type === "anchor.drop") isSetBlind = reception.kind === "none";
+      if (reception.newAddress !== "hers" || isSetBlind) silentM = clock.m;
+      steppedM = clock.m;
+      const isAlone = clock.m - phone.countedM > ENDED_MS && clock.m - startedM > NOTICED_MS + ENDED_MS;
+      const isHeard = clock.m - silentM > FOLLOWED_MS && isAlone;
       const isWatching = drag?.circle && !drag.alarmOff && drag.source.kind === "boat" && !drag.silenced;
       const isFar = isWatching && distanceM(drag.circle, here) > drag.radius + FAR_M;
-      const isOwed = isHers && isFar && clock.m - own.heardM > ENDED_MS;
-      farSinceM = isOwed ? (farSinceM ?? clock.m) : null;
+      const wasOutside = isFar && misledAt !== null && distanceM(drag.circle, misledAt) > drag.radius;
+      const isHidden = wasOutside && distanceM(misledAt, here) < drag.radius + FAR_M;
+      farSinceM = isHeard && isFar && !isHidden ? (farSinceM ?? clock.m) : null;
       const silent = farSinceM !== null && clock.m - farSinceM > TOLD_MS ? unheard(step) : null;
       if (silent !== null) throw new Error(`she is outside, and there is ${silent}`);
     },
     restarted: () => {
-      farSinceM = null;
+      startedM = clock.m;
+      // Only whom the core followed already does it go on with.
+      if (steppedM - silentM < FOLLOWED_MS) silentM = clock.m;
     },
   };
 }
