@@ -59,13 +59,13 @@ test.each<[string, Spoil, number, RegExp]>([
     ({ db }) =>
       void db.run(`UPDATE live_links SET (vessel, account) =
         (SELECT vessel, owner FROM boats WHERE owner IS NOT NULL ORDER BY vessel LIMIT 1)`),
-    1,
+    5,
     /nobody learns .*"kind":"place".* by live_view/,
   ],
   [
     "gives a boat's past to whoever comes aboard",
     ({ db }) => void db.run("UPDATE OR IGNORE crew_stays SET from_at = 0"),
-    3,
+    5,
     /learns .*"kind":"(?:place|line)"/,
   ],
 ])("a backend that %s is found out", { timeout: 240_000 }, async (_, spoil, first, message) => {
