@@ -144,3 +144,24 @@ it.each([
   await phones.pass(300);
   expect(together([ann, cara, fay])).toEqual(ALL);
 });
+
+it.each([
+  ["first", true],
+  ["last", false],
+])("who leaves while all others sleep leaves with a tablet that wakes %s", async (_, isFirst) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Ben", "Cara");
+  const [ann, ben, tablet, cara] = phones.all as [MadePhone, MadePhone, MadePhone, MadePhone];
+  for (const phone of [ann, tablet, cara]) phone.sleep();
+  ben.leave();
+  // Its page asks for its seat again.
+  await phones.pass(900);
+  for (const woken of isFirst ? [[tablet], [ann, cara]] : [[ann, cara], [tablet]]) {
+    for (const phone of woken) phone.wake();
+    await phones.pass(300);
+  }
+  expect([seated(phones.all), tablet.view.crew, together([ann, cara])]).toEqual([
+    [true, false, false, true],
+    null,
+    [true, true],
+  ]);
+});

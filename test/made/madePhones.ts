@@ -110,6 +110,12 @@ export class MadePhone {
     this.signIn();
   }
 
+  /** As its page does it: with the person's other devices. */
+  leave(): void {
+    this.claim.leaveWith(this.view.crew?.disembarks ?? []);
+    this.core.command("crew.leave");
+  }
+
   /** As its page does it: the seat is given back first. */
   async signOut(): Promise<void> {
     await this.claim.leaveAccount();

@@ -13,7 +13,7 @@ type CrewParts = Pick<PageParts, "crew" | "crewActions" | "openPerson" | "positi
   SharingRowParts;
 
 export function crewPanelOf(parts: CrewParts): CrewPanel {
-  const { crew, crewActions, openPerson, positions, tasks, watch } = parts;
+  const { boats, crew, crewActions, openPerson, positions, tasks, watch } = parts;
   const accountName = () => accountStore.snapshot.profile?.display_name?.trim() || null;
   const panel = new CrewPanel(
     {
@@ -24,6 +24,7 @@ export function crewPanelOf(parts: CrewParts): CrewPanel {
         const own = account === accountStore.snapshot.user?.id ? accountName() : null;
         return { name: own ?? card?.name?.trim() ?? "", photo: card?.photos[0] ?? null };
       },
+      leaveWith: (devices) => boats.leaveWith(devices),
       chooseBoat: () => void tasks.openPage("vessels"),
       openContacts: () => void tasks.openPage("contacts"),
       sharingRow: boatSharingRow(parts),

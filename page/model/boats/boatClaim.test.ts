@@ -51,6 +51,19 @@ it("releases the boat that was left before it claims another, also after a resta
   expect(await sync()).toEqual(["claim B"]);
 });
 
+it("gives back the seats of the account's devices that left with it, also after a restart", async () => {
+  const first = made();
+  await first.sync();
+  first.claim.leaveWith(["tablet"]);
+  const { now, answers, sync } = made(first.texts);
+  const released: unknown[] = [];
+  answers.release_boat = ({ p_device }: { readonly p_device: string }) => void released.push(p_device);
+  now.boat = null;
+  await sync();
+  expect(released.sort()).toEqual(["d", "tablet"]);
+  expect(await sync()).toEqual([]);
+});
+
 it("goes on to the next boat when the server refuses to release one: its crew took this device off", async () => {
   const { now, answers, sync, claim } = made();
   await sync();

@@ -123,6 +123,14 @@ export class BoatClaim {
     this.keepCrew({ crew: crewId, proofs: crew === crewId ? [...proofs, proof].slice(-PROOFS_MAX) : [proof] });
   }
 
+  /** Other devices of the account leave the boat with this one. They may be switched off. */
+  leaveWith(devices: readonly string[]): void {
+    const user = this.host.account();
+    const vessel = this.host.identity()?.vesselId;
+    if (user === null || vessel === undefined) return;
+    this.keep([...this.seats, ...devices.map((device) => ({ user, device, vessel, release: true }))]);
+  }
+
   /** Answers when the present seat is claimed, as far as that succeeds now. */
   async sync(): Promise<void> {
     const owner = this.owner();
@@ -170,8 +178,8 @@ export class BoatClaim {
     return this.isOn && !this.isLeaving && this.host.account() === user && this.host.deviceId() === device;
   }
 
-  private leftBy(owner: Owner): BoatMembership[] {
-    return this.seats.filter((seat) => seat.release && isSeatOf(seat, owner));
+  private leftBy({ user }: Owner): BoatMembership[] {
+    return this.seats.filter((seat) => seat.release && seat.user === user);
   }
 
   private async claim(owner: Owner): Promise<void> {
@@ -240,7 +248,7 @@ export class BoatClaim {
   private async releaseLeft(owner: Owner): Promise<boolean> {
     for (const seat of this.leftBy(owner)) {
       if (this.host.account() !== owner.user) return false;
-      const args = { p_vessel: seat.vessel, p_device: owner.device };
+      const args = { p_vessel: seat.vessel, p_device: seat.device };
       const { problem } = await this.host.call("release_boat", args);
       // Whoever was taken off a boat has no seat to give back.
       if (problem && !isFinalRefusal(problem)) return false;

@@ -146,6 +146,11 @@ export class BoatRegistry {
     return this.claim.sync();
   }
 
+  /** Before this device leaves its boat, and others of the account with it. */
+  leaveWith(devices: readonly string[]): void {
+    this.claim.leaveWith(devices);
+  }
+
   /** Before a vessel is deleted: what this device left is given back now. */
   async releaseNow(): Promise<void> {
     await this.claim.sync();

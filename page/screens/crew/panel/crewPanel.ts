@@ -240,7 +240,10 @@ export class CrewPanel implements PanelActions {
       // Only where other devices would go along does it differ from "yes".
       ...(crew && crew.disembarks.length > 0 && { also: { label: t("crew.removeThisDevice"), run: removeThis } }),
     });
-    if (agreed) this.send({ type: "crew.leave" });
+    if (agreed) {
+      this.host.leaveWith(this.view.crew?.disembarks ?? []);
+      this.send({ type: "crew.leave" });
+    }
     return agreed || leaves ? this.hasLeft() : false;
   }
 

@@ -62,6 +62,11 @@ export class CrewEnds {
     this.pending = stored.filter((token): token is string => typeof token === "string" && TOKEN.test(token));
   }
 
+  /** The backend says that this crew ended or this device was removed, which may not be believed yet. */
+  get isToldOver(): boolean {
+    return this.believedM !== null;
+  }
+
   /** Each token says that a crew ended, or that a member was removed from one. Stored before anything is sent. */
   ended(c: CrewStepContext, tokens: readonly string[]): void {
     this.keep(c, [...new Set([...this.pending, ...tokens])].slice(-PENDING_MAX));

@@ -73,6 +73,8 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica || link.nextKeyM === null || c.m < link.nextKeyM) return;
   link.nextKeyM = c.m + NEXT_KEY_WAIT_MS;
+  // By a key of its own a device that was removed would stay aboard.
+  if (link.ends.isToldOver) return;
   if (!link.askedFirst) {
     // Whoever is gone may have been invited again meanwhile.
     link.askedFirst = true;
