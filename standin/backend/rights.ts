@@ -5,6 +5,7 @@ export * from "./rights/boats.ts";
 export * from "./rights/crews.ts";
 export * from "./rights/flotillas.ts";
 export * from "./rights/messages.ts";
+export * from "./rights/passedKeys.ts";
 export * from "./rights/people.ts";
 export * from "./rights/places.ts";
 export * from "./rights/posts.ts";

@@ -165,3 +165,70 @@ it.each([
     [true, true],
   ]);
 });
+
+it.each([
+  ["an evening", 10],
+  ["a weekend", 60],
+])("a phone that sleeps over a new key for %s has it as it wakes alone, and invites under it", async (_, hours) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+  const [ann, ben, cara] = phones.all as Three;
+  ann.sleep();
+  cara.core.command("crew.remove", { id: ben.id });
+  await phones.pass(60);
+  const { proof } = cara;
+  for (const phone of [ben, cara]) phone.sleep();
+  phones.clock.pass(hours * 3_600_000);
+  ann.wake();
+  await phones.pass(30);
+  expect(ann.proof).toBe(proof);
+  const dan = await phones.add("Dan");
+  await phones.join(ann, dan);
+  await phones.pass(2400);
+  cara.wake();
+  await phones.pass(300);
+  const aboard = [ann, cara, dan];
+  expect([seated(aboard), together(aboard), ann.proof === proof]).toEqual([ALL, ALL, true]);
+});
+
+it("a tablet that alone has a key of which the server never heard ends no later one by it", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ann", "Ben", "Cara");
+  const [ann, tablet, ben, cara] = phones.all as [MadePhone, ...Three];
+  for (const phone of phones.all) phone.reach(false);
+  ann.core.command("crew.remove", { id: ben.id });
+  await phones.pass(30);
+  const between = cara.proof;
+  tablet.sleep();
+  ann.core.command("crew.remove", { id: cara.id });
+  const fay = await phones.add("Fay");
+  fay.reach(false);
+  await phones.join(ann, fay);
+  for (const phone of [ann, fay]) phone.reach(true);
+  await phones.pass(60);
+  const { proof } = ann;
+  for (const phone of [ann, fay]) phone.sleep();
+  tablet.isOnline = true;
+  tablet.wake();
+  await phones.pass(120);
+  expect([tablet.proof === proof, fay.hasSeat, cara.comesBy(between)]).toEqual([true, true, false]);
+});
+
+it("a later key of which the server never heard counts, and is not for whom others took off meanwhile", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ann", "Ben", "Cara");
+  const [ann, tablet, ben, cara] = phones.all as [MadePhone, ...Three];
+  for (const phone of [tablet, ben, cara]) phone.sleep();
+  ann.core.command("crew.remove", { id: ben.id });
+  await phones.pass(60);
+  ann.sleep();
+  tablet.isOnline = false;
+  tablet.wake();
+  tablet.core.command("crew.remove", { id: cara.id });
+  await phones.pass(5);
+  tablet.reach(true);
+  await phones.pass(120);
+  for (const phone of [ann, ben, cara]) phone.wake();
+  await phones.pass(300);
+  expect([together([ann, tablet]), seated(phones.all)]).toEqual([
+    [true, true],
+    [true, true, false, false],
+  ]);
+});

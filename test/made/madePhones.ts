@@ -99,6 +99,12 @@ export class MadePhone {
   comesBy = (p_proof: string | undefined): unknown =>
     this.ask("claim_boat", { ...this.seat, p_name: "Duck", p_proof, p_captain: false }).data;
 
+  /** The internet comes or goes. */
+  reach(isOnline: boolean): void {
+    this.isOnline = isOnline;
+    this.core.receive({ kind: "net", online: isOnline });
+  }
+
   sleep(): void {
     this.core.end();
     this.isAwake = false;

@@ -96,6 +96,7 @@ const SPECIAL: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
   live_share_set_from: { p_from: "all" },
   answer_crew_join: { p_from: randomUUID() },
   boat_journey: { p_after: null },
+  crew_people: { p_key: { doc: {}, proofs: {} } },
   following_page: { p_before: null },
   map_post_add: { p_kind: "question" },
   map_posts: { p_n: BOX[3] },

@@ -423,16 +423,22 @@ class Life {
     this.ask(who, "crew_people", { ...deviceOf(who, name), p_crew: pages.id, p_proof, p_people });
   }
 
-  /** One that slept tells first what it has, under the key that it had last or a later one. */
+  /**
+   * One that slept tells first what it has, under the key that it had last or a later one. Where the backend never heard of that,
+   * and has a later one since, the device got this one before it tells.
+   */
   private tellLate(who: string, name: string, deviceOf: DeviceOf): void {
     const { p_device } = deviceOf(who, name);
-    const has = this.backend.db.get<{ proof: string }>(
-      "SELECT proof FROM seats WHERE vessel = :name AND device = :p_device",
-      { name, p_device },
-    );
     const ago = this.random.whole(1, 6);
-    if (has && has.proof <= this.pagesOf(name, deviceOf).version(ago).key)
-      this.isTaken(() => this.tell(who, name, deviceOf, ago));
+    const { key } = this.pagesOf(name, deviceOf).version(ago);
+    const mayTell = this.backend.db.get(
+      `SELECT 1 FROM seats JOIN crew_proofs AS held USING (vessel, proof)
+      WHERE vessel = :name AND device = :p_device AND proof <= :key AND (
+        :key IN (SELECT proof FROM crew_proofs WHERE vessel = :name)
+        OR :key > (SELECT max(proof) FROM crew_proofs AS heard WHERE heard.vessel = :name AND heard.crew = held.crew))`,
+      { name, p_device, key },
+    );
+    if (mayTell) this.isTaken(() => this.tell(who, name, deviceOf, ago));
   }
 
   /** Whoever is aboard lets them in, to one of her crews or to both. */

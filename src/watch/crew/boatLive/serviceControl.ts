@@ -20,6 +20,8 @@ export interface BoatWord {
   readonly key_over?: unknown;
   /** Devices that left by themselves, `device`, and when, `at`, wall ms. Unread. */
   readonly left?: unknown;
+  /** The crew's present key, by those who told of it, for a device that has an earlier one. Unread. */
+  readonly keys?: unknown;
 }
 
 /** The server's state of a boat. Times are wall ms of the server's clock. */

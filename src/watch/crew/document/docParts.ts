@@ -1,9 +1,11 @@
 // A document in parts: each is a document of its own, small enough for every way between two devices.
 import { utf8Length } from "../../../bytes.ts";
+import { cell } from "./cell.ts";
 import { standingAnchors } from "./crewAnchors.ts";
 import type { CrewDoc, CrewMember } from "./crewDoc.ts";
 import type { DocPayload } from "./crewRecord.ts";
 import { crewCaptainId, memberOf } from "./crewRoles.ts";
+import { FLOOR_HLC } from "./hlc.ts";
 
 type StatePayload = Extract<DocPayload, { readonly kind: "state" }>;
 
@@ -110,19 +112,20 @@ export function smallDoc(doc: CrewDoc, inviter: string, joiner: string, rich: bo
   const members = ids.flatMap((id) => memberOf(doc, id) ?? []);
   return {
     ...headOf(doc),
-    members: byId(
-      members.map(({ key, account, ...member }) => ({
-        ...briefly(member),
-        ...(key && { key }),
-        ...(account && { account }),
-      })),
-    ),
+    members: byId(members.map((member) => whoIs(member))),
     seen: Object.fromEntries(Object.entries(doc.seen).filter(([id]) => ids.includes(id))),
     settings: rich ? settings : {},
     ...(track && { track }),
     ...(trackStart && { trackStart }),
   };
 }
+
+/** By which others reach it. */
+const whoIs = ({ key, account, ...member }: CrewMember): CrewMember => ({
+  ...briefly(member),
+  ...(key && { key }),
+  ...(account && { account }),
+});
 
 /** For somebody removed: that it was, and nothing of the crew. */
 export function ownEntry(doc: CrewDoc, member: string): CrewDoc {
@@ -132,6 +135,16 @@ export function ownEntry(doc: CrewDoc, member: string): CrewDoc {
 
 /** For a member with an earlier key, under which others may listen: what leads it to the present one, and no more. */
 export const keyEntry = (doc: CrewDoc): CrewDoc => ({ ...bareHead(doc), ...keyPiece(doc) });
+
+/**
+ * For a member that slept, by the server: what leads it to the present key, and whom it must have in mind if it makes the next
+ * one. Names are the crew's alone, and any that the member knows is later.
+ */
+export function crewEntry(doc: CrewDoc): CrewDoc {
+  const name = cell("", FLOOR_HLC);
+  const members = Object.values(doc.members).map((member) => ({ ...whoIs(member), name }));
+  return { ...bareHead(doc), ...(doc.epoch && { epoch: doc.epoch }), members: byId(members) };
+}
 
 function bareHead(doc: CrewDoc): CrewDoc {
   const { anchors, anchor, ...head } = headOf(doc);

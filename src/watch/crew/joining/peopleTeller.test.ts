@@ -7,7 +7,11 @@ import { CrewPeopleTeller } from "./peopleTeller.ts";
 it("tells of its crew's people once for each change and each key, at once also where the last try failed, and after a while again", () => {
   const c = new MadeStep();
   const { server } = madeServer(c.t);
-  const teller = new CrewPeopleTeller("0a0a0a0a0a0a", { server });
+  let isHeard = false;
+  const teller = new CrewPeopleTeller("0a0a0a0a0a0a", { server }, () => ({
+    boatHeardM: () => (isHeard ? c.m : null),
+    keyToPass: () => null,
+  }));
   let doc = wrote(madeCrewDoc("ann", "ben"), "ben", { account: "B" }, 10);
   const without = doc;
   let proof = "first";
@@ -22,6 +26,9 @@ it("tells of its crew's people once for each change and each key, at once also w
     teller.step(c, doc, proof, { kind: "fetched", id, ok, status, body: "null" });
   };
   const people = (word: string) => [[proof, [{ account: "B", word }]]];
+  // The crew may have another key by now.
+  expect(step()).toEqual([]);
+  isHeard = true;
   expect([step(0, without), step(), teller.due()]).toEqual([[], people("aboard"), 20_000]);
   answered(true);
   doc = wrote(doc, "ben", { label: "Phone" }, 11);

@@ -69,7 +69,7 @@ export function startCrewLink(c: CrewStepContext, core: CrewSurroundings): CrewP
   const link: TickLink = Object.assign(joinFolders(newLinkState(pieces, new InstrumentRelay(), NO_DEMAND), FOLDERS), {
     answerer: new JoinAnswerer(selfId, pairing, transport),
     seats: new CrewSeatReader(selfId, transport),
-    people: new CrewPeopleTeller(selfId, transport),
+    people: new CrewPeopleTeller(selfId, transport, linked),
   });
   link.lastM = c.m;
   goOn(link, c);

@@ -26,6 +26,7 @@ import type { MemberWants, RelayAdvert } from "../instruments/relayAdvert.ts";
 import type { RelayDecision } from "../instruments/relayFacts.ts";
 import type { CrewEnds, CrewEndTokens } from "../joining/crewEnds.ts";
 import type { Pairing, PairingHost } from "../joining/pairing.ts";
+import type { KeyTeller } from "../joining/peopleTeller.ts";
 import { boatProof, crewEndToken, crewRemovedToken } from "../sealing/crewKeys.ts";
 import type { FrameChannel } from "../sealing/frameChannel.ts";
 import type { PathName } from "../transport/routes.ts";
@@ -301,7 +302,7 @@ export interface Standby {
 }
 
 /** `link/writes`: the crew's document. */
-export interface WriteOps {
+export interface WriteOps extends KeyTeller {
   /** Writes and sends a change. False: nothing changed. */
   write(c: CrewStepContext, patch: PatchOrMake, endReplacedTrack?: boolean): boolean;
   /** Writes into this device's entry whatever differs from what the device is. */

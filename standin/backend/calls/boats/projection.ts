@@ -1,7 +1,7 @@
 // What the backend tells the devices aboard of their boat: who asks to join, and who watches her.
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
-import { awaitsNextKey } from "../../rights.ts";
+import { awaitsNextKey, passedKeys } from "../../rights.ts";
 
 /** A request to join that nobody answered in this time is over. */
 export const JOIN_REQUEST_MS = 300_000;
@@ -50,6 +50,7 @@ export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string
       WHERE vessel = :vessel AND proof = :proof AND NOT is_over ORDER BY at DESC LIMIT ${LEFT_MAX}`,
       { vessel, proof: seat?.proof ?? null },
     ),
+    keys: passedKeys(vessel, device, { db }),
   };
 }
 

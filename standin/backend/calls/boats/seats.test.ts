@@ -97,7 +97,9 @@ it("understands the watch core's own questions", async () => {
 
   // Ben is aboard, and was taken off as their devices have it.
   await ben.rpc("claim_boat", { ...boat, ...tablet, ...first });
-  const people = new CrewPeopleTeller(phone.p_device, transport);
+  const people = new CrewPeopleTeller(phone.p_device, transport, () => ({
+    ...{ boatHeardM: () => c.m, keyToPass: () => ({ doc: {}, proofs: {} }) },
+  }));
   const signedIn = wrote(madeCrewDoc("ann", "ben"), "ben", { account: ben.id }, 10);
   const aboard = written(signedIn, { t: "captain-settings", values: { vesselId: "v1" } }, 11, "ann");
   const doc = written(aboard, { t: "member", id: "ben", status: "removed" }, c.t, "ann");

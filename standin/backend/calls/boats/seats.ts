@@ -1,6 +1,6 @@
 // Which devices are aboard a boat, and which crews have ended.
 import { b64url } from "../../../../src/bytes.ts";
-import { flag, list, matching, oneOf, record, text } from "../../arguments.ts";
+import { flag, jsonText, list, matching, oneOf, optional, record, text } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
@@ -13,6 +13,7 @@ import {
   hasSeatAt,
   hasSeatStill,
   hearPeople,
+  keepKey,
   mayClaim,
   outlivesBoat,
   signedIn,
@@ -25,6 +26,9 @@ export const device = matching(/^[0-9a-f]{12}$/);
 const proof = matching(/^[0-9a-f]{64}$/);
 const person = record({ account: text(64), word: oneOf("aboard", "left", "off") });
 const PEOPLE_MAX = 64;
+/** The document of the largest crew has less. */
+const KEY_MAX = 60_000;
+const sealedKey = record({ doc: jsonText(KEY_MAX), proofs: jsonText(KEY_MAX) });
 const token = matching(/^[\w-]{43}$/);
 const ENDS_PER_DAY = 1000;
 /** Whoever made up one after the other would find all boats that show themselves to boats nearby. */
@@ -174,6 +178,10 @@ export const seats: Feature = {
     // Devices that left by themselves, and are not back. Of their crew nobody may have been there to hear it.
     `CREATE TABLE left_devices (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, device TEXT NOT NULL,
       at INTEGER NOT NULL, PRIMARY KEY (vessel, device)) STRICT`,
+    // The present keys of crews, sealed for each device. By device, what proves who tells of it.
+    `CREATE TABLE passed_keys (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, device TEXT NOT NULL,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, proof TEXT NOT NULL, doc TEXT NOT NULL,
+      proofs TEXT NOT NULL, PRIMARY KEY (vessel, device)) STRICT`,
   ],
   calls: {
     /**
@@ -220,11 +228,17 @@ export const seats: Feature = {
       takeSeat({ ...args, p_captain: false }, asked);
       return "mine";
     }),
-    /** What the device's crew says of people, after each change and under each new key. */
+    /** What the device's crew says of people, after each change and under each new key. Older builds hand over none. */
     crew_people: call(
-      { p_vessel: vessel, p_device: device, p_crew: text(160), p_proof: proof, p_people: list(person, PEOPLE_MAX) },
+      {
+        ...{ p_vessel: vessel, p_device: device, p_crew: text(160), p_proof: proof },
+        ...{ p_people: list(person, PEOPLE_MAX), p_key: optional(sealedKey) },
+      },
       hasSeatAt,
-      ({ p_people, ...claim }, asked) => hearPeople(claim, p_people, asked),
+      ({ p_people, p_key, ...claim }, asked) => {
+        hearPeople(claim, p_people, asked);
+        if (p_key) keepKey(claim, p_key, asked);
+      },
     ),
     /** With it a device comes onto the boat's topic of the relay. */
     relay_ticket: call({ p_topic: matching(/^boat-.{1,64}$/) }, hasSeat, ({ p_topic }, { accounts, me, nowMs }) => {

@@ -5,6 +5,8 @@ import type { BoatWord } from "../../boatLive/serviceControl.ts";
 import { activeMembers, crewVesselOwner, knownOwner, memberOf, wasRemoved } from "../../document/crewRoles.ts";
 import { crewOf, type Link } from "../linkState.ts";
 import { type KeyLink, takeKey } from "./crewKey.ts";
+import { takePassedKeys } from "./passedKey.ts";
+import type { ProofFields } from "./provenDoc.ts";
 
 /** A device that slept hears first what the others of its account have done. */
 const HEAR_FIRST_MS = 60_000;
@@ -12,11 +14,13 @@ const HEAR_FIRST_MS = 60_000;
 export interface OwnerFields {
   /** As it was taken last. */
   boatWord: BoatWord | null;
+  /** When, monotonic ms; null while none was. */
+  boatWordM: number | null;
   /** Not before then is the crew taken over; null while it need not be. */
   takeOverM: number | null;
 }
 
-type OwnersLink = KeyLink & Pick<Link, "removeMembers"> & OwnerFields;
+type OwnersLink = KeyLink & Pick<Link, "removeMembers" | "docFrame"> & OwnerFields & ProofFields;
 
 /** Each answer once: a device that has no part in her any more would contradict her owner's for ever. */
 export function hearBoat(
@@ -25,9 +29,12 @@ export function hearBoat(
   { vessel, account }: Readonly<Record<"vessel" | "account", string>>,
   word: BoatWord,
 ): void {
+  if (!crewOf(link) || word === link.boatWord) return;
+  Object.assign(link, { boatWord: word, boatWordM: c.m });
+  // First of all: whoever is gone may be so already, under a key that this device slept over.
+  takePassedKeys(link, c, word.keys);
   const replica = crewOf(link);
-  if (!replica || word === link.boatWord) return;
-  link.boatWord = word;
+  if (!replica) return;
   const { doc } = replica;
   const { selfId } = link.vault;
   const owner = { vessel, account: word.owner };

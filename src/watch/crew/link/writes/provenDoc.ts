@@ -14,7 +14,7 @@ export interface ProofFields {
   readonly tagKeys: Map<string, Uint8Array | null>;
 }
 
-type ProvingLink = Pick<Link, "replica" | "leaving" | "vault"> & ProofFields;
+export type ProvingLink = Pick<Link, "replica" | "leaving" | "vault"> & ProofFields;
 
 const KEYS_KEPT = 64;
 
@@ -36,7 +36,7 @@ export function isProven(link: ProvingLink, sender: string, body: unknown): bool
 }
 
 /** The same on both sides. Null: no device key is known of the other. */
-function proofOf(link: ProvingLink, other: string, doc: unknown, told?: string): string | null {
+export function proofOf(link: ProvingLink, other: string, doc: unknown, told?: string): string | null {
   const deviceKey = told ?? (link.replica && memberOf(link.replica.doc, other)?.key?.v);
   const key = deviceKey ? keyWith(link, deviceKey) : null;
   return key && b64url(tagBy(key, utf8(`doc|${stableStringify(doc)}`)));

@@ -229,6 +229,38 @@ describe("the key", () => {
     expect([ben.link.replica, cy.link.replica]).toEqual([null, null]);
   });
 
+  it("comes by the server to a device that slept, which takes no made-up and no earlier one", () => {
+    const asTold = (by: Device) => JSON.parse(JSON.stringify(by.link.keyToPass()));
+    /** As the server passes on what `by` told, or something else. */
+    const hears = (by: Device, { doc, proofs }: ReturnType<typeof asTold>, proof = proofs[ben.id]) => {
+      const keys = [{ sender: by.id, doc, proof }];
+      ben.link.hearBoat(ben.c, { vessel: "v1", account: "B" }, { owner: null, requests: [], keys });
+      return ben.crew.key;
+    };
+    expect(ann.link.keyToPass()).toBeNull();
+    ben.away = true;
+    const dee = new Device(31);
+    devices.push(dee);
+    dee.join(ann);
+    remove(ann, cy);
+    pass(1);
+    const first = { told: asTold(ann), key: ann.crew.key };
+    remove(ann, dee);
+    const last = asTold(ann);
+    const { key } = ben.crew;
+    const { at, v } = last.doc.epoch;
+    const later = { ...last.doc, epoch: { v, at: { ...at, wall: at.wall + 1 } } };
+    expect([
+      hears(cy, last),
+      hears(ann, first.told, first.told.proofs[dee.id]),
+      hears(ann, last, first.told.proofs[ben.id]),
+      hears(ann, { ...last, doc: later }),
+    ]).toEqual([key, key, key, key]);
+    expect([hears(ann, last), hears(ann, first.told)]).toEqual([ann.crew.key, ann.crew.key]);
+    expect(Object.keys(last.proofs)).toEqual([ben.id]);
+    expect([first.key === ann.crew.key, ben.crew.doc.members[dee.id]?.status.v]).toEqual([false, "removed"]);
+  });
+
   it("stays hidden from who was removed while it was away, and is told so, at most every half minute", () => {
     cy.away = true;
     remove(ann, cy);

@@ -19,6 +19,7 @@ import {
   sendDigest,
 } from "./docExchange.ts";
 import { newOwnFields, type OwnFields, write, writeOwn } from "./docWrites.ts";
+import { keyToPass } from "./passedKey.ts";
 
 type WriteFields = ExchangeFields & ChangeFields & KeyFields & OwnFields & OwnerFields & BoatFields & AnchorFields;
 
@@ -29,7 +30,7 @@ const newWriteFields = (startM: number | null): WriteFields => ({
   ...newOwnFields(),
   lastBoatFix: Number.NEGATIVE_INFINITY,
   refusedEnds: null,
-  ...{ boatWord: null, takeOverM: null },
+  ...{ boatWord: null, boatWordM: null, takeOverM: null },
 });
 
 export function writeFolder(link: Link): LinkFolder<WriteOps> {
@@ -51,6 +52,8 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       gridDigest: (c) => gridDigest(own, c),
       greet: (c, member, channel, quietMs) => greet(own, c, member, channel, quietMs),
       hearBoat: (c, to, word) => hearBoat(own, c, to, word),
+      boatHeardM: () => own.boatWordM,
+      keyToPass: () => keyToPass(own),
       syncAnchor: (c, held) => syncAnchor(own, c, held),
       raiseAnchors: (c) => raiseAnchors(own, c).ends,
       keepBoatTrack: (c, position) => keepBoatTrack(own, c, position),
