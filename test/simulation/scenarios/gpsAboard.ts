@@ -49,8 +49,10 @@ function positionComesBack({ clock, boat, calmMs }: World): Invariant {
       const ageMs = clock.now() - position.time;
       if (!isFiniteNumber(ageMs) || Math.abs(ageMs) > 5_000) throw new Error(`it is ${ageMs} ms old`);
       // At anchor, in water that no chart tells of, this device may be ashore: she is drawn where her own receiver has her,
-      // also one that stands still. The anchor is watched by the device.
-      if (position.talker === STILL && state.drag?.anchor && state.drag.source.kind === "self") return;
+      // also one that stands still. It is the device that watches the anchor.
+      const watched = state.drag?.anchor ? state.drag.judgedFix : null;
+      const watchedM = watched ? clock.m - (clock.now() - watched.time) : 0;
+      if (position.talker === STILL && watched && distanceM(watched, boat.at(watchedM)) <= OFF_M) return;
       const offM = distanceM(position, boat.at(clock.m));
       if (offM > OFF_M) throw new Error(`it is ${offM.toFixed(0)} m off`);
     },
