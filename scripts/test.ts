@@ -46,11 +46,11 @@ async function runTests(words: readonly string[], how: { readonly givesWay?: boo
 async function runAll(words: readonly string[]): Promise<Results> {
   // Three runners print at once: none may draw over another.
   process.env.CI ??= "1";
-  const run = (...projects: readonly string[]) => {
-    const chosen = projects.map((name) => `--project=${name}`);
-    const givesWay = !projects.includes("waiting");
-    return runTests(["--passWithNoTests", "--maxWorkers=50%", ...chosen, ...words], { givesWay });
-  };
+  // Unit tests are the last to end: with half of the cores the others would have nothing to do by then.
+  const run = (project: string, cores = "50%") =>
+    runTests(["--passWithNoTests", `--maxWorkers=${cores}`, `--project=${project}`, ...words], {
+      givesWay: project !== "waiting",
+    });
   const programs = async () => {
     await prepared;
     return run("programs");
@@ -59,7 +59,7 @@ async function runAll(words: readonly string[]): Promise<Results> {
     await Promise.all([prepared, serverInstalled]);
     return run("waiting");
   };
-  const all = await Promise.all([run("code"), programs(), waiting()]);
+  const all = await Promise.all([run("code", "75%"), programs(), waiting()]);
   return { files: all.flatMap(({ files }) => files), isStray: all.some(({ isStray }) => isStray) };
 }
 
