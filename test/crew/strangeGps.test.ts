@@ -6,11 +6,11 @@ import { MadeClock } from "../made/madeClock.ts";
 import { MadeDevice } from "../made/madeDevice.ts";
 
 const ANCHOR = { lat: 43.5, lon: 16.25 };
-const OWN_SILENT_S = 100;
 
+const bearing = (deg: number, farM: number) => localDestination(ANCHOR.lat, ANCHOR.lon, farM, deg);
 /** So far east of the anchor, metres. */
-const east = (m: number): LatLon => localDestination(ANCHOR.lat, ANCHOR.lon, Math.abs(m), m < 0 ? 270 : 90);
-const north = (m: number): LatLon => localDestination(ANCHOR.lat, ANCHOR.lon, m, 0);
+const east = (m: number): LatLon => bearing(m < 0 ? 270 : 90, Math.abs(m));
+const north = (m: number): LatLon => bearing(0, m);
 
 interface Fix {
   readonly at: LatLon;
@@ -19,15 +19,17 @@ interface Fix {
   readonly isStill?: boolean;
 }
 
+type Speaker = (s: number, boat: LatLon) => LatLon | null;
+
+/** All by the second. */
 interface Night {
+  readonly endS: number;
   readonly radius?: number;
-  /** How far east of the anchor she lies, and from when on and how fast she drags. */
-  readonly liesM?: number;
-  readonly dragsS?: number;
-  readonly mps?: number;
-  /** Whose GPS speaks from the new address: hers, else a friend's that lies there; from when on. */
-  readonly friend?: LatLon;
-  readonly friendS?: number;
+  /** How far east of the anchor she lies. */
+  readonly farM?: (s: number) => number;
+  /** What her own gateway tells, and who speaks from the new address: she, unless it is a friend. */
+  readonly own?: Speaker;
+  readonly stranger?: Speaker;
   /** Another friend's boat lies there, and was heard beside her own GPS. */
   readonly neighbour?: LatLon;
   readonly phone: (s: number, boat: LatLon) => Fix | null;
@@ -35,27 +37,39 @@ interface Night {
   readonly restartS?: number;
 }
 
+const lies = () => 20;
+const drags =
+  (fromS: number, mps = 0.5, fromM = 20) =>
+  (s: number) =>
+    fromM + Math.max(0, s - fromS) * mps;
+const untilSilent: Speaker = (s, boat) => (s < 100 ? boat : null);
+const afterwards: Speaker = (s, boat) => (s >= 130 ? boat : null);
+const friend =
+  (at: (s: number) => LatLon, fromS = 130): Speaker =>
+  (s) =>
+    s >= fromS ? at(s) : null;
+
 /** Sirens, by how far she lay from her anchor then. */
 function sirens(night: Night): number[] {
-  const { radius = 35, liesM = 20, dragsS = 1500, mps = 0.5 } = night;
-  const { friend, friendS = 130, neighbour, phone, presses = {} } = night;
+  const { endS, radius = 35, farM = lies, own = untilSilent, stranger = afterwards } = night;
+  const { neighbour = null, phone, presses = {} } = night;
   const clock = new MadeClock(5000, Date.UTC(2026, 6, 1, 22));
   let device = new MadeDevice(clock);
   device.command("anchor.settings", { hullM: 12 });
   const told: number[] = [];
   let sounded = false;
-  for (let s = 0; s < dragsS + 200 / mps; s += 1) {
-    const farM = liesM + Math.max(0, s - dragsS) * mps + Math.sin(s);
-    const boat = east(farM);
-    const say = (at: LatLon, address: number) => {
-      const state = { ...at, speedMps: 0.1, courseDeg: 90, headingDeg: 0 };
+  for (let s = 0; s < endS; s += 1) {
+    const boat = east(farM(s));
+    const swing = ({ lat, lon }: LatLon) => ({ lat: lat + Math.sin(s) * 1e-6, lon });
+    const say = (at: LatLon | null, address: number) => {
+      if (!at) return;
+      const state = { ...swing(at), speedMps: 0.1, courseDeg: 90, headingDeg: 0 };
       const sentence = gpsSentences.rmc(state, clock.now());
       device.receive({ kind: "nmea", sentence, source: `nmea-udp://10.0.0.${address}:4000` });
     };
-    const swing = ({ lat, lon }: LatLon) => ({ lat: lat + Math.sin(s) * 1e-6, lon });
-    if (s < OWN_SILENT_S) say(boat, 5);
-    if (neighbour && s > 60) say(swing(neighbour), 8);
-    if (s >= friendS) say(friend ? swing(friend) : boat, 9);
+    say(own(s, boat), 5);
+    if (s > 60) say(neighbour, 8);
+    say(stranger(s, boat), 9);
     const fix = phone(s, boat);
     if (fix) {
       const { at, acc = 5, ageMs = 0, isStill } = fix;
@@ -71,21 +85,19 @@ function sirens(night: Night): number[] {
     }
     clock.pass(1000);
     const sounds = device.sirenM !== undefined;
-    if (sounds && !sounded) told.push(Math.round(farM));
+    if (sounds && !sounded) told.push(Math.round(farM(s)));
     sounded = sounds;
   }
   return told;
 }
 
-const here = (_: number, boat: LatLon): Fix => ({ at: boat });
-
-describe("her gateway is back with a new address, and she drags: the siren sounds between so many metres from the anchor", () => {
+describe("she drags: the siren sounds between so many metres from the anchor", () => {
   it.each<[string, number, number, Night]>([
     [
       "the phone went ashore by dinghy, over the anchor, and hears her Wi-Fi there",
       ...([60, 75] as const),
       {
-        ...{ radius: 60, liesM: 40, dragsS: 1000 },
+        ...{ endS: 1400, radius: 60, farM: drags(1000, 0.5, 40) },
         phone: (s, boat) => ({ at: s < 600 ? boat : east(Math.max(-110, 38 - (s - 600))) }),
         presses: { 700: ["aboard.tap", { aboard: false }] },
       },
@@ -93,45 +105,120 @@ describe("her gateway is back with a new address, and she drags: the siren sound
     [
       "the phone's GPS stands still from then on",
       ...([35, 200] as const),
-      { dragsS: 700, mps: 1.5, phone: (s, boat) => (s < 700 ? { at: boat } : { at: east(20), isStill: true }) },
+      {
+        ...{ endS: 840, farM: drags(700, 1.5) },
+        phone: (s, boat) => (s < 700 ? { at: boat } : { at: east(20), isStill: true }),
+      },
     ],
     [
       "the phone's GPS ended before; its system hands over the last place it knew again and again",
       ...([35, 60] as const),
       {
-        dragsS: 700,
+        ...{ endS: 1100, farM: drags(700) },
         phone: (s, boat) => (s < 500 ? { at: boat } : s % 30 === 0 ? { at: east(20), ageMs: (s - 500) * 1000 } : null),
       },
     ],
     [
       "another boat, which speaks too, lies where she drags to",
       ...([140, 160] as const),
-      { radius: 140, neighbour: east(180), dragsS: 700, phone: (s, boat) => (s < 500 ? { at: boat } : null) },
+      {
+        ...{ endS: 1100, radius: 140, farM: drags(700), neighbour: east(180) },
+        phone: (s, boat) => (s < 500 ? { at: boat } : null),
+      },
+    ],
+    [
+      "a gust took her just outside while the phone, on its way below deck, still had her inside",
+      ...([60, 110] as const),
+      {
+        ...{ endS: 1400, radius: 60, farM: (s) => (s > 985 && s < 1000 ? 61 : drags(1200, 0.3, 52)(s)) },
+        phone: (s, boat) => (s < 960 ? { at: boat } : s < 990 ? { at: east(30), acc: 6 } : null),
+      },
+    ],
+    [
+      "her gateway has the address that a friend's boat had before",
+      ...([35, 50] as const),
+      {
+        ...{ endS: 1300, farM: drags(1100) },
+        stranger: (s, boat) => (s < 130 || (s > 900 && s < 1000) ? null : s < 1000 ? east(60) : boat),
+        phone: (s, boat) => (s < 920 ? { at: boat } : null),
+      },
+    ],
+    [
+      "a friend's boat was silenced while the phone's GPS was away, which is back",
+      ...([35, 80] as const),
+      {
+        ...{ endS: 1300, farM: drags(900), stranger: friend(() => north(130), 260), restartS: 880 },
+        phone: (s, boat) => (s < 250 || s > 560 ? { at: boat } : null),
+        presses: { 520: ["anchor.silence"] },
+      },
+    ],
+    [
+      "the alarm was off for a moment in a gap of the phone's GPS, which is back when she has dragged",
+      ...([35, 200] as const),
+      {
+        ...{ endS: 1100, farM: drags(700), stranger: friend(() => north(90), 200) },
+        phone: (s, boat) => (s < 300 || s > 900 ? { at: boat } : null),
+        presses: { 600: ["anchor.alarm", { on: false }], 605: ["anchor.alarm", { on: true }] },
+      },
     ],
   ])("%s", (_, fromM, toM, night) => {
     expect(sirens(night).filter((farM) => farM > fromM && farM < toM)).not.toEqual([]);
   });
 });
 
-it("a friend's boat was silenced while the phone's GPS was away: once that is back a drag is told in time", () => {
-  const told = sirens({
-    ...{ friend: north(130), friendS: 260, dragsS: 900, restartS: 880 },
-    phone: (s, boat) => (s < 250 || s > 560 ? here(s, boat) : null),
-    presses: { 520: ["anchor.silence"] },
+describe("she lies still: the siren sounds so many times", () => {
+  it.each<[string, number, Night]>([
+    [
+      "a friend's boat speaks in a gap of the phone's GPS whose last places are coarse",
+      0,
+      {
+        ...{ endS: 1300, stranger: friend(() => north(60)) },
+        phone: (s, boat) => (s % 600 < 300 ? { at: boat, acc: s % 600 < 280 ? 5 : 28 } : null),
+      },
+    ],
+    [
+      "her antenna just outside is silenced, the phone lies nearer, and her Wi-Fi drops for 3 minutes",
+      1,
+      {
+        ...{ endS: 1000, farM: () => 37, presses: { 260: ["anchor.silence"] } },
+        own: (s) => (s < 600 || s > 780 ? east(s < 200 ? 30 : 37) : null),
+        ...{ stranger: () => null, phone: () => ({ at: east(28) }) },
+      },
+    ],
+    [
+      "in a calm the phone's GPS repeats its place, and a friend's boat drifts about her own anchor",
+      0,
+      {
+        endS: 3000,
+        stranger: friend((s) => {
+          const { lat, lon } = north(90);
+          return localDestination(lat, lon, 40, 90 + Math.max(0, s - 1500) * 0.1);
+        }),
+        phone: (s, at) => ({ at, isStill: s > 1300 }),
+      },
+    ],
+    [
+      "a friend's boat is silent for a minute and leaves, in a gap of the phone's GPS",
+      0,
+      {
+        endS: 1500,
+        stranger: (s) => (s < 130 || (s > 920 && s < 980) ? null : north(70 + Math.max(0, s - 1000))),
+        phone: (s, at) => (s < 900 ? { at } : null),
+      },
+    ],
+    [
+      "a friend's boat has swung far since the evening; after a restart the phone's GPS takes 2 minutes",
+      0,
+      {
+        ...{
+          endS: 2600,
+          restartS: 2400,
+          stranger: friend((s) => bearing(Math.min(120, Math.max(0, (s - 400) * 0.06)), 80)),
+        },
+        phone: (s, at) => (s > 2400 && s < 2520 ? null : { at }),
+      },
+    ],
+  ])("%s", (_, times, night) => {
+    expect(sirens(night)).toHaveLength(times);
   });
-  expect(told.find((farM) => farM > 35)).toBeLessThan(80);
-});
-
-it("the alarm was off for a moment in a gap of the phone's GPS, which is back when she has dragged: the siren sounds", () => {
-  const told = sirens({
-    ...{ friend: north(90), friendS: 200, dragsS: 700 },
-    phone: (s, boat) => (s < 300 || s > 900 ? here(s, boat) : null),
-    presses: { 600: ["anchor.alarm", { on: false }], 605: ["anchor.alarm", { on: true }] },
-  });
-  expect(told.filter((farM) => farM > 35)).not.toEqual([]);
-});
-
-it("a friend's boat wakes nobody in a gap of the phone's GPS whose last places are coarse", () => {
-  const phone = (s: number, boat: LatLon) => (s % 600 < 300 ? { at: boat, acc: s % 600 < 280 ? 5 : 28 } : null);
-  expect(sirens({ friend: north(60), dragsS: 1300, mps: 200, phone })).toEqual([]);
 });

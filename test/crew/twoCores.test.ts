@@ -445,6 +445,14 @@ describe("the boat's GPS falls silent, and a friend's boat speaks from a new add
     expect([ada, ben].map(({ alarms }) => alarms)).toEqual([[NO_POSITION], [NO_POSITION]]);
   });
 
+  it("outside it, and leaves past her: a phone ashore is left in peace where the laptop's own GPS has her in her circle", () => {
+    ben.command("aboard.tap", { aboard: false });
+    watched(700);
+    night(300, 700, { ...FRIEND, boatM: -90 }, 20);
+    for (let boatM = -85; boatM < 200; boatM += 5) night(2, 700, { ...FRIEND, boatM }, 20);
+    expect(ben.alarms).not.toContain("drag: DRAGGING ANCHOR");
+  });
+
   it("just outside it: a phone ashore is told no more of that once the laptop's own GPS has her in her circle", () => {
     ben.command("aboard.tap", { aboard: false });
     watched(700);

@@ -104,13 +104,16 @@ export class AnchorWatch {
     return this.positions.ofBoat(c, selection, receivers);
   }
 
-  /** What this device's own link hears, as the crew is told it: a guess as one, and no place of another boat. */
+  /**
+   * What this device's own link hears, as the crew is told it: no place of another boat, and a guess as one. None from
+   * outside her circle while this device's own GPS has her inside.
+   */
   toldToCrew(heard: InstrumentSnapshot): InstrumentSnapshot {
     const { _receivers, position } = heard;
     const whose = this.positions.whose(_receivers ? standInAddress(_receivers) : "", position);
     if (whose === "known") return heard;
-    const guess = whose === "guess" && position && { position: { ...position, talker: GUESSED } };
-    return { ...withoutPosition(heard), ...guess };
+    const isTold = whose === "guess" && position && !this.positions.isContradicted(position);
+    return { ...withoutPosition(heard), ...(isTold && { position: { ...position, talker: GUESSED } }) };
   }
 
   crewFacts(c: StepClock, facts: readonly CrewFact[]): void {

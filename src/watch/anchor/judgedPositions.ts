@@ -22,7 +22,7 @@ import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
 import { ReceiversApart } from "./receiversApart.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
 import { broughtTo, type SourceMemory } from "./sourceMemory.ts";
-import { StandIns, type Whose } from "./standIns.ts";
+import { aboardM, type OwnSighting, StandIns, type Whose } from "./standIns.ts";
 
 interface SourceFix extends DragFix {
   readonly fixTime: number;
@@ -111,6 +111,8 @@ export class JudgedPositions {
   private ownSureM = Number.NEGATIVE_INFINITY;
   /** Its place that was last compared with what others tell. */
   private compared: SourceFix | null = null;
+  /** The last of them that was good enough for that. */
+  private sighting: OwnSighting | null = null;
 
   private clock: StepClock | null = null;
   /** Until the first step. */
@@ -196,8 +198,10 @@ export class JudgedPositions {
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
     const hasLeft = this.standsIn || (staysOutside && (this.wasInside || !drag.insideRing));
     if (hasLeft || (this.wasInside && accuracyM <= radius)) this.ownSureM = c.m;
-    // A drag that was silenced, perhaps another boat's, is held no longer once she lies inside.
-    const tells = hasLeft || ((this.isGuess || drag.state.silenced !== null) && distance <= radius);
+    // A silenced drag was another boat's if it is held further out than two GPS of this one differ.
+    const heldM = drag.state.silenced?.distance ?? 0;
+    const isOthers = heldM - distance > aboardM(settings.hullM, accuracyM);
+    const tells = hasLeft || ((this.isGuess || isOthers) && distance <= radius);
     if (!this.isLost(c) || !alarmOn || !this.isAboard || !tells) return;
     this.standsIn = distance > radius;
     drag.update(c, fix);
@@ -225,6 +229,7 @@ export class JudgedPositions {
 
   /** What the boat's instruments say, without the place of another boat. `receivers`: those of this device's own link. */
   ofBoat(c: StepClock, selection: InstrumentSelection, receivers: Receivers | undefined): InstrumentSelection {
+    this.forgetReused(receivers);
     this.compareStandIns(c, selection, receivers);
     const { snapshot, sources } = selection;
     const address = this.standInOf(snapshot.position?.talker, sources.position ? undefined : receivers);
@@ -232,9 +237,19 @@ export class JudgedPositions {
     return { snapshot: withoutPosition(snapshot), sources: withoutPosition(sources) };
   }
 
+  /** An address that speaks from her circle after a silence may have been given to her own gateway. */
+  private forgetReused(receivers: Receivers | undefined): void {
+    const { anchor, radius } = this.state.drag.state;
+    for (const { address, place, heardMs, beforeMs } of receivers?.known.values() ?? []) {
+      const isBack = Number.isFinite(beforeMs) && heardMs - beforeMs >= SOURCE_QUIET_MS;
+      if (!isBack || !anchor || !place || distanceM(anchor, place) > radius) continue;
+      if (this.standIns.otherBoats.delete(address)) this.dirty = true;
+    }
+  }
+
   /** Each place of this device's own GPS that is good enough is compared with what others tell at that moment. */
   private compareStandIns(
-    { t }: StepClock,
+    { t, m }: StepClock,
     { snapshot: { position } }: InstrumentSelection,
     receivers: Receivers | undefined,
   ): void {
@@ -246,7 +261,8 @@ export class JudgedPositions {
     // One that repeats its place may stand still.
     const isNew = this.ownTrack.run?.since === own.fixTime && t - own.fixTime <= MAX_FIX_AGE_MS;
     if (anchor === null || !this.isAboard || !isNew || accuracyM > radiusM) return;
-    const sighting = { ...own, accuracyM, hullM: state.settings.hullM, anchor, radiusM };
+    const sighting = { ...own, m, accuracyM, hullM: state.settings.hullM, anchor, radiusM };
+    this.sighting = sighting;
     const compare = (address: string, place: LatLon | null, time: number) => {
       if (address === "" || !place || t - time > TOGETHER_MS) return;
       if (standIns.compare(address, place, sighting)) this.dirty = true;
@@ -406,6 +422,14 @@ export class JudgedPositions {
 
   whose(address: string, place: LatLon | undefined): Whose {
     return this.armed ? this.standIns.whose(address, place, this.state.drag.state.radius) : "known";
+  }
+
+  /** This device's own GPS has her inside her circle now, and that place lies outside. */
+  isContradicted(place: LatLon): boolean {
+    const { sighting, clock } = this;
+    if (!this.isAboard || !sighting || !clock || clock.m - sighting.m >= SOURCE_QUIET_MS) return false;
+    const { anchor, radiusM } = sighting;
+    return distanceM(anchor, sighting) <= radiusM && distanceM(anchor, place) > radiusM;
   }
 
   private ownTells({ m }: StepClock): boolean {

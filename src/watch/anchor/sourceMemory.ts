@@ -1,10 +1,11 @@
 // What a restarted core must still know of the GPS sources. Its times are monotonic, by the clock of the run that kept it.
-import { type LatLon, parsePlace } from "../../geo.ts";
+import { parsePlace } from "../../geo.ts";
 import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import type { PositionRun } from "../../position/gpsTrust.ts";
 import { type KnownPlaces, parseKnownPlaces } from "../../position/leaptGps.ts";
 import type { StepClock } from "../context.ts";
+import type { OtherBoat } from "./standIns.ts";
 
 export interface SourceMemory {
   /** When it was kept, by both clocks. */
@@ -17,8 +18,8 @@ export interface SourceMemory {
   readonly standsIn?: true;
   /** The address that stood in for the boat's GPS when the watch began. */
   readonly standIn?: string;
-  /** Where other boats lie, by the addresses that they speak from. */
-  readonly otherBoats?: readonly (readonly [address: string, place: LatLon])[];
+  /** The other boats that speak, by their addresses. */
+  readonly otherBoats?: readonly (readonly [address: string, boat: OtherBoat])[];
   /** The places of the watched source, and of this device. */
   readonly told: KnownPlaces | null;
   readonly own: KnownPlaces | null;
@@ -41,11 +42,12 @@ export function parseSourceMemory(value: unknown): SourceMemory | null {
   };
 }
 
-/** An earlier build kept the address alone. */
-function parseOtherBoat(value: unknown): (readonly [string, LatLon])[] {
-  const [address, at]: readonly unknown[] = listOf(value);
-  const place = parsePlace(at);
-  return typeof address === "string" && place ? [[address, place]] : [];
+/** Earlier builds kept less: there the boat is told apart anew. */
+function parseOtherBoat(value: unknown): (readonly [string, OtherBoat])[] {
+  const [address, boat]: readonly unknown[] = listOf(value);
+  const place = parsePlace(boat);
+  if (typeof address !== "string" || !place || !isRecord(boat) || !isFiniteNumber(boat.sinceM)) return [];
+  return [[address, { ...place, sinceM: boat.sinceM, isForGood: boat.isForGood === true }]];
 }
 
 export function parseRun({ lat, lon, since }: JsonRecord): PositionRun | null {
@@ -57,7 +59,7 @@ export function parseRun({ lat, lon, since }: JsonRecord): PositionRun | null {
  * Only the boat may have gone on.
  */
 export function broughtTo({ t, m }: StepClock, memory: SourceMemory): SourceMemory {
-  const { savedAt, savedM, toldM, insideM, told, own, boatRun } = memory;
+  const { savedAt, savedM, toldM, insideM, otherBoats = [], told, own, boatRun } = memory;
   const byMs = m - savedM;
   const downMs = Math.max(0, t - savedAt);
   const places = (known: KnownPlaces | null) =>
@@ -71,6 +73,7 @@ export function broughtTo({ t, m }: StepClock, memory: SourceMemory): SourceMemo
     ...memory,
     ...{ savedAt: t, savedM: m, toldM: toldM + byMs },
     insideM: insideM === null ? null : insideM + byMs,
+    otherBoats: otherBoats.map(([address, boat]) => [address, { ...boat, sinceM: boat.sinceM + byMs }]),
     ...{ told: places(told), own: places(own) },
     boatRun: boatRun && { ...boatRun, since: boatRun.since + byMs },
   };

@@ -17,19 +17,20 @@ it.each<[string, ownM: number, places: readonly number[], string]>([
   ["outside her circle, and one where this device is", 10, [90, 20], "guess"],
 ])("an address that tells a place %s", (_, ownM, places, whose) => {
   const standIns = new StandIns();
-  const own = { ...north(ownM), accuracyM: 5, hullM: 12, anchor: ANCHOR, radiusM: RADIUS_M };
+  const own = { ...north(ownM), m: 0, accuracyM: 5, hullM: 12, anchor: ANCHOR, radiusM: RADIUS_M };
   for (const farM of places) standIns.compare(ADDRESS, north(farM), own);
   expect(standIns.whose(ADDRESS, north(places.at(-1) ?? 0), RADIUS_M)).toBe(whose);
 });
 
 it("one that speaks from elsewhere than the boat that was told apart may be hers, which drags", () => {
   const standIns = new StandIns();
-  const own = { ...ANCHOR, accuracyM: 5, hullM: 12, anchor: ANCHOR, radiusM: RADIUS_M };
+  const own = { ...ANCHOR, m: 0, accuracyM: 5, hullM: 12, anchor: ANCHOR, radiusM: RADIUS_M };
   standIns.compare(ADDRESS, north(60), own);
   expect([90, 100].map((farM) => standIns.whose(ADDRESS, north(farM), RADIUS_M))).toEqual(["another boat's", "guess"]);
 });
 
 it("after a restart each lies where it was told apart; an address that an earlier build kept alone is left out", () => {
-  const saved = { savedAt: 1, savedM: 1, toldM: 1, otherBoats: [ADDRESS, [ADDRESS, north(60)]] };
-  expect(parseSourceMemory(saved)?.otherBoats).toEqual([[ADDRESS, north(60)]]);
+  const boat = { ...north(60), sinceM: 1, isForGood: true };
+  const saved = { savedAt: 1, savedM: 1, toldM: 1, otherBoats: [ADDRESS, [ADDRESS, north(60)], [ADDRESS, boat]] };
+  expect(parseSourceMemory(saved)?.otherBoats).toEqual([[ADDRESS, boat]]);
 });

@@ -1,48 +1,68 @@
 // Whose GPS it is that speaks in place of the boat's own.
 import { distanceM, type LatLon } from "../../geo.ts";
-import { RECEIVERS_MAX } from "../../nmea/receivers.ts";
+import { GUESSED, RECEIVERS_MAX } from "../../nmea/receivers.ts";
 
 /** Known to whoever dropped the anchor, surely another boat's, or a guess: hers with a new address, perhaps. */
 export type Whose = "known" | "another boat's" | "guess";
 
-/** This device's own GPS, aboard, and the circle that she lies in. */
+/** What this device's own GPS told aboard, when (monotonic), and the circle that she lies in. */
 export interface OwnSighting extends LatLon {
+  readonly m: number;
   readonly accuracyM: number;
   readonly hullM: number;
   readonly anchor: LatLon;
   readonly radiusM: number;
 }
 
-/** Two GPS of one boat differ by no more than her length and this, however coarse one of them is. */
+/** Where another boat lies, and since when she has been told apart from this one. Monotonic. */
+export interface OtherBoat extends LatLon {
+  readonly sinceM: number;
+  /** She is another boat wherever she goes. */
+  readonly isForGood: boolean;
+}
+
+/** However coarse one of them is. */
 const ERR_MAX_M = 30;
+const FOR_GOOD_MS = 600_000;
+/** A boat that swings by less lies where she lay. */
+const SWING_M = 10;
+
+/** Two GPS of one boat differ by no more than her length and their error. */
+export const aboardM = (hullM: number, accuracyM: number): number => hullM + Math.min(2 * accuracyM, ERR_MAX_M);
 
 export class StandIns {
   /** Stood in already when the anchor was dropped: whoever did that saw its place. Empty for none. */
   known = "";
-  /** Where the other boats lie that speak, by their addresses. */
-  otherBoats: ReadonlyMap<string, LatLon> = new Map();
+  /** The other boats that speak, by their addresses. */
+  otherBoats = new Map<string, OtherBoat>();
 
   /** A boat at anchor stays where she was told apart. One that has left that place may be this one, which drags. */
   whose(address: string, place: LatLon | undefined, radiusM: number): Whose {
     if (address === "" || address === this.known) return "known";
-    const there = this.otherBoats.get(address);
-    return there && place && distanceM(there, place) <= radiusM ? "another boat's" : "guess";
+    const other = this.otherBoats.get(address);
+    if (!other || !place) return "guess";
+    return other.isForGood || distanceM(other, place) <= radiusM ? "another boat's" : "guess";
   }
 
   /**
-   * While this device has the boat in her circle, whoever speaks from outside it is another boat. A place in the circle
-   * may be hers: this device may be in the dinghy. Answers whether that is news.
+   * While this device has the boat in her circle, whoever speaks from more than her length outside it is another boat.
+   * A place in the circle may be hers: this device may be in the dinghy. Answers whether that is news.
    */
   compare(address: string, { lat, lon }: LatLon, own: OwnSighting): boolean {
-    const { anchor, radiusM, hullM, accuracyM } = own;
+    const { m, anchor, radiusM, hullM, accuracyM } = own;
     const place = { lat, lon };
-    const isAboard = distanceM(place, own) <= hullM + Math.min(2 * accuracyM, ERR_MAX_M);
-    const isOther = distanceM(anchor, own) <= radiusM && distanceM(anchor, place) > radiusM;
-    if (!isAboard && !isOther) return false;
-    const before = this.whose(address, place, radiusM);
-    const others = [...this.otherBoats].filter(([other]) => other !== address);
-    this.otherBoats = new Map(isAboard ? others : [...others, [address, place] as const].slice(-RECEIVERS_MAX));
-    return this.whose(address, place, radiusM) !== before;
+    if (distanceM(place, own) <= aboardM(hullM, accuracyM)) return this.otherBoats.delete(address);
+    if (distanceM(anchor, own) > radiusM || distanceM(anchor, place) <= radiusM + hullM) return false;
+    const before = this.otherBoats.get(address);
+    const sinceM = before?.sinceM ?? m;
+    // One that was told apart for so long and never agreed is not hers. All the crew's guesses share one address.
+    const isForGood = before?.isForGood || (address !== GUESSED && m - sinceM >= FOR_GOOD_MS);
+    if (before?.isForGood === isForGood && distanceM(before, place) <= SWING_M) return false;
+    this.otherBoats.delete(address);
+    this.otherBoats.set(address, { ...place, sinceM, isForGood });
+    const [oldest = ""] = this.otherBoats.keys();
+    if (this.otherBoats.size > RECEIVERS_MAX) this.otherBoats.delete(oldest);
+    return true;
   }
 
   /** Also after a restart. */
