@@ -26,11 +26,14 @@ export function keyToPass(link: ProvingLink & Pick<Link, "othersMemo">): PassedK
   return { doc, proofs: Object.fromEntries(proofs) };
 }
 
-/** Taken as if its teller had sent it: a server that makes one up, or tells an old one, changes nothing. */
+/**
+ * Taken as if its teller had sent it: a server that makes one up, or tells an old one, changes nothing. What gives no key may be
+ * an old word that this member was removed, and it was invited again since.
+ */
 export function takePassedKeys(link: ProvingLink & Pick<Link, "docFrame">, c: CrewStepContext, keys: unknown): void {
   for (const { sender, doc, proof } of listOf(keys).filter(isRecord)) {
     const body = { kind: "state", doc, more: true, proof };
-    if (typeof sender !== "string" || !isProven(link, sender, body)) continue;
+    if (typeof sender !== "string" || !isRecord(doc) || !doc.epoch || !isProven(link, sender, body)) continue;
     link.docFrame(c, { sender, kind: "doc", body, dev: "", seq: 0, hlc: 0 });
   }
 }

@@ -8,11 +8,13 @@ import { cell } from "../../document/cell.ts";
 import { standingAnchors } from "../../document/crewAnchors.ts";
 import type { CrewMember } from "../../document/crewDoc.ts";
 import { makeCrewDocUpdate } from "../../document/docUpdate.ts";
+import { lastHlc } from "../../document/hlc.ts";
 import { Vault } from "../../identity/vault.ts";
 import { FrameChannel } from "../../sealing/frameChannel.ts";
 import type { ItemKind } from "../../wire/crewItem.ts";
 import { encodeItem } from "../../wire/wireItems.ts";
 import { WireTables } from "../../wire/wireTables.ts";
+import { proofOf } from "./provenDoc.ts";
 
 /** What one sends the others hear when `carry` is called. */
 class Device extends MadeCrewDevice {
@@ -257,6 +259,12 @@ describe("the key", () => {
       hears(ann, { ...last, doc: later }),
     ]).toEqual([key, key, key, key]);
     expect([hears(ann, last), hears(ann, first.told)]).toEqual([ann.crew.key, ann.crew.key]);
+    // As Ann may have told him before he was invited again.
+    const { epoch, ...removal } = structuredClone(last.doc);
+    Object.assign(removal.members[ben.id].status, { v: "removed", at: lastHlc(ann.id) });
+    const { replica, leaving, vault } = ann.link;
+    const proof = proofOf({ replica, leaving, vault, tagKeys: new Map() }, ben.id, removal);
+    expect(hears(ann, { doc: removal, proofs: {} }, proof)).toBe(ann.crew.key);
     expect(Object.keys(last.proofs)).toEqual([ben.id]);
     expect([first.key === ann.crew.key, ben.crew.doc.members[dee.id]?.status.v]).toEqual([false, "removed"]);
   });
