@@ -161,6 +161,16 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
         presses: { 600: ["anchor.alarm", { on: false }], 605: ["anchor.alarm", { on: true }] },
       },
     ],
+    [
+      "her new address was far from the phone's coarse place twice, twelve minutes apart",
+      ...([65, 110] as const),
+      {
+        ...{ endS: 1700, farM: (s) => (s < 200 ? 20 : drags(1500, 0.4, 60)(s)), presses: { 260: ["anchor.silence"] } },
+        own: (s, boat) => (s < 400 ? boat : null),
+        stranger: (s, boat) => (s < 440 ? null : boat),
+        phone: (s, boat) => (s < 300 ? { at: boat } : s % 700 < 20 ? { at: east(20), acc: 10 } : null),
+      },
+    ],
   ])("%s", (_, fromM, toM, night) => {
     expect(sirens(night).filter((farM) => farM > fromM && farM < toM)).not.toEqual([]);
   });
@@ -183,6 +193,16 @@ describe("she lies still: the siren sounds so many times", () => {
         ...{ endS: 1000, farM: () => 37, presses: { 260: ["anchor.silence"] } },
         own: (s) => (s < 600 || s > 780 ? east(s < 200 ? 30 : 37) : null),
         ...{ stranger: () => null, phone: () => ({ at: east(28) }) },
+      },
+    ],
+    [
+      "the same with a gateway that comes back with a new address, and gaps of the phone's GPS",
+      1,
+      {
+        ...{ endS: 2600, farM: (s) => (s < 200 ? 30 : 38), presses: { 260: ["anchor.silence"] } },
+        own: (s, boat) => (s < 400 ? boat : null),
+        stranger: (s, boat) => (s < 440 ? null : boat),
+        phone: (s) => (s % 1200 < 600 ? { at: east(29) } : null),
       },
     ],
     [

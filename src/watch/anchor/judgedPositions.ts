@@ -199,9 +199,9 @@ export class JudgedPositions {
     const hasLeft = this.standsIn || (staysOutside && (this.wasInside || !drag.insideRing));
     if (hasLeft || (this.wasInside && accuracyM <= radius)) this.ownSureM = c.m;
     // A silenced drag was another boat's if it is held further out than two GPS of this one differ.
-    const heldM = drag.state.silenced?.distance ?? 0;
-    const isOthers = heldM - distance > aboardM(settings.hullM, accuracyM);
-    const tells = hasLeft || ((this.isGuess || isOthers) && distance <= radius);
+    const { silenced } = drag.state;
+    const isOthers = silenced ? silenced.distance - distance > aboardM(settings.hullM, accuracyM) : this.isGuess;
+    const tells = hasLeft || (isOthers && distance <= radius);
     if (!this.isLost(c) || !alarmOn || !this.isAboard || !tells) return;
     this.standsIn = distance > radius;
     drag.update(c, fix);

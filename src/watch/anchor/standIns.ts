@@ -24,6 +24,8 @@ export interface OtherBoat extends LatLon {
 /** However coarse one of them is. */
 const ERR_MAX_M = 30;
 const FOR_GOOD_MS = 600_000;
+/** Two moments far apart say nothing of the time between. */
+const GAP_MS = 60_000;
 /** A boat that swings by less lies where she lay. */
 const SWING_M = 10;
 
@@ -35,6 +37,8 @@ export class StandIns {
   known = "";
   /** The other boats that speak, by their addresses. */
   otherBoats = new Map<string, OtherBoat>();
+  /** When each of them was last told apart. Monotonic. */
+  private readonly apartM = new Map<string, number>();
 
   /** A boat at anchor stays where she was told apart. One that has left that place may be this one, which drags. */
   whose(address: string, place: LatLon | undefined, radiusM: number): Whose {
@@ -54,10 +58,13 @@ export class StandIns {
     if (distanceM(place, own) <= aboardM(hullM, accuracyM)) return this.otherBoats.delete(address);
     if (distanceM(anchor, own) > radiusM || distanceM(anchor, place) <= radiusM + hullM) return false;
     const before = this.otherBoats.get(address);
-    const sinceM = before?.sinceM ?? m;
+    const isLasting = before && m - (this.apartM.get(address) ?? m) <= GAP_MS;
+    this.apartM.set(address, m);
+    const sinceM = isLasting ? before.sinceM : m;
     // One that was told apart for so long and never agreed is not hers. All the crew's guesses share one address.
     const isForGood = before?.isForGood || (address !== GUESSED && m - sinceM >= FOR_GOOD_MS);
-    if (before?.isForGood === isForGood && distanceM(before, place) <= SWING_M) return false;
+    if (before?.isForGood === isForGood && before.sinceM === sinceM && distanceM(before, place) <= SWING_M)
+      return false;
     this.otherBoats.delete(address);
     this.otherBoats.set(address, { ...place, sinceM, isForGood });
     const [oldest = ""] = this.otherBoats.keys();
@@ -69,5 +76,6 @@ export class StandIns {
   begin(known: string, otherBoats: StandIns["otherBoats"] = new Map()): void {
     this.known = known;
     this.otherBoats = otherBoats;
+    this.apartM.clear();
   }
 }
