@@ -91,6 +91,13 @@ function sirens(night: Night): number[] {
   return told;
 }
 
+const FAR_TWICE: Night = {
+  ...{ endS: 1700, farM: (s) => (s < 200 ? 20 : drags(1500, 0.4, 60)(s)), presses: { 260: ["anchor.silence"] } },
+  own: (s, boat) => (s < 400 ? boat : null),
+  stranger: (s, boat) => (s < 440 ? null : boat),
+  phone: (s, boat) => (s < 300 ? { at: boat } : s % 700 < 20 ? { at: east(20), acc: 10 } : null),
+};
+
 describe("she drags: the siren sounds between so many metres from the anchor", () => {
   it.each<[string, number, number, Night]>([
     [
@@ -161,16 +168,8 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
         presses: { 600: ["anchor.alarm", { on: false }], 605: ["anchor.alarm", { on: true }] },
       },
     ],
-    [
-      "her new address was far from the phone's coarse place twice, twelve minutes apart",
-      ...([65, 110] as const),
-      {
-        ...{ endS: 1700, farM: (s) => (s < 200 ? 20 : drags(1500, 0.4, 60)(s)), presses: { 260: ["anchor.silence"] } },
-        own: (s, boat) => (s < 400 ? boat : null),
-        stranger: (s, boat) => (s < 440 ? null : boat),
-        phone: (s, boat) => (s < 300 ? { at: boat } : s % 700 < 20 ? { at: east(20), acc: 10 } : null),
-      },
-    ],
+    ["her new address was far from the phone's coarse place twice, twelve minutes apart", 65, 110, FAR_TWICE],
+    ["the same, with a restart between", 65, 110, { ...FAR_TWICE, restartS: 1000 }],
   ])("%s", (_, fromM, toM, night) => {
     expect(sirens(night).filter((farM) => farM > fromM && farM < toM)).not.toEqual([]);
   });

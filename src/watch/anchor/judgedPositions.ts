@@ -243,7 +243,7 @@ export class JudgedPositions {
     for (const { address, place, heardMs, beforeMs } of receivers?.known.values() ?? []) {
       const isBack = Number.isFinite(beforeMs) && heardMs - beforeMs >= SOURCE_QUIET_MS;
       if (!isBack || !anchor || !place || distanceM(anchor, place) > radius) continue;
-      if (this.standIns.otherBoats.delete(address)) this.dirty = true;
+      if (this.standIns.forget(address)) this.dirty = true;
     }
   }
 

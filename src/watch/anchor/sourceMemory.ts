@@ -46,8 +46,8 @@ export function parseSourceMemory(value: unknown): SourceMemory | null {
 function parseOtherBoat(value: unknown): (readonly [string, OtherBoat])[] {
   const [address, boat]: readonly unknown[] = listOf(value);
   const place = parsePlace(boat);
-  if (typeof address !== "string" || !place || !isRecord(boat) || !isFiniteNumber(boat.sinceM)) return [];
-  return [[address, { ...place, sinceM: boat.sinceM, isForGood: boat.isForGood === true }]];
+  if (typeof address !== "string" || !place || !isRecord(boat) || typeof boat.isForGood !== "boolean") return [];
+  return [[address, { ...place, isForGood: boat.isForGood }]];
 }
 
 export function parseRun({ lat, lon, since }: JsonRecord): PositionRun | null {
@@ -59,7 +59,7 @@ export function parseRun({ lat, lon, since }: JsonRecord): PositionRun | null {
  * Only the boat may have gone on.
  */
 export function broughtTo({ t, m }: StepClock, memory: SourceMemory): SourceMemory {
-  const { savedAt, savedM, toldM, insideM, otherBoats = [], told, own, boatRun } = memory;
+  const { savedAt, savedM, toldM, insideM, told, own, boatRun } = memory;
   const byMs = m - savedM;
   const downMs = Math.max(0, t - savedAt);
   const places = (known: KnownPlaces | null) =>
@@ -73,7 +73,6 @@ export function broughtTo({ t, m }: StepClock, memory: SourceMemory): SourceMemo
     ...memory,
     ...{ savedAt: t, savedM: m, toldM: toldM + byMs },
     insideM: insideM === null ? null : insideM + byMs,
-    otherBoats: otherBoats.map(([address, boat]) => [address, { ...boat, sinceM: boat.sinceM + byMs }]),
     ...{ told: places(told), own: places(own) },
     boatRun: boatRun && { ...boatRun, since: boatRun.since + byMs },
   };

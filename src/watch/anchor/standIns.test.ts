@@ -30,7 +30,7 @@ it("one that speaks from elsewhere than the boat that was told apart may be hers
 });
 
 it("after a restart each lies where it was told apart; an address that an earlier build kept alone is left out", () => {
-  const boat = { ...north(60), sinceM: 1, isForGood: true };
+  const boat = { ...north(60), isForGood: true };
   const saved = { savedAt: 1, savedM: 1, toldM: 1, otherBoats: [ADDRESS, [ADDRESS, north(60)], [ADDRESS, boat]] };
   expect(parseSourceMemory(saved)?.otherBoats).toEqual([[ADDRESS, boat]]);
 });

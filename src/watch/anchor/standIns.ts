@@ -14,9 +14,8 @@ export interface OwnSighting extends LatLon {
   readonly radiusM: number;
 }
 
-/** Where another boat lies, and since when she has been told apart from this one. Monotonic. */
+/** Where another boat lies. */
 export interface OtherBoat extends LatLon {
-  readonly sinceM: number;
   /** She is another boat wherever she goes. */
   readonly isForGood: boolean;
 }
@@ -24,7 +23,6 @@ export interface OtherBoat extends LatLon {
 /** However coarse one of them is. */
 const ERR_MAX_M = 30;
 const FOR_GOOD_MS = 600_000;
-/** Two moments far apart say nothing of the time between. */
 const GAP_MS = 60_000;
 /** A boat that swings by less lies where she lay. */
 const SWING_M = 10;
@@ -37,8 +35,8 @@ export class StandIns {
   known = "";
   /** The other boats that speak, by their addresses. */
   otherBoats = new Map<string, OtherBoat>();
-  /** When each of them was last told apart. Monotonic. */
-  private readonly apartM = new Map<string, number>();
+  /** Since when and until when each was told apart from this one. Monotonic. */
+  private readonly apart = new Map<string, { readonly sinceM: number; readonly lastM: number }>();
 
   /** A boat at anchor stays where she was told apart. One that has left that place may be this one, which drags. */
   whose(address: string, place: LatLon | undefined, radiusM: number): Whose {
@@ -55,27 +53,37 @@ export class StandIns {
   compare(address: string, { lat, lon }: LatLon, own: OwnSighting): boolean {
     const { m, anchor, radiusM, hullM, accuracyM } = own;
     const place = { lat, lon };
-    if (distanceM(place, own) <= aboardM(hullM, accuracyM)) return this.otherBoats.delete(address);
+    if (distanceM(place, own) <= aboardM(hullM, accuracyM)) return this.forget(address);
     if (distanceM(anchor, own) > radiusM || distanceM(anchor, place) <= radiusM + hullM) return false;
     const before = this.otherBoats.get(address);
-    const isLasting = before && m - (this.apartM.get(address) ?? m) <= GAP_MS;
-    this.apartM.set(address, m);
-    const sinceM = isLasting ? before.sinceM : m;
     // One that was told apart for so long and never agreed is not hers. All the crew's guesses share one address.
-    const isForGood = before?.isForGood || (address !== GUESSED && m - sinceM >= FOR_GOOD_MS);
-    if (before?.isForGood === isForGood && before.sinceM === sinceM && distanceM(before, place) <= SWING_M)
-      return false;
+    const isForGood = before?.isForGood || (address !== GUESSED && this.apartMs(address, m) >= FOR_GOOD_MS);
+    if (before?.isForGood === isForGood && distanceM(before, place) <= SWING_M) return false;
     this.otherBoats.delete(address);
-    this.otherBoats.set(address, { ...place, sinceM, isForGood });
+    this.otherBoats.set(address, { ...place, isForGood });
     const [oldest = ""] = this.otherBoats.keys();
-    if (this.otherBoats.size > RECEIVERS_MAX) this.otherBoats.delete(oldest);
+    if (this.otherBoats.size > RECEIVERS_MAX) this.forget(oldest);
     return true;
+  }
+
+  /** For how long it has been told apart, just now too. Two moments far from each other say nothing of the time between. */
+  private apartMs(address: string, m: number): number {
+    const before = this.apart.get(address);
+    const sinceM = before && m - before.lastM <= GAP_MS ? before.sinceM : m;
+    this.apart.set(address, { sinceM, lastM: m });
+    return m - sinceM;
+  }
+
+  /** Answers whether it was taken for another boat's. */
+  forget(address: string): boolean {
+    this.apart.delete(address);
+    return this.otherBoats.delete(address);
   }
 
   /** Also after a restart. */
   begin(known: string, otherBoats: StandIns["otherBoats"] = new Map()): void {
     this.known = known;
     this.otherBoats = otherBoats;
-    this.apartM.clear();
+    this.apart.clear();
   }
 }
