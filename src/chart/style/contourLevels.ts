@@ -14,15 +14,18 @@ const MAJOR_STEP_CM = 1000;
 /** About the steepest reefs lines of this interval just stand apart at this zoom. */
 const APART_M = 5;
 const APART_ZOOM = 12;
-const THINNED = [1, 2, 5] as const;
+/** And ten times these, a hundred times, and so on. */
+const ROUND_STEPS = [1, 2, 5, 10] as const;
 
 /**
- * Where the lines of a reef would lie on each other and hide what they warn of, every second or fifth is drawn, and the
- * shallowest always.
+ * Where the lines of a reef would lie on each other and hide what they warn of, every second, fifth, tenth, twentieth …
+ * is drawn, as many as stand apart, and the shallowest always.
  */
 export function everyNthLine(intervalM: number, zoom: number): number {
-  const leastM = APART_M * 2 ** (APART_ZOOM - zoom);
-  return THINNED.find((every) => intervalM * every >= leastM) ?? 5;
+  const least = (APART_M * 2 ** (APART_ZOOM - zoom)) / intervalM;
+  if (least <= 1) return 1;
+  const tens = 10 ** Math.floor(Math.log10(least));
+  return tens * (ROUND_STEPS.find((step) => step * tens >= least) ?? 10);
 }
 
 const gcd = (a: number, b: number): number => (b === 0 ? a : gcd(b, a % b));
