@@ -3,7 +3,7 @@ import { activePath } from "./activePath.ts";
 import { readGpx, writeRoutesGpx } from "./gpxFile.ts";
 import { type Mark, parseMark } from "./mark.ts";
 import { insertStop, linearGraph } from "./planEdits.ts";
-import { type Plan, parsePlan, type RouteLeg } from "./planRecord.ts";
+import { type Plan, parsePlan, type RoutedFor, type RouteLeg, type RouteStop } from "./planRecord.ts";
 import { parseXml } from "./xml.ts";
 
 const site = "https://quillomarn.example";
@@ -86,11 +86,57 @@ it("other programs are led along the way that was found; moved there, a leg is l
 });
 
 it("a plan with an alternate is written as the way followed, and says so", () => {
-  const fork = insertStop(plan, { id: "d", name: "", lat: 46.2, lon: -30 }, "a");
+  const fork = insertStop({ ...plan, notes: "With Ben." }, { id: "d", name: "", lat: 46.2, lon: -30 }, "a");
   const text = writeRoutesGpx([fork], [], { site });
-  expect(text).toContain("<desc>Active route only; alternates omitted.</desc>");
+  expect(text).toContain("<desc>Active route only; alternates omitted.\n");
   expect(text).not.toContain('lat="46.2"');
-  expect(activePath(read(text).plans[0] as Plan).points).toHaveLength(3);
+  const back = read(text).plans[0] as Plan;
+  expect([activePath(back).points.length, back.notes]).toEqual([3, "With Ben."]);
+});
+
+it("every field of a plan comes back, and what another program changed holds", () => {
+  // Typed in full: a field that is added later has to be written here, and then into the file.
+  const days = { arrive: "2027-06-01", depart: "2027-06-03" };
+  const a: Required<RouteStop> = { id: "a", name: "Kioni", lat: 46, lon: -30, note: "Fuel <till 5>\n& water", ...days };
+  const b: RouteStop = { id: "b", name: "", lat: 46.1, lon: -30, depart: "2027-06-04" };
+  const c: RouteStop = { id: "c", name: "Home", lat: 46.2, lon: -30, note: "Key at the bar" };
+  const found: Omit<Required<RouteLeg>, "stale"> = {
+    from: "a",
+    to: "b",
+    path: [
+      [46, -30],
+      [46.05, -30.01],
+      [46.1, -30],
+    ],
+    unchecked: { start: true, end: true } satisfies Required<RouteLeg["unchecked"]>,
+    routedFor: { draft: 2, ukc: 1, level: 0.5, assumed: true } satisfies Required<RoutedFor>,
+    shallow: [[0, 1, 1.2]],
+  };
+  const full: Required<Plan> = {
+    ...{ id: "p", name: "Round the islands", notes: "With Ben.\n\nBring the charts.", source: "user" },
+    ...{ createdAt: 100, updatedAt: 100, graph: linearGraph([a, b, c], [found]) },
+  };
+  const text = writeRoutesGpx([full], [], { site });
+  const readPlan = (changed: string) => {
+    const ids = ["a", "bend", "b", "c", "p"];
+    return readGpx(changed, () => ids.shift() ?? "", 100, "", []).plans[0] as Plan;
+  };
+  expect(readPlan(text)).toEqual(full);
+  const elsewhere = readPlan(text.replace("With Ben", "With Ann").replace("Key at", "Key behind"));
+  expect(elsewhere).toMatchObject({
+    notes: "With Ann.\n\nBring the charts.",
+    graph: { stops: [a, b, { note: "Key behind the bar" }] },
+  });
+  // Turned round, it ends where the way began.
+  const point = /<rtept.*?(?:\/>|<\/rtept>)/gs;
+  const points = text.match(point) ?? [];
+  const turned = readPlan(text.replace(point, () => points.pop() ?? ""));
+  expect(activePath(turned).points.map(({ lat, depart }) => [lat, depart])).toEqual([
+    [46.2, undefined],
+    [46.1, b.depart],
+    [46.05, undefined],
+    [46, a.depart],
+  ]);
 });
 
 const point = (lat: number, inner = "") => `<rtept lat="${lat}" lon="1">${inner}</rtept>`;
@@ -114,7 +160,11 @@ it.each<[string, string, { plans: string[]; marks: number; members: number; refu
     { plans: [], marks: 0, members: 0, refused: 0 },
   ],
   ["a point that is nowhere", `<rte>${point(91)}</rte>`, { plans: [], marks: 0, members: 0, refused: 1 }],
-  ["a way after the last point", `<rte>${point(1, way("{}"))}</rte>`, { plans: [], marks: 0, members: 0, refused: 1 }],
+  [
+    "a way after the last point",
+    `<rte>${point(1, way("{}"))}</rte>`,
+    { plans: ["Cruise"], marks: 0, members: 0, refused: 0 },
+  ],
   [
     "a way that is no JSON",
     `<rte>${point(1, way("{"))}${point(2)}</rte>`,

@@ -1,6 +1,6 @@
 // Plans and marks as GPX 1.1, and those of other programs' files.
 import { distanceM, type LatLon } from "../geo.ts";
-import { isRecord, parseJson } from "../json.ts";
+import { isRecord, parseJson, recordOf } from "../json.ts";
 import { activePath, hasAlternates } from "./activePath.ts";
 import { MARK_NAME_MAX, MARK_NOTE_MAX, type Mark, parseMark } from "./mark.ts";
 import { linearGraph } from "./planEdits.ts";
@@ -9,6 +9,7 @@ import {
   emptyGraph,
   latLonOf,
   PLAN_NAME_MAX,
+  PLAN_NOTES_MAX,
   type Plan,
   parsePath,
   parsePlan,
@@ -17,6 +18,7 @@ import {
   type RouteLeg,
   type RouteStop,
   STOP_NAME_MAX,
+  STOP_NOTE_MAX,
   sameSpot,
   staleLeg,
   type Vertex,
@@ -29,6 +31,8 @@ export const MARK_MATCH_M = 10;
 const ROWS_PER_DEGREE = 10_000;
 
 const CREATOR = "Quillomarn";
+/** Begins the description of a route that has others beside it, before the plan's notes. */
+const ALTERNATES_OMITTED = "Active route only; alternates omitted.";
 
 export interface GpxImport {
   readonly plans: readonly Plan[];
@@ -40,7 +44,7 @@ export interface GpxImport {
 }
 
 export interface GpxWriting {
-  /** The site's address, under which the routed ways of a file have their namespace. */
+  /** The site's address, under which what GPX has no element for has its namespace. */
   readonly site: string;
   readonly creator?: string;
 }
@@ -57,14 +61,16 @@ export function writeRoutesGpx(
   marks: readonly Mark[],
   { site, creator = CREATOR }: GpxWriting,
 ): string {
-  const hasWays = plans.some((plan) => activePath(plan).legs.some(({ path }) => path));
-  const namespace = hasWays ? ` xmlns:qm="${escapeXml(`${site.replace(/\/+$/, "")}/gpx/1`)}"` : "";
+  const routes = plans.flatMap(routeLines);
+  const namespace = routes.some((line) => line.includes("<qm:"))
+    ? ` xmlns:qm="${escapeXml(`${site.replace(/\/+$/, "")}/gpx/1`)}"`
+    : "";
   const once = new Map(marks.toReversed().map((mark) => [mark.id, mark]));
   const lines = [
     '<?xml version="1.0" encoding="UTF-8"?>',
     `<gpx version="1.1" creator="${escapeXml(creator)}" xmlns="http://www.topografix.com/GPX/1/1"${namespace}>`,
     ...marks.filter((mark) => once.get(mark.id) === mark).map(markLine),
-    ...plans.flatMap(routeLines),
+    ...routes,
     "</gpx>",
   ];
   return `${lines.join("\n")}\n`;
@@ -76,24 +82,31 @@ const markLine = (mark: Mark): string =>
 function routeLines(plan: Plan): readonly string[] {
   const { points, legs } = activePath(plan);
   if (points.length === 0) return [];
+  const notes = [hasAlternates(plan) ? ALTERNATES_OMITTED : "", plan.notes].filter(Boolean).join("\n\n");
+  const texts = [element("name", plan.name), element("desc", notes)].filter(Boolean);
   return [
     "  <rte>",
-    ...(plan.name === "" ? [] : [`    ${element("name", plan.name)}`]),
-    ...(hasAlternates(plan) ? ["    <desc>Active route only; alternates omitted.</desc>"] : []),
+    ...texts.map((text) => `    ${text}`),
     ...points.flatMap((stop, i) => [pointLine(stop, legs[i]), ...wayLines(legs[i])]),
     "  </rte>",
   ];
 }
 
 function pointLine(stop: RouteStop, leg: RouteLeg | undefined): string {
-  let inner = element("name", stop.name);
+  const { name, note = "", arrive, depart } = stop;
+  let ours = "";
+  // Days at a place: GPX knows the time alone at which a point was written.
+  if (arrive || depart) ours += ownElement("route-stop", { arrive, depart });
   if (leg?.path) {
     const { path, unchecked, stale, routedFor, shallow } = leg;
-    const way = escapeXml(JSON.stringify({ path, unchecked, stale, routedFor, shallow }));
-    inner += `<extensions><qm:route-leg>${way}</qm:route-leg></extensions>`;
+    ours += ownElement("route-leg", { path, unchecked, stale, routedFor, shallow });
   }
+  const inner = element("name", name) + element("desc", note) + (ours && `<extensions>${ours}</extensions>`);
   return inner === "" ? `    <rtept ${place(stop)}/>` : `    <rtept ${place(stop)}>${inner}</rtept>`;
 }
+
+const ownElement = (name: "route-stop" | "route-leg", fields: object): string =>
+  `<qm:${name}>${escapeXml(JSON.stringify(fields))}</qm:${name}>`;
 
 /** Other programs lead from point to point: without these, straight over land. */
 function wayLines(leg: RouteLeg | undefined): readonly string[] {
@@ -135,12 +148,23 @@ function endOfWay(points: readonly LatLon[], start: number, path: readonly Verte
   return undefined;
 }
 
-const wayOf = (node: XmlNode): string | undefined =>
+const ownText = (node: XmlNode, element: "route-stop" | "route-leg"): string | undefined =>
   node.children
     .filter(({ name }) => name === "extensions")
     .flatMap(({ children }) => children)
-    .find(({ name }) => name === "route-leg")
+    .find(({ name }) => name === element)
     ?.text.trim();
+
+/** Nothing where any of it is broken. Whatever names the point in GPX holds: another program may have changed it. */
+function readPoint(node: XmlNode, id: string): RouteStop | undefined {
+  const at = positionOf(node);
+  const name = cutText(childText(node, "name"), STOP_NAME_MAX);
+  const note = cutText(childText(node, "desc"), STOP_NOTE_MAX) || undefined;
+  return at && parseStop({ ...recordOf(parseJson(ownText(node, "route-stop"))), id, name, note, ...at });
+}
+
+const notesOf = (route: XmlNode): string =>
+  cutText(childText(route, "desc").replace(ALTERNATES_OMITTED, "").trim(), PLAN_NOTES_MAX);
 
 /** Nothing where any of it is broken: half a route leads somewhere else. */
 function readRoute(route: XmlNode, newId: () => string): Plan["graph"] | undefined {
@@ -148,9 +172,7 @@ function readRoute(route: XmlNode, newId: () => string): Plan["graph"] | undefin
   if (nodes.length === 0 || nodes.length > ROUTE_POINTS_MAX) return undefined;
   const points: RouteStop[] = [];
   for (const node of nodes) {
-    const name = cutText(childText(node, "name"), STOP_NAME_MAX);
-    const at = positionOf(node);
-    const stop = at && parseStop({ id: newId(), name, ...at });
+    const stop = readPoint(node, newId());
     if (!stop) return undefined;
     points.push(stop);
   }
@@ -162,10 +184,11 @@ function readRoute(route: XmlNode, newId: () => string): Plan["graph"] | undefin
     if (!from || i < next) continue;
     stops.push(from);
     next = i + 1;
-    const text = wayOf(node);
-    if (!text) continue;
+    const text = ownText(node, "route-leg");
+    // Turned round or cut short elsewhere, a route may end where a way began.
+    if (!text || next === nodes.length) continue;
     const way = parseJson(text);
-    if (next === nodes.length || !isRecord(way)) return undefined;
+    if (!isRecord(way)) return undefined;
     const path = parsePath(way.path);
     const isWay = path !== undefined && path.length >= 2;
     const end = isWay ? endOfWay(points, i, path) : next;
@@ -228,18 +251,18 @@ export function readGpx(
     marks.push(mark);
     remember(mark);
   };
-  const routes: { readonly name: string; readonly graph: Plan["graph"] | undefined }[] = [];
+  const routes: (Pick<Plan, "name" | "notes"> & { readonly graph: Plan["graph"] | undefined })[] = [];
   parseXml(text, (node, around) => {
     if (node.name === "trkpt") return true;
     if ((node.name !== "rte" && node.name !== "wpt") || around.some(isOthers)) return false;
     if (node.name === "wpt") takeMark(node);
-    else routes.push({ name: childText(node, "name"), graph: readRoute(node, newId) });
+    else routes.push({ name: childText(node, "name"), notes: notesOf(node), graph: readRoute(node, newId) });
     return true;
   });
   const plans: Plan[] = [];
-  for (const [i, { name, graph }] of routes.entries()) {
+  for (const [i, { name, notes, graph }] of routes.entries()) {
     const given = name || (routes.length === 1 ? defaultName : `${defaultName} ${i + 1}`);
-    const plan = graph && parsePlan(newPlan(newId(), given, graph, now + plans.length));
+    const plan = graph && parsePlan({ ...newPlan(newId(), given, graph, now + plans.length), notes });
     if (plan) plans.push(plan);
   }
   const refused = routes.length - plans.length;
