@@ -717,6 +717,28 @@ test("on a phone held sideways a long question is read whole under the readouts"
   expect(hidden).toBe(0);
 });
 
+test("no dialog has its words in a strip where the readouts leave it only the room beside them", async () => {
+  const page = await opened([844, 390]);
+  const lines = await page.evaluate(async () => {
+    const { stage } = window;
+    document.documentElement.style.setProperty("--qm-size", "1.4");
+    stage.fill(1);
+    stage.openTask("sheet");
+    const found: [string, number][] = [];
+    for (const [name, open] of Object.entries(stage.dialogs)) {
+      open();
+      await stage.layout.settle();
+      for (const words of document.querySelectorAll("[role=dialog] p:not(:empty)")) {
+        found.push([name, words.clientWidth / Number.parseFloat(getComputedStyle(words).fontSize)]);
+      }
+      stage.closeDialogs();
+    }
+    return found;
+  });
+  expect(new Set(lines.map(([name]) => name)).size).toBe(2);
+  expect(lines.filter(([, widthEm]) => widthEm < 12)).toEqual([]);
+});
+
 test("a form over a low page shows why it was not sent, and its first field at once", async () => {
   const page = await opened([740, 360]);
   await page.evaluate(async () => {

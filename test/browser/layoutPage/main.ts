@@ -1,7 +1,7 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
 import "./chart.css";
 import { html, render } from "lit-html";
-import { confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
+import { closeDialogs, confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { View } from "../../../page/elements/view.ts";
 import { MainBar } from "../../../page/layout/mainBar.ts";
@@ -12,11 +12,15 @@ import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { WEATHER_LINE } from "../../../page/model/weather/shownWarning.ts";
 import { openPlaceClaim } from "../../../page/screens/places/placeClaim.ts";
 import { PlainScreen, type PlainScreenParts } from "../../../page/screens/plainScreen/plainScreen.ts";
+import { PublicShareConfirm, type PublicShareHost } from "../../../page/screens/sharing/publicShareConfirm.ts";
+import "../../../page/screens/settings/settings.css";
+import "../../../page/screens/sharing/sharing.css";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
 import { core as coreWords } from "../../../src/i18n/en/core.ts";
 import { native } from "../../../src/i18n/en/native.ts";
 import { placeEdits } from "../../../src/i18n/en/placeEdits.ts";
 import { places } from "../../../src/i18n/en/places.ts";
+import { sharing } from "../../../src/i18n/en/sharing.ts";
 import { t, useEnglish } from "../../../src/i18n/index.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import type { PageCommand } from "../../../src/watch/pageCommand.ts";
@@ -24,7 +28,7 @@ import { type AlarmKind, made } from "../../../src/watch/present/alarmKinds.ts";
 import type { CoreOutput } from "../../../src/watch/watchState.ts";
 import { QUIET_OUTPUT } from "../../made/quietCore.ts";
 
-useEnglish([chrome, coreWords, native, placeEdits, places]);
+useEnglish([chrome, coreWords, native, placeEdits, places, sharing]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
@@ -74,11 +78,22 @@ const core = {
   },
 };
 
+const publicShare: PublicShareHost = {
+  ...{ account: () => "ann", name: () => "Ann", saveName: async () => ({ ok: true }), saveBoatName: () => {} },
+  sharing: { write: async () => {} },
+};
+
 const stage = {
   layout,
   tasks: new TaskPanel(layout),
   answers,
   claim: () => openPlaceClaim({ id: "1", name: "The Net Loft" } as ShownPlace),
+  closeDialogs,
+  /** Dialogs that have their words beside something else where there is room. */
+  dialogs: {
+    question: () => stage.ask({ lead: "All of your devices leave the boat, and an anchor alarm stops on them." }),
+    "public boat": () => new PublicShareConfirm(publicShare).show({ id: "duck", name: "" }),
+  },
   commands,
   task,
   taskEvents,
