@@ -81,11 +81,13 @@ export type ShareLine =
       readonly seenAt: number | null;
       /** Somebody else chooses. */
       readonly owner: boolean;
+      /** When that was, wall ms, where it could not be read again; null: it is so now. */
+      readonly readAt: number | null;
     };
 
 /** A boat that the backend does not know yet begins as shown to boats nearby. */
-export function shareLineOf(state: ReadState, status: SharingStatus | null): ShareLine {
+export function shareLineOf(state: ReadState, status: SharingStatus | null, readAt: number | null = null): ShareLine {
   if (state !== "ready") return { k: state === "failed" ? "failed" : "checking" };
   const { share = "nearby", hidden = false, live = false, seenAt = null, editor = true } = status ?? {};
-  return { k: "shown", to: share, hidden, live, seenAt, owner: !editor };
+  return { k: "shown", to: share, hidden, live, seenAt, owner: !editor, readAt };
 }

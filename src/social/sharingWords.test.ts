@@ -59,6 +59,10 @@ it.each([
     shareLineOf("ready", statusOf({ share: "everyone", editor: false, ...SEEN })),
     "Shown to all sailors · last seen 2 d ago. Its owner chooses.",
   ],
+  [
+    shareLineOf("ready", statusOf({ share: "friends" }), NOW - 600_000),
+    "Shown to friends · Last read 10 min ago. No connection.",
+  ],
   [shareLineOf("ready", statusOf({ share: "nearby", hidden: true })), "Hidden from other sailors after reports"],
 ])("sums %o up in a line", (line, said) => {
   expect(boatShareLine(line, "Gannet", NOW)).toBe(said);

@@ -99,7 +99,9 @@ export function boatShareLine(line: ShareLine, name: string, nowMs: number): str
     return line.k === "checking" ? t("social.page.boat.checking") : t("social.page.boat.failed", boatWords(name));
   }
   const words = shownTo(line, nowMs);
-  return line.owner ? t("social.page.boat.ownerChooses", { line: words }) : words;
+  const shown = line.owner ? t("social.page.boat.ownerChooses", { line: words }) : words;
+  if (line.readAt === null) return shown;
+  return `${shown} · ${t("sharing.page.lastRead", { age: agoText(line.readAt, nowMs) })}`;
 }
 
 function shownTo({ to, hidden, live, seenAt }: Extract<ShareLine, { k: "shown" }>, nowMs: number): string {

@@ -2,6 +2,7 @@
 import type { TrailPoint } from "../../../src/watch/social/boatPublisher/publishPlan.ts";
 import { callBackend } from "../../backend/backendCall.ts";
 import { backendClient } from "../../backend/backendClient.ts";
+import { onChangedRecords } from "../../core/changedRecords.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { blockComing, blocksChanged } from "../../model/account/blockedPeople.ts";
@@ -60,7 +61,7 @@ export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountB
   return {
     social,
     boats,
-    boatSharing: new BoatSharingState(callBackend, (vessel) => boats.hasOtherCrew(vessel)),
+    boatSharing: new BoatSharingState(callBackend, (vessel) => boats.standingOf(vessel)),
     publicBoats: new LiveBoatsOnChart(social),
     flotillas: new FlotillaService(),
     friends,
@@ -121,14 +122,20 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
   crew.subscribe(() => boats.noteCrew());
   addEventListener("online", () => {
     void boats.sync();
-    boatSharing.sync(0);
+    boatSharing.renew();
   });
   blockComing.add((wait) => wait(boats.renewSeat()));
   blocksChanged.add(() => {
     social.invalidate();
     void flotillas.refresh();
   });
+  // Another device of the account may have chosen who sees a boat, or sold her.
+  onChangedRecords(core, ["vessels"], () => {
+    boatSharing.renew();
+    void boats.refresh();
+  });
   document.addEventListener("visibilitychange", () => {
+    boatSharing.sync();
     if (document.visibilityState === "visible") void flotillas.refresh();
   });
 }

@@ -76,7 +76,10 @@ export function joinVessels(parts: PageParts): void {
     board: (id, isAlone) => boardVessel(parts, id, isAlone),
     personOn: (id) => boats.personOn(id),
     followBoats: (changed) => boats.subscribe(changed),
-    boatLeft: () => void boats.refresh(),
+    boatLeft: () => {
+      boatSharing.renew();
+      void boats.refresh();
+    },
     others: new VesselsAboard(() => crew.view.self.id),
     requests: new CrewJoinRequest({ deviceId: () => crew.view.self.id }),
     maySwitch: () => crewPanel.maySwitch(),

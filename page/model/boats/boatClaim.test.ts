@@ -40,8 +40,9 @@ function made(texts = new Map<string, string>()) {
 
 it("releases the boat that was left before it claims another, also after a restart, and renews a claim after a while", async () => {
   const first = made();
-  expect(await first.sync()).toEqual(["claim A"]);
+  expect([first.claim.isNew("A"), await first.sync()]).toEqual([true, ["claim A"]]);
   const { now, answers, sync, claim } = made(first.texts);
+  expect(claim.isNew("A")).toBe(false);
   now.boat = boat("B");
   answers.release_boat = new BackendError("offline");
   expect([await sync(), claim.vessel]).toEqual([["release A", "release A"], null]);

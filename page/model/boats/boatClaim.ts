@@ -100,6 +100,15 @@ export class BoatClaim {
     return this.refused?.vessel === vessel && this.host.identity()?.vesselId === vessel;
   }
 
+  /** The backend never gave this device a seat on the boat that it is aboard. */
+  isNew(vessel: string): boolean {
+    const owner = this.owner();
+    const isKnown = (seat: BoatMembership) => owner !== null && isSeatOf(seat, owner) && seat.proof !== undefined;
+    return (
+      this.host.identity()?.vesselId === vessel && !this.seats.some((seat) => seat.vessel === vessel && isKnown(seat))
+    );
+  }
+
   /** The backend does not know her as the account's: she may have been sold, or this device taken off. */
   doubt(vessel: string): void {
     if (this.held?.identity.vesselId === vessel) this.held = { ...this.held, atMs: Number.NEGATIVE_INFINITY };

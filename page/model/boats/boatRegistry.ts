@@ -9,6 +9,7 @@ import { backendClient } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { BoatClaim, type BoatIdentity } from "./boatClaim.ts";
 import { BoatPublishing, type PublishingHost } from "./boatPublishing.ts";
+import type { BoatStanding } from "./boatSharingState.ts";
 import type { SocialCache } from "./socialCache.ts";
 
 const TICK_MS = 3000;
@@ -102,9 +103,10 @@ export class BoatRegistry {
     return vessel === this.vesselId || this.boats.some(({ id, mine }) => mine && id === vessel);
   }
 
-  /** This device is aboard, but the backend knows her with another crew: she is not this device's to show. */
-  hasOtherCrew(vessel: string): boolean {
-    return this.claim.isRefused(vessel);
+  /** Of "otherCrew" this device is aboard, but the backend knows her with another one: she is not this device's to show. */
+  standingOf(vessel: string): BoatStanding {
+    if (this.claim.isRefused(vessel)) return "otherCrew";
+    return this.claim.isNew(vessel) ? "new" : "known";
   }
 
   /** Her seat is asked for again. */

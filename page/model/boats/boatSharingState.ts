@@ -24,11 +24,23 @@ const UNKNOWN_MS = 2000;
 /** A line that comes onto the screen takes what was read so lately. */
 const FRESH_MS = 5000;
 
-interface KnownBoat {
-  /** `at`: wall ms. */
-  readonly read: LatestRead<{ readonly status: SharingStatus | null; readonly at: number }>;
-  askedMs: number;
+interface Answer {
+  readonly status: SharingStatus | null;
+  /** Wall ms. */
+  readonly at: number;
+  /** Monotonic, as are the times below. */
+  readonly atMs: number;
 }
+
+interface KnownBoat {
+  readonly read: LatestRead<Answer>;
+  askedMs: number;
+  /** What was answered before says nothing of today. It shows again, with its age, where no newer one can be had. */
+  countsFromMs: number;
+}
+
+/** How the backend may know the boat that this device is aboard: not yet, with another crew, or as one of the account's. */
+export type BoatStanding = "new" | "otherCrew" | "known";
 
 interface Line {
   readonly vesselOf: () => string | null;
@@ -52,16 +64,18 @@ export class BoatSharingState {
   /** Hears of each boat that the backend does not know as the account's. */
   readonly unknown = new Listeners<string>();
   private readonly call: CallBackend;
-  private readonly hasOtherCrew: (vessel: string) => boolean;
+  private readonly standingOf: (vessel: string) => BoatStanding;
   private readonly boats = new Map<string, KnownBoat>();
   private readonly lines = new Set<Line>();
+  /** The boats that the lines named last. */
+  private onScreen: ReadonlySet<string> = new Set();
   private account: string | null = null;
   private timer: ReturnType<typeof setInterval> | undefined;
   private notBeforeMs = 0;
 
-  constructor(call: CallBackend = callBackend, hasOtherCrew: (vessel: string) => boolean = () => false) {
+  constructor(call: CallBackend = callBackend, standingOf: (vessel: string) => BoatStanding = () => "new") {
     this.call = call;
-    this.hasOtherCrew = hasOtherCrew;
+    this.standingOf = standingOf;
   }
 
   /** What one account may know is not another's. */
@@ -78,16 +92,21 @@ export class BoatSharingState {
   of(vessel: string | null): SharingRead {
     const none = { state: "ready", status: null, readAt: null, isStale: false, hasOtherCrew: false } as const;
     if (vessel === null) return none;
-    const { state = "reading", value, failure } = this.boats.get(vessel)?.read ?? {};
+    const known = this.boats.get(vessel);
+    const { state = "reading", value, failure } = known?.read ?? {};
     const isStale = state === "ready" && failure !== undefined;
+    const reading = { ...none, state: "reading" } as const;
+    if (known && value && value.atMs < known.countsFromMs && !isStale) return reading;
     const status = value?.status ?? null;
-    const hasOtherCrew = state === "ready" && status === null && this.hasOtherCrew(vessel);
-    return { state, isStale, status, readAt: value?.at ?? null, hasOtherCrew };
+    const standing = state === "ready" && status === null ? this.standingOf(vessel) : null;
+    // She was sold, or this device taken off her: it hears so with the next claim of its seat, or list of boats.
+    if (standing === "known") return reading;
+    return { state, isStale, status, readAt: value?.at ?? null, hasOtherCrew: standing === "otherCrew" };
   }
 
   lineOf(vessel: string | null): ShareLine {
-    const { state, status, hasOtherCrew } = this.of(vessel);
-    return hasOtherCrew ? { k: "otherCrew" } : shareLineOf(state, status);
+    const { state, status, hasOtherCrew, isStale, readAt } = this.of(vessel);
+    return hasOtherCrew ? { k: "otherCrew" } : shareLineOf(state, status, isStale ? readAt : null);
   }
 
   /** For the `follows` of a view: as long as it is open, the boat that `vesselOf` names is read again and again. */
@@ -96,9 +115,10 @@ export class BoatSharingState {
       const line: Line = { vesselOf, changed };
       this.lines.add(line);
       this.timer ??= setInterval(() => this.readAll(), SHARING_POLL_MS);
-      this.sync(FRESH_MS);
+      this.sync();
       return () => {
         this.lines.delete(line);
+        this.onScreen = this.shown();
         if (this.lines.size > 0) return;
         clearInterval(this.timer);
         this.timer = undefined;
@@ -106,14 +126,28 @@ export class BoatSharingState {
     };
   }
 
-  /** A line may show another boat now: one that was never asked for is read at once, others after `freshMs`. */
-  sync(freshMs = Number.POSITIVE_INFINITY): void {
+  /** A line may show another boat now, or the page came into sight. A boat that comes onto the screen is read at once. */
+  sync(): void {
     const now = performance.now();
-    for (const vessel of this.shown()) {
+    const before = this.onScreen;
+    this.onScreen = this.shown();
+    for (const vessel of this.onScreen) {
       const known = this.boats.get(vessel);
+      if (known && !before.has(vessel)) known.countsFromMs = Math.max(known.countsFromMs, now - FRESH_MS);
       // The backend hears of a new boat a little later than the page.
-      const limitMs = known?.read.value?.status === null ? Math.min(freshMs, UNKNOWN_MS) : freshMs;
-      if (!known || now - known.askedMs > limitMs) void this.read(vessel);
+      const limitMs = known?.read.value?.status === null ? UNKNOWN_MS : Number.POSITIVE_INFINITY;
+      if (!known || known.askedMs < known.countsFromMs || now - known.askedMs > limitMs) void this.read(vessel);
+    }
+  }
+
+  /** Somebody else may have chosen, or a boat was sold: what is shown is read anew, all else forgotten. */
+  renew(): void {
+    for (const [vessel, { read }] of this.boats) {
+      if (this.onScreen.has(vessel)) void this.read(vessel);
+      else {
+        read.forget();
+        this.boats.delete(vessel);
+      }
     }
   }
 
@@ -124,7 +158,7 @@ export class BoatSharingState {
     const isRead = await known.read.read(async () => {
       const { data, problem } = await this.call("boat_sharing", { p_vessel: vessel });
       if (problem) throw problem;
-      return { status: statusOf(data), at: Date.now() };
+      return answerOf(statusOf(data));
     });
     if (isRead && known.read.value?.status === null) this.unknown.tell(vessel);
     if (!isRead && isRateLimit(known.read.failure)) this.notBeforeMs = performance.now() + RATE_LIMIT_MS;
@@ -137,22 +171,22 @@ export class BoatSharingState {
     if (problem) throw problem;
     const status = statusOf(data);
     if (account !== this.account) return;
-    this.known(vessel).read.set({ status, at: Date.now() });
+    this.known(vessel).read.set(answerOf(status));
     this.written.tell();
   }
 
   private known(vessel: string): KnownBoat {
-    const known = this.boats.get(vessel) ?? { read: new LatestRead(() => this.tell()), askedMs: 0 };
+    const known = this.boats.get(vessel) ?? { read: new LatestRead(() => this.tell()), askedMs: 0, countsFromMs: 0 };
     this.boats.set(vessel, known);
     return known;
   }
 
   private shown(): ReadonlySet<string> {
+    if (document.visibilityState !== "visible") return new Set();
     return new Set([...this.lines].flatMap(({ vesselOf }) => vesselOf() ?? []));
   }
 
   private readAll(): void {
-    if (document.visibilityState !== "visible") return;
     for (const vessel of this.shown()) void this.read(vessel);
   }
 
@@ -160,6 +194,8 @@ export class BoatSharingState {
     for (const { changed } of [...this.lines]) changed();
   }
 }
+
+const answerOf = (status: SharingStatus | null): Answer => ({ status, at: Date.now(), atMs: performance.now() });
 
 /** Null: the backend does not know her. Whoever took nonsense for a status would tell the user of a choice that is not theirs. */
 function statusOf(data: unknown): SharingStatus | null {
