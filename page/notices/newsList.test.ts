@@ -13,8 +13,21 @@ test.each([
   const asked = { refresh: vi.fn(), markSeen: vi.fn() };
   const reader = { isWaiting: () => true, answered: vi.fn(), ...asked } as unknown as NewsParts["reader"];
   const answers = new Map([["friend_request", async () => ({ ok })]] as const);
-  const list = new NewsList({ reader, answers, targets: {} }, () => {});
+  const list = new NewsList({ reader, answers, targets: {}, follows: [] }, () => {});
   const [decline] = pressesIn(list.row(item, false));
   decline?.();
   await expect.poll(() => asked[then].mock.calls).toEqual([args]);
+});
+
+test("lets whoever was given a boat take her into use, as long as she is put away", () => {
+  const item = readNotice({ id: "n", kind: "boat_transferred", subject: { boat: { id: "duck", name: "Duck" } } });
+  if (!item) throw new Error("not read");
+  const used: string[] = [];
+  const putAway = new Set(["duck"]);
+  const useBoat = (id: string) => (putAway.has(id) ? () => void used.push(id) : null);
+  const reader = { isWaiting: () => false } as unknown as NewsParts["reader"];
+  const list = new NewsList({ reader, answers: new Map(), targets: { useBoat }, follows: [] }, () => {});
+  for (const press of pressesIn(list.row(item, false))) press();
+  putAway.clear();
+  expect([used, pressesIn(list.row(item, false))]).toEqual([["duck"], []]);
 });

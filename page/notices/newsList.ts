@@ -3,6 +3,7 @@ import { html, nothing } from "lit-html";
 import { durationText } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
 import { face } from "../elements/photos/face.ts";
+import type { Follow } from "../elements/view.ts";
 import type { NoticeItem, NoticeKind } from "../model/notices/notice.ts";
 import type { NoticesReader } from "../model/notices/noticesReader.ts";
 import type { Outcome } from "../model/outcome.ts";
@@ -16,6 +17,8 @@ export interface NewsParts {
   readonly reader: NoticesReader;
   readonly answers: ReadonlyMap<NoticeKind, NoticeAnswer>;
   readonly targets: NewsTargets;
+  /** What else the rows depend on. */
+  readonly follows: readonly Follow[];
 }
 
 const YES = "accepted";
@@ -52,6 +55,7 @@ export class NewsList {
 
   private answerLine(item: NoticeItem): unknown {
     const { id, kind, boat } = item;
+    if (kind === "boat_transferred") return this.useLine(boat?.id ?? "");
     if (!this.parts.reader.isWaiting(item)) {
       const words = answeredWords(item);
       return words === null ? nothing : html`<p class="qm-hint">${words}</p>`;
@@ -72,6 +76,15 @@ export class NewsList {
       <div class="qm-actions">${button(no, false)}${button(yes, true)}</div>
       <p class="qm-status" role="status" data-error>${problem}</p>
     `;
+  }
+
+  /** Nobody uses a boat that they did not choose. */
+  private useLine(boat: string): unknown {
+    const use = this.parts.targets.useBoat?.(boat);
+    if (!use) return nothing;
+    return html`<div class="qm-actions">
+      <button type="button" class="qm-button primary" @click=${use}>${t("social.news.useBoat")}</button>
+    </div>`;
   }
 
   private async answer(item: NoticeItem, yes: boolean): Promise<void> {

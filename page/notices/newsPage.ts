@@ -29,6 +29,7 @@ export class NewsPage {
             this.take();
             changed();
           }),
+        ...parts.follows,
       ],
     });
     this.root = this.view.root;
@@ -97,7 +98,9 @@ export class NewsCard {
   constructor(parts: NewsParts, openAll: () => void) {
     this.parts = parts;
     this.openAll = openAll;
-    this.view = new View(() => this.template(), { follows: [(changed) => parts.reader.subscribe(changed)] });
+    this.view = new View(() => this.template(), {
+      follows: [(changed) => parts.reader.subscribe(changed), ...parts.follows],
+    });
     this.root = this.view.root;
     this.list = new NewsList(parts, () => this.view.draw());
     this.watcher = new IntersectionObserver((entries) => this.seen(entries.at(-1)?.isIntersecting ?? false));

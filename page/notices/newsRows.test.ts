@@ -13,6 +13,7 @@ const COVE = { id: "p", name: "Cove", kind: "anchorage", lat: 46.8, lon: -30 };
 test.each([
   ["Ben accepted your friend link.", "", notice("friend_accepted", { via: "link" })],
   ["Ben tagged A boat in a photo.", "", notice("photo_tag", { boat: { id: "b" } })],
+  ["Ben transferred Duck to you.", "", notice("boat_transferred", { boat: { id: "b", name: "Duck" } })],
   ["Ben reviewed Cove: ★.", "", notice("place_review", { place: COVE, rating: 0 })],
   ["Ben reviewed Cove: ★★★★★.", "", notice("place_review", { place: COVE, rating: 9 })],
   ["Ben reported that Cove is wrong: moved.", "", notice("place_flagged", { place: COVE, reason: "not_here" })],

@@ -26,6 +26,9 @@ export interface NewsTargets {
   readonly yourPlaces?: () => void;
   /** `at`: where it is, for one that this device has not read yet. */
   readonly place?: (id: string, part: "reviews" | null, at: LatLon | null) => void;
+  readonly vessels?: () => void;
+  /** Takes one of the account's boats into use; null: she is, or is not the account's any more. */
+  readonly useBoat?: (id: string) => (() => void) | null;
 }
 
 const FLAGS = {
@@ -93,6 +96,8 @@ function newsText({ kind, actor, place: at, other, boat, via, rating, reason }: 
     case "photo_tag":
       if (!boat) return t("social.news.photoTag", { name });
       return t("social.news.photoTagBoat", { name, boat: boat.name || t("social.news.aBoat") });
+    case "boat_transferred":
+      return t("social.news.boatTransferred", { name, boat: boat?.name || t("social.news.aBoat") });
     case "place_suggestion":
       return t("social.news.placeSuggestion", { name, place });
     case "place_approved":
@@ -139,7 +144,7 @@ function movedWords(place: PlaceRef | null, lat: number, lon: number): string {
   return t("social.news.change.moved", { distance });
 }
 
-const OF_PEOPLE = new Set(["friend_request", "friend_accepted", "photo_tag", "place_review"]);
+const OF_PEOPLE = new Set(["friend_request", "friend_accepted", "photo_tag", "place_review", "boat_transferred"]);
 
 function pictureOf({ kind, photo, actor, place }: NoticeItem): NewsPicture {
   if (kind === "photo_tag" && photo !== null) return { is: "photo", photo };
@@ -162,6 +167,8 @@ export function openNews(item: NoticeItem, to: NewsTargets): (() => void) | null
     case "photo_tag":
       if (photo === null || ref === null || !to.photo) return null;
       return () => to.photo?.({ ref, photo, entry, boat: boat?.id ?? null });
+    case "boat_transferred":
+      return to.vessels ?? null;
     case "place_declined":
       return to.yourPlaces ?? null;
     case "place_merged":

@@ -3,6 +3,7 @@ import { callWithDeadline } from "../backend/backendCall.ts";
 import { featureOn } from "../backend/buildSettings.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { ServiceBridge } from "../core/serviceBridge.ts";
+import type { Follow } from "../elements/view.ts";
 import { MessageNotifications } from "../model/notices/messageNotifications.ts";
 import { onMessageOpen } from "../model/notices/messageOpen.ts";
 import { NOTICE_KINDS, type NoticeKind } from "../model/notices/notice.ts";
@@ -32,6 +33,8 @@ export interface Notices {
   readonly answers: Map<NoticeKind, NoticeAnswer>;
   /** A screen that news can lead to puts itself here. */
   readonly targets: { -readonly [Name in keyof NewsTargets]: NewsTargets[Name] };
+  /** What the ways there depend on. */
+  readonly follows: Follow[];
 }
 
 export interface NoticesOptions {
@@ -91,10 +94,11 @@ export function startNotices({ core, service, account, openThread, changed = () 
   };
   account.subscribe(accountChanged);
   accountChanged();
-  return { push, question, device: deviceNotices, reader, answers, targets: {} };
+  return { push, question, device: deviceNotices, reader, answers, targets: {}, follows: [] };
 }
 
 function isOffered(kind: NoticeKind): boolean {
+  if (kind === "boat_transferred") return true;
   if (kind === "friend_request" || kind === "friend_accepted") return featureOn("friends");
   return featureOn(kind === "photo_tag" ? "photoTags" : "placeContributions");
 }

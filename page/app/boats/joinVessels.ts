@@ -19,7 +19,7 @@ import type { PageParts } from "../pageParts.ts";
 import { boatSharingRow } from "./boatSharingRow.ts";
 
 export function joinVessels(parts: PageParts): void {
-  const { boats, boatSharing, crew, crewPanel, menu, openers, settings, tasks, watch } = parts;
+  const { boats, boatSharing, crew, crewPanel, menu, notices, openers, settings, tasks, watch } = parts;
   const { core } = watch;
   const { vessels } = settings;
   /** An anchor watch goes by the settings that it began with; a depth alarm by those of the boat that it is on. */
@@ -103,6 +103,15 @@ export function joinVessels(parts: PageParts): void {
     preview: ({ id, name }, way) => openers.boat?.(id, way, { name, preview: true }),
   });
   menu.add(page.menuPage);
+  notices.targets.vessels = () => void tasks.openPage("vessels");
+  notices.targets.useBoat = (id) => {
+    if (!vessels.get(id)?.archived) return null;
+    return () => {
+      vessels.setArchived(id, false);
+      tasks.openPage("vessels");
+    };
+  };
+  notices.follows.push((changed) => vessels.onListChange(changed));
 }
 
 /**

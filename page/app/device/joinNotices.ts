@@ -12,7 +12,7 @@ import type { PageParts } from "../pageParts.ts";
 const NEWS_GAP_MS = 30_000;
 
 export function joinNotices({ menu, tasks, notices, watch }: PageParts): void {
-  const { reader, answers, targets } = notices;
+  const { reader } = notices;
   // Who is asked something reads it while the page is open.
   onChangedRecords(watch.core, ["notices", "blocks"], () => void reader.refresh());
   let news: NewsPage | null = null;
@@ -22,7 +22,7 @@ export function joinNotices({ menu, tasks, notices, watch }: PageParts): void {
     summary: () => (reader.unseen() > 0 ? t("social.news.unseen", { n: reader.unseen() }) : ""),
     template: () => {
       if (!accountStore.snapshot.user) return signInFirst(signIn);
-      news ??= new NewsPage({ reader, answers, targets });
+      news ??= new NewsPage(notices);
       return html`${news.root}`;
     },
     follows: [

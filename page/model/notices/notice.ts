@@ -18,6 +18,7 @@ export const NOTICE_KINDS = [
   "place_review",
   "claim_granted",
   "claim_declined",
+  "boat_transferred",
 ] as const;
 
 export type NoticeKind = (typeof NOTICE_KINDS)[number];

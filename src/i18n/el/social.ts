@@ -21,6 +21,7 @@ export const elSocial: Translation<"el", typeof social> = {
   "social.news.friendLinkAccepted": "{name}: αποδέχτηκε τον σύνδεσμο φιλίας σας.",
   "social.news.photoTag": "{name}: σας επισήμανε σε μια φωτογραφία.",
   "social.news.photoTagBoat": "{name}: επισήμανε το σκάφος {boat} σε μια φωτογραφία.",
+  "social.news.boatTransferred": "{name}: σας μεταβίβασε το σκάφος {boat}.",
   "social.news.placeSuggestion": "{name}: πρότεινε μια αλλαγή στο {place}.",
   "social.news.placeApproved":
     "{place}: είναι πλέον στον χάρτη. Οι άλλοι ιστιοπλόοι μπορούν να το δουν και να το αξιολογήσουν.",
@@ -50,6 +51,7 @@ export const elSocial: Translation<"el", typeof social> = {
   "social.news.showProfile": "Εμφάνιση στο προφίλ μου",
   "social.news.showBoat": "Εμφάνιση στην κάρτα του {boat}",
   "social.news.dontShow": "Χωρίς εμφάνιση",
+  "social.news.useBoat": "Προσθήκη στα σκάφη σας",
   "social.news.accepted": "Έγινε δεκτό",
   "social.news.declined": "Απορρίφθηκε",
   "social.news.shownProfile": "Φαίνεται στο προφίλ σας",

@@ -18,6 +18,7 @@ export const social = {
   "social.news.friendLinkAccepted": "{name} accepted your friend link.",
   "social.news.photoTag": "{name} tagged you in a photo.",
   "social.news.photoTagBoat": "{name} tagged {boat} in a photo.",
+  "social.news.boatTransferred": "{name} transferred {boat} to you.",
   "social.news.placeSuggestion": "{name} suggested a change to {place}.",
   "social.news.placeApproved": "{place} is on the chart now. Other sailors can see it and review it.",
   "social.news.placeDeclined": "{place} was not added to the chart.",
@@ -43,12 +44,13 @@ export const social = {
   "social.news.flag.details": "wrong details",
   "social.news.flag.gone": "gone",
   "social.news.flag.other": "something else",
-  // the buttons that answer a friend request or a photo tag in News, and the answer that takes their place once given
+  // the buttons that answer a friend request or a photo tag in News, the one that takes a transferred vessel into use, and the answer that takes their place once given
   "social.news.accept": "Accept",
   "social.news.decline": "Decline",
   "social.news.showProfile": "Show on my profile",
   "social.news.showBoat": "Show on {boat}’s card",
   "social.news.dontShow": "Don’t show",
+  "social.news.useBoat": "Add to your vessels",
   "social.news.accepted": "Accepted",
   "social.news.declined": "Declined",
   "social.news.shownProfile": "Shown on your profile",

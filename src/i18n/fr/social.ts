@@ -21,6 +21,7 @@ export const frSocial: Translation<"fr", typeof social> = {
   "social.news.friendLinkAccepted": "{name} a accepté votre lien d’ami.",
   "social.news.photoTag": "{name} vous a identifié(e) sur une photo.",
   "social.news.photoTagBoat": "{name} a identifié {boat} sur une photo.",
+  "social.news.boatTransferred": "{name} vous a cédé {boat}.",
   "social.news.placeSuggestion": "{name} a suggéré une modification de {place}.",
   "social.news.placeApproved":
     "{place} est maintenant sur la carte. Les autres marins peuvent le voir et donner leur avis.",
@@ -50,6 +51,7 @@ export const frSocial: Translation<"fr", typeof social> = {
   "social.news.showProfile": "Afficher sur mon profil",
   "social.news.showBoat": "Afficher sur la fiche de {boat}",
   "social.news.dontShow": "Ne pas afficher",
+  "social.news.useBoat": "Ajouter à vos bateaux",
   "social.news.accepted": "Acceptée",
   "social.news.declined": "Refusée",
   "social.news.shownProfile": "Affichée sur votre profil",

@@ -55,6 +55,8 @@ const TIES: Readonly<Record<string, Tie>> = {
         // Whoever stays aboard and leaves her later leaves her to no stranger either.
         "INSERT OR IGNORE INTO gone_boats SELECT vessel FROM boats WHERE owner = :me",
         "DELETE FROM messages WHERE sender = :me AND thread GLOB 'd:*'",
+        // Who was given a boat still hears so.
+        "UPDATE notices SET actor = NULL WHERE actor = :me AND kind = 'boat_transferred'",
         "DELETE FROM accounts WHERE id = :me",
       ],
     },

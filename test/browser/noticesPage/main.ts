@@ -82,6 +82,7 @@ const parts = {
   reader,
   answers: new Map([["friend_request", async () => stage.outcome]] as const),
   targets: { place: (id: string) => stage.opened.push(id) },
+  follows: [],
 };
 
 const openThread = (thread: string) => stage.opened.push(thread);

@@ -34,7 +34,7 @@ function keptOf(id: string, { db }: Asked): Kept {
 }
 
 /** To whoever keeps the boat in a list. */
-function tellSettings(asked: Asked, id: string): void {
+export function tellSettings(asked: Asked, id: string): void {
   const people = asked.db.all<{ account: string }>(
     `SELECT account FROM seats WHERE vessel = :id UNION SELECT owner FROM boats WHERE vessel = :id AND owner IS NOT NULL
     UNION SELECT :me`,

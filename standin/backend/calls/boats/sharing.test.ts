@@ -78,7 +78,7 @@ it("lets nobody try out which addresses have an account", async () => {
   expect([[...hints], await handOver(dan.email)]).toEqual([["no_account"], "day_limit"]);
 });
 
-it("gives a boat to somebody who uses her only after choosing so", async () => {
+it("tells somebody of a boat that they were given, who uses her only after choosing so", async () => {
   const { ann, dan, claim, sell } = await madeCrew();
   await claim(ann, OLD, true);
   expect(await sell(ann)).toBe("sold");
@@ -90,6 +90,11 @@ it("gives a boat to somebody who uses her only after choosing so", async () => {
   ]);
   expect((await dan.rpc("my_seats")).body).toEqual([]);
   expect((await dan.rpc("boat_sharing", { p_vessel: "v1" })).body).toMatchObject({ share: "crew", by: [] });
+  const told = async () => (await dan.rpc("notices")).body;
+  const notice = { kind: "boat_transferred", read: false, subject: { boat: { id: "v1", name: "Wild Duck" } } };
+  expect(await told()).toMatchObject([{ ...notice, actor: { id: ann.id, name: "Ann" } }]);
+  await ann.rpc("delete_my_account");
+  expect(await told()).toMatchObject([{ ...notice, actor: null }]);
 });
 
 it("shows nobody where a boat was before she was sold, though her buyer was aboard then", async () => {

@@ -19,11 +19,12 @@ import {
   signedIn,
   standingTo,
 } from "../../rights.ts";
+import { addNotice } from "../people/notices.ts";
 import { flotillasOf, tellBoats } from "./flotillas.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
 import { vessel } from "./seats.ts";
-import { listVessel } from "./settings.ts";
+import { listVessel, tellSettings } from "./settings.ts";
 import { trackOf, trackPage, trackRequest } from "./trackPages.ts";
 
 const HAND_OVERS_PER_DAY = 10;
@@ -113,6 +114,7 @@ export const sharing: Feature = {
           db.run("UPDATE boats SET friends_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
           db.run("DELETE FROM boat_tracks WHERE vessel_id = :p_vessel", { p_vessel });
         }
+        if (before?.share !== p_share) tellSettings(asked, p_vessel);
         return statusOf(asked, p_vessel);
       },
     ),
@@ -162,6 +164,8 @@ export const sharing: Feature = {
       listVessel(asked, me, { id: p_vessel, removed: true });
       // Nobody uses a boat that they did not choose.
       listVessel(asked, account, { id: p_vessel, removed: false, archived: true });
+      const { name } = db.get<{ name: string }>("SELECT name FROM boats WHERE vessel = :p_vessel", { p_vessel }) ?? {};
+      addNotice(asked, account, { kind: "boat_transferred", subject: { boat: { id: p_vessel, name } } });
       boatChanged(asked, p_vessel);
     }),
   },
