@@ -41,12 +41,15 @@ export interface AnswerFacts {
   readonly selfId: string;
   /** Wall ms. */
   readonly now: number;
-  /** The ids of all active members. */
-  readonly members: readonly string[];
+  /** When each active member came aboard, wall ms, by its id. */
+  readonly members: ReadonlyMap<string, number>;
   readonly pairing: Pick<PairingView, "phase">;
 }
 
-/** The oldest that this device may answer: of its own account's other devices, and of the boat's owner. */
+/**
+ * The oldest that this device may answer: of its own account's other devices, and of the boat's owner. A member that asks has
+ * left since it came aboard, and nobody here heard it.
+ */
 export function requestToAnswer(requests: readonly JoinRequest[], facts: AnswerFacts): JoinRequest | null {
   const { me, selfId, now, members, pairing } = facts;
   if (me === "" || selfId === "" || pairing.phase !== "idle") return null;
@@ -55,7 +58,7 @@ export function requestToAnswer(requests: readonly JoinRequest[], facts: AnswerF
       (userId === me || fromOwner) &&
       DEVICE_ID.test(deviceId) &&
       deviceId !== selfId &&
-      !members.includes(deviceId) &&
+      createdAt > (members.get(deviceId) ?? Number.NEGATIVE_INFINITY) &&
       JOIN_KEY.test(key) &&
       now - createdAt < JOIN_REQUEST_TTL_MS,
   );

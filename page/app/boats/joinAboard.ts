@@ -25,7 +25,7 @@ export function joinAboard(parts: PageParts): void {
         onVessel: own !== null,
         others: members.length > 0 && own?.mayDisband === true,
         board: vessels.vessels
-          .filter(({ archived }) => !archived)
+          .filter(({ id, archived }) => !archived && !vessels.isOthers(id))
           .slice(0, MOST_BOATS)
           .map(({ id, name }) => ({ id, name: name || t("account.vessel.unnamed") })),
       },

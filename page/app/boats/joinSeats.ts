@@ -24,10 +24,11 @@ export function joinSeats(parts: PageParts): void {
   });
   const request = new CrewJoinRequest({ deviceId: () => crew.view.self.id });
   crewActions.askAboard = async (vessel, name) => {
-    const hasCrew = offer.hasOthersOn(vessel) || boats.personOn(vessel) !== null;
+    const mayAlone = !settings.vessels.isOthers(vessel);
+    const hasCrew = offer.hasOthersOn(vessel) || (mayAlone && boats.personOn(vessel) !== null);
     if (!hasCrew) return "alone";
     // Her crew may end an alarm that is on here.
-    return (await crewPanel.maySwitch()) ? askAboard({ request, crew }, vessel, name) : "left";
+    return (await crewPanel.maySwitch()) ? askAboard({ request, crew, mayAlone }, vessel, name) : "left";
   };
 
   const show = async () => {

@@ -130,6 +130,7 @@ export async function boardVessel(parts: PageParts, id: string, isAlone = false)
   const asked = (isAlone ? null : await parts.crewActions.askAboard?.(id, name)) ?? "alone";
   // The list follows the crew's boat by itself.
   if (asked !== "alone") return { ok: true };
+  if (vessels.isOthers(id)) return { ok: false, message: t("social.vessel.notYours") };
   vessels.use(id, true);
   const { active } = vessels;
   if (active?.id !== id) return { ok: false };

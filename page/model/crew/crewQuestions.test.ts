@@ -42,6 +42,27 @@ test.each([
   }
 });
 
+const [BOARD, ASK, INVITE] = [
+  "board Vela again from the Aboard button.",
+  "from the Aboard button, or someone in the crew invites it.",
+  "you need an invite from the crew.",
+];
+test.each([
+  ["her owner alone", { owned: true, editable: true }, [], [], BOARD],
+  ["her owner, with a mate aboard", { owned: true, editable: true }, ["B"], [], ASK],
+  ["a mate", { owned: true, editable: false }, ["B"], [], INVITE],
+  ["a mate with all devices", { owned: true, editable: false }, ["B", "C"], ["C"], INVITE],
+  ["a mate, last of all", { owned: true, editable: false }, [], [], INVITE],
+  ["the last one on a boat of nobody", { owned: false, editable: true }, [], [], BOARD],
+  ["the captain of a boat of nobody, with others aboard", { owned: false, editable: true }, ["B"], [], INVITE],
+])("who leaves is told how to come back: %s", (_, whose, others, disembarks, end) => {
+  const vessel = { id: "v", name: "Vela", values: {}, edit: "", ...whose };
+  const members = others.map((id) => named(id));
+  const { lines } = crewLeaveWords(madeCrewView({ members, crew: madeOwnCrew({ vessel, disembarks }) }));
+  expect(lines[0]).toMatch(/To come back, /);
+  expect(lines[0]?.endsWith(end)).toBe(true);
+});
+
 test("a device alone aboard leaves with two lines", () => {
   const vessel = { id: "v", name: " Vela ", values: {}, edit: "", editable: true, owned: true };
   const { lines } = crewLeaveWords(madeCrewView({ crew: madeOwnCrew({ vessel }) }));

@@ -46,7 +46,7 @@ export function crewLeaveWords(view: CrewView): CrewQuestion {
   return {
     title,
     lines: filled([
-      along ? allMine() : onlyThis(),
+      inOneLine(along ? allMine() : onlyThis(), wayBack()),
       inOneLine(
         crew.anchor && t(along ? "crew.leave.anchorMine" : "crew.leave.anchorThisDevice"),
         crew.anchor && anchorWatchOf(staying),
@@ -59,6 +59,15 @@ export function crewLeaveWords(view: CrewView): CrewQuestion {
       ),
     ]),
   };
+
+  /** Her owner's devices are let in when they ask; another's boat, and one of nobody's with others aboard, has to invite. */
+  function wayBack(): string {
+    const { owned = false, editable = false } = crew?.vessel ?? {};
+    if (owned ? !editable : othersToo) return t("crew.leave.backInvited");
+    if (along) return "";
+    if (vessel === "") return t(othersToo ? "crew.leave.backCrewUnnamed" : "crew.leave.backUnnamed");
+    return t(othersToo ? "crew.leave.backCrew" : "crew.leave.back", { vessel });
+  }
 
   function allMine(): string {
     const names = disembarks.map((id) => {

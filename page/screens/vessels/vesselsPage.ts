@@ -14,6 +14,7 @@ import type { CrewJoinRequest, CrewJoinState } from "../../model/crew/joining/cr
 import type { VesselsAboard } from "../../model/crew/joining/vesselsAboard.ts";
 import type { Outcome } from "../../model/outcome.ts";
 import type { BoatSettingsSync } from "../../model/vessels/boatSettingsSync.ts";
+import { type WayAboard, wayAboard } from "../../model/vessels/wayAboard.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import { newBoatLine } from "../sharing/sharingRow.ts";
 import { handOverDialog } from "./handOverDialog.ts";
@@ -69,6 +70,12 @@ const FAILURES = {
 
 const nameOf = ({ name }: Vessel): string => name || t("account.vessel.unnamed");
 
+function wayWords(found: WayAboard, isInUse: boolean): string {
+  if (found.way === "ask") return t("menu.vessel.crewAboard", { device: found.who || t("chart.crewDevice") });
+  if (found.way === "invite") return t("menu.vessel.othersInUse");
+  return t(isInUse ? "menu.vessel.inUse" : "menu.vessel.press");
+}
+
 export class VesselsPage {
   private readonly host: VesselsPageHost;
   private readonly changes = new Listeners<void>();
@@ -107,8 +114,9 @@ export class VesselsPage {
 
   private template(): TemplateResult {
     const { vessels, joinByInvite, answered, sharingRow } = this.host;
-    const listed = vessels.vessels.filter(({ archived }) => !archived);
-    const archived = vessels.vessels.filter((vessel) => vessel.archived);
+    const offered = vessels.vessels.filter((vessel) => this.isOffered(vessel));
+    const listed = offered.filter(({ archived }) => !archived);
+    const archived = offered.filter((vessel) => vessel.archived);
     return html`
       ${
         vessels.sameBoat
@@ -148,28 +156,37 @@ export class VesselsPage {
     `;
   }
 
+  private wayAboard({ id }: Vessel): WayAboard {
+    const { others, personOn, vessels } = this.host;
+    return wayAboard({ isOthers: vessels.isOthers(id), ownDevice: others.deviceOn(id), person: personOn(id) });
+  }
+
+  /** Another's boat whose crew was left is named only while the alarms go by her settings. */
+  private isOffered(vessel: Vessel): boolean {
+    const { aboard, vessels } = this.host;
+    return [aboard(), vessels.active?.id].includes(vessel.id) || this.wayAboard(vessel).way !== "invite";
+  }
+
   private row(vessel: Vessel): TemplateResult {
-    const { aboard, others, personOn, vessels } = this.host;
+    const { aboard, joinByInvite, vessels } = this.host;
     const name = nameOf(vessel);
-    const device = others.deviceOn(vessel.id) ?? personOn(vessel.id);
+    const found = this.wayAboard(vessel);
     const isAboard = aboard() === vessel.id;
     const isInUse = vessels.active?.id === vessel.id;
-    const words = isAboard
-      ? t("menu.onBoard")
-      : device !== null
-        ? t("menu.vessel.crewAboard", { device: device || t("chart.crewDevice") })
-        : t(isInUse ? "menu.vessel.inUse" : "menu.vessel.press");
+    const words = isAboard ? t("menu.onBoard") : wayWords(found, isInUse);
+    const hasWay = !isAboard && found.way !== "invite";
     const press = () => {
       if (isAboard) return;
-      if (device === null) this.board(vessel.id);
-      else void this.ask(vessel.id);
+      if (found.way === "begin") this.board(vessel.id);
+      else if (found.way === "ask") void this.ask(vessel.id);
+      else joinByInvite();
     };
     return html`<li class="qm-row qm-vessel">
       <button
         type="button"
         class="qm-row qm-menu-row"
         ?disabled=${this.status.busy}
-        aria-label=${isAboard ? `${name}: ${words}` : t("anchorConsole.board", { name })}
+        aria-label=${hasWay ? t("anchorConsole.board", { name }) : `${name}: ${words}`}
         @click=${press}
       >
         ${icon("boat")}<span><strong>${name}</strong><span>${words}</span>${this.askedLine(vessel.id)}</span>
@@ -184,7 +201,7 @@ export class VesselsPage {
         ${icon("more")}
       </button>
     </li>
-    ${this.asked?.vessel === vessel.id ? this.aloneRow(vessel.id) : nothing}`;
+    ${this.asked?.vessel === vessel.id && !vessels.isOthers(vessel.id) ? this.aloneRow(vessel.id) : nothing}`;
   }
 
   /** The device aboard may be off, or at the bottom of the sea. */
@@ -256,7 +273,8 @@ export class VesselsPage {
   private whyKept(id: string): string | null {
     const { vessels, aboard } = this.host;
     if (aboard() === id || vessels.get(id)?.crew) return t("account.vessel.crews");
-    return vessels.vessels.some((other) => !other.archived && other.id !== id) ? null : t("account.vessel.last");
+    const isOwn = (other: Vessel) => !other.archived && !vessels.isOthers(other.id);
+    return vessels.vessels.some((other) => isOwn(other) && other.id !== id) ? null : t("account.vessel.last");
   }
 
   private edit(vessel: Vessel): void {

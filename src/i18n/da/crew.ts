@@ -233,13 +233,18 @@ export const daCrew: Translation<"da", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Alle dine enheder forlader fartøjet: denne enhed, {devices}. Deres spor stopper, til de går om bord igen. En enhed, der er slukket nu, forlader det, næste gang den har internet. »Fjern denne enhed« fjerner kun denne ene.",
   "crew.leave.oneCrew":
-    "{device} forlader {vessel}. Sporet stopper: intet optages, før den går om bord igen, og den holder op med at dele positioner, alarmer og opkald med besætningen. For at komme tilbage går du om bord på {vessel} igen med knappen Om bord, eller nogen i besætningen inviterer den.",
-  "crew.leave.one":
-    "{device} forlader {vessel}. Sporet stopper: intet optages, før den går om bord igen. For at komme tilbage går du om bord på {vessel} igen med knappen Om bord.",
+    "{device} forlader {vessel}. Sporet stopper: intet optages, før den går om bord igen, og den holder op med at dele positioner, alarmer og opkald med besætningen.",
+  "crew.leave.one": "{device} forlader {vessel}. Sporet stopper: intet optages, før den går om bord igen.",
   "crew.leave.oneCrewUnnamed":
-    "{device} forlader fartøjet. Sporet stopper: intet optages, før den går om bord igen, og den holder op med at dele positioner, alarmer og opkald med besætningen. For at komme tilbage går du om bord igen med knappen Om bord, eller nogen i besætningen inviterer den.",
-  "crew.leave.oneUnnamed":
-    "{device} forlader fartøjet. Sporet stopper: intet optages, før den går om bord igen. For at komme tilbage går du om bord igen med knappen Om bord.",
+    "{device} forlader fartøjet. Sporet stopper: intet optages, før den går om bord igen, og den holder op med at dele positioner, alarmer og opkald med besætningen.",
+  "crew.leave.oneUnnamed": "{device} forlader fartøjet. Sporet stopper: intet optages, før den går om bord igen.",
+  "crew.leave.back": "For at komme tilbage går du om bord på {vessel} igen med knappen Om bord.",
+  "crew.leave.backUnnamed": "For at komme tilbage går du om bord igen med knappen Om bord.",
+  "crew.leave.backCrew":
+    "For at komme tilbage går du om bord på {vessel} igen med knappen Om bord, eller nogen i besætningen inviterer den.",
+  "crew.leave.backCrewUnnamed":
+    "For at komme tilbage går du om bord igen med knappen Om bord, eller nogen i besætningen inviterer den.",
+  "crew.leave.backInvited": "For at komme tilbage skal du inviteres af besætningen.",
   "crew.leave.anchorMine": "Dine enheder slipper bådens anker: cirklen og ankeralarmen stopper på dem.",
   "crew.leave.anchorThisDevice": "Denne enhed slipper bådens anker: cirklen og ankeralarmen stopper her.",
   "crew.leave.othersWatch": "De andre enheder beholder deres ankervagt, som den er.",

@@ -41,6 +41,7 @@ export const daMenu: Translation<"da", typeof menu> = {
   "menu.vessel.press": "Tryk for at gå om bord",
   "menu.vessel.crewAboard": "{device} er om bord · tryk for at gå med",
   "menu.vessel.inUse": "Tryk for at gå om bord · dens indstillinger gælder her",
+  "menu.vessel.othersInUse": "Tryk for at gå med via invitation · dens indstillinger gælder her",
   "menu.vessel.add": "Tilføj et fartøj",
   "menu.vessel.archive": "Læg væk",
   "menu.vessel.archived": "Lagt væk",

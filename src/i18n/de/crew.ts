@@ -236,13 +236,17 @@ export const deCrew: Translation<"de", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Alle deine Geräte verlassen das Schiff: dieses Gerät, {devices}. Sie zeichnen keinen Track mehr auf, bis sie wieder an Bord gehen. Ein ausgeschaltetes Gerät geht, sobald es wieder ins Internet kommt. „Dieses Gerät entfernen“ nimmt nur dieses von Bord.",
   "crew.leave.oneCrew":
-    "{device} verlässt {vessel}. Bis es wieder an Bord geht, zeichnet es keinen Track auf und teilt mit der Crew keine Positionen, Alarme und Anrufe mehr. Zurück an Bord der {vessel} kommst du mit der Taste „An Bord“, oder jemand aus der Crew lädt es ein.",
-  "crew.leave.one":
-    "{device} verlässt {vessel}. Bis es wieder an Bord geht, zeichnet es keinen Track auf. Zurück an Bord der {vessel} kommst du mit der Taste „An Bord“.",
+    "{device} verlässt {vessel}. Bis es wieder an Bord geht, zeichnet es keinen Track auf und teilt mit der Crew keine Positionen, Alarme und Anrufe mehr.",
+  "crew.leave.one": "{device} verlässt {vessel}. Bis es wieder an Bord geht, zeichnet es keinen Track auf.",
   "crew.leave.oneCrewUnnamed":
-    "{device} verlässt das Schiff. Bis es wieder an Bord geht, zeichnet es keinen Track auf und teilt mit der Crew keine Positionen, Alarme und Anrufe mehr. Zurück kommst du mit der Taste „An Bord“, oder jemand aus der Crew lädt es ein.",
-  "crew.leave.oneUnnamed":
-    "{device} verlässt das Schiff. Bis es wieder an Bord geht, zeichnet es keinen Track auf. Zurück kommst du mit der Taste „An Bord“.",
+    "{device} verlässt das Schiff. Bis es wieder an Bord geht, zeichnet es keinen Track auf und teilt mit der Crew keine Positionen, Alarme und Anrufe mehr.",
+  "crew.leave.oneUnnamed": "{device} verlässt das Schiff. Bis es wieder an Bord geht, zeichnet es keinen Track auf.",
+  "crew.leave.back": "Zurück an Bord der {vessel} kommst du mit der Taste „An Bord“.",
+  "crew.leave.backUnnamed": "Zurück kommst du mit der Taste „An Bord“.",
+  "crew.leave.backCrew":
+    "Zurück an Bord der {vessel} kommst du mit der Taste „An Bord“, oder jemand aus der Crew lädt es ein.",
+  "crew.leave.backCrewUnnamed": "Zurück kommst du mit der Taste „An Bord“, oder jemand aus der Crew lädt es ein.",
+  "crew.leave.backInvited": "Zurück an Bord kommst du nur mit einer Einladung der Crew.",
   "crew.leave.anchorMine":
     "Deine Geräte überwachen den Anker des Boots nicht mehr: Sein Kreis und sein Ankeralarm enden auf ihnen.",
   "crew.leave.anchorThisDevice":

@@ -41,6 +41,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.vessel.press": "Drücken, um an Bord zu gehen",
   "menu.vessel.crewAboard": "{device} ist an Bord · drücken, um beizutreten",
   "menu.vessel.inUse": "Drücken, um an Bord zu gehen · seine Einstellungen gelten hier",
+  "menu.vessel.othersInUse": "Drücken, um mit Einladung beizutreten · seine Einstellungen gelten hier",
   "menu.vessel.add": "Schiff hinzufügen",
   "menu.vessel.archive": "Weglegen",
   "menu.vessel.archived": "Weggelegt",

@@ -41,6 +41,7 @@ export const elMenu: Translation<"el", typeof menu> = {
   "menu.vessel.press": "Πατήστε για επιβίβαση",
   "menu.vessel.crewAboard": "{device}: στο σκάφος · πατήστε για είσοδο",
   "menu.vessel.inUse": "Πατήστε για επιβίβαση · εδώ ισχύουν οι ρυθμίσεις του",
+  "menu.vessel.othersInUse": "Πατήστε για είσοδο με πρόσκληση · εδώ ισχύουν οι ρυθμίσεις του",
   "menu.vessel.add": "Νέο σκάφος",
   "menu.vessel.archive": "Φύλαξη",
   "menu.vessel.archived": "Φυλαγμένα",

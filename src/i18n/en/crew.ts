@@ -269,13 +269,18 @@ export const crew = {
   "crew.leave.allMineUnnamed":
     "All your devices leave the vessel: this device, {devices}. Tracking stops on them until they board again. A device switched off now leaves when it next reaches the internet. Remove this device takes only this one off.",
   "crew.leave.oneCrew":
-    "{device} leaves {vessel}. Tracking stops: no track records until it boards again, and it stops sharing positions, alarms and calls with the crew. To come back, board {vessel} again from the Aboard button, or someone in the crew invites it.",
-  "crew.leave.one":
-    "{device} leaves {vessel}. Tracking stops: no track records until it boards again. To come back, board {vessel} again from the Aboard button.",
+    "{device} leaves {vessel}. Tracking stops: no track records until it boards again, and it stops sharing positions, alarms and calls with the crew.",
+  "crew.leave.one": "{device} leaves {vessel}. Tracking stops: no track records until it boards again.",
   "crew.leave.oneCrewUnnamed":
-    "{device} leaves the vessel. Tracking stops: no track records until it boards again, and it stops sharing positions, alarms and calls with the crew. To come back, board it again from the Aboard button, or someone in the crew invites it.",
-  "crew.leave.oneUnnamed":
-    "{device} leaves the vessel. Tracking stops: no track records until it boards again. To come back, board it again from the Aboard button.",
+    "{device} leaves the vessel. Tracking stops: no track records until it boards again, and it stops sharing positions, alarms and calls with the crew.",
+  "crew.leave.oneUnnamed": "{device} leaves the vessel. Tracking stops: no track records until it boards again.",
+  "crew.leave.back": "To come back, board {vessel} again from the Aboard button.",
+  "crew.leave.backUnnamed": "To come back, board it again from the Aboard button.",
+  "crew.leave.backCrew":
+    "To come back, board {vessel} again from the Aboard button, or someone in the crew invites it.",
+  "crew.leave.backCrewUnnamed":
+    "To come back, board it again from the Aboard button, or someone in the crew invites it.",
+  "crew.leave.backInvited": "To come back, you need an invite from the crew.",
   "crew.leave.anchorMine": "Your devices let go of the boat’s anchor: its circle and its anchor alarm stop on them.",
   "crew.leave.anchorThisDevice": "This device lets go of the boat’s anchor: its circle and its anchor alarm stop here.",
   "crew.leave.othersWatch": "The other devices keep their anchor watch as it is.",

@@ -43,6 +43,7 @@ export const menu = {
   "menu.vessel.press": "Press to go aboard",
   "menu.vessel.crewAboard": "{device} is aboard · press to join",
   "menu.vessel.inUse": "Press to go aboard · her settings are used here",
+  "menu.vessel.othersInUse": "Press to join by invite · her settings are used here",
   "menu.vessel.add": "Add a vessel",
   "menu.vessel.archive": "Put away",
   "menu.vessel.archived": "Put away",

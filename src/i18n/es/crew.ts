@@ -239,13 +239,18 @@ export const esCrew: Translation<"es", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Todos tus dispositivos dejan el barco: este dispositivo, {devices}. No graban ningún track hasta que vuelvan a embarcar. Un dispositivo apagado ahora se va cuando vuelva a tener internet. “Quitar este dispositivo” saca solo este.",
   "crew.leave.oneCrew":
-    "{device} deja {vessel}. No se graba ningún track hasta que vuelva a embarcar, y ya no comparte posiciones, alarmas ni llamadas con la tripulación. Para volver, embarca otra vez en {vessel} con el botón A bordo, o pide a alguien de la tripulación que lo invite.",
-  "crew.leave.one":
-    "{device} deja {vessel}. No se graba ningún track hasta que vuelva a embarcar. Para volver, embarca otra vez en {vessel} con el botón A bordo.",
+    "{device} deja {vessel}. No se graba ningún track hasta que vuelva a embarcar, y ya no comparte posiciones, alarmas ni llamadas con la tripulación.",
+  "crew.leave.one": "{device} deja {vessel}. No se graba ningún track hasta que vuelva a embarcar.",
   "crew.leave.oneCrewUnnamed":
-    "{device} deja el barco. No se graba ningún track hasta que vuelva a embarcar, y ya no comparte posiciones, alarmas ni llamadas con la tripulación. Para volver, embarca otra vez con el botón A bordo, o pide a alguien de la tripulación que lo invite.",
-  "crew.leave.oneUnnamed":
-    "{device} deja el barco. No se graba ningún track hasta que vuelva a embarcar. Para volver, embarca otra vez con el botón A bordo.",
+    "{device} deja el barco. No se graba ningún track hasta que vuelva a embarcar, y ya no comparte posiciones, alarmas ni llamadas con la tripulación.",
+  "crew.leave.oneUnnamed": "{device} deja el barco. No se graba ningún track hasta que vuelva a embarcar.",
+  "crew.leave.back": "Para volver, embarca otra vez en {vessel} con el botón A bordo.",
+  "crew.leave.backUnnamed": "Para volver, embarca otra vez con el botón A bordo.",
+  "crew.leave.backCrew":
+    "Para volver, embarca otra vez en {vessel} con el botón A bordo, o pide a alguien de la tripulación que lo invite.",
+  "crew.leave.backCrewUnnamed":
+    "Para volver, embarca otra vez con el botón A bordo, o pide a alguien de la tripulación que lo invite.",
+  "crew.leave.backInvited": "Para volver necesitas una invitación de la tripulación.",
   "crew.leave.anchorMine":
     "Tus dispositivos dejan de vigilar el ancla del barco: su círculo y su alarma se detienen en ellos.",
   "crew.leave.anchorThisDevice":

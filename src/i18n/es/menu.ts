@@ -41,6 +41,7 @@ export const esMenu: Translation<"es", typeof menu> = {
   "menu.vessel.press": "Pulsa para embarcar",
   "menu.vessel.crewAboard": "{device} está a bordo · pulsa para unirte",
   "menu.vessel.inUse": "Pulsa para embarcar · aquí valen sus ajustes",
+  "menu.vessel.othersInUse": "Pulsa para unirte con invitación · aquí valen sus ajustes",
   "menu.vessel.add": "Añadir un barco",
   "menu.vessel.archive": "Archivar",
   "menu.vessel.archived": "Archivados",

@@ -235,13 +235,18 @@ export const fiCrew: Translation<"fi", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Kaikki laitteesi poistuvat aluksesta: tämä laite, {devices}. Reitin tallennus loppuu niissä, kunnes ne nousevat taas alukseen. Nyt sammutettu laite poistuu, kun se seuraavan kerran saa internetin. ”Poista tämä laite” poistaa vain tämän.",
   "crew.leave.oneCrew":
-    "{device} poistuu aluksesta {vessel}. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen, eikä se enää jaa sijainteja, hälytyksiä ja puheluita miehistön kanssa. Takaisin pääset nousemalla alukseen {vessel} Veneessä-painikkeesta tai miehistön kutsulla.",
+    "{device} poistuu aluksesta {vessel}. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen, eikä se enää jaa sijainteja, hälytyksiä ja puheluita miehistön kanssa.",
   "crew.leave.one":
-    "{device} poistuu aluksesta {vessel}. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen. Takaisin pääset nousemalla alukseen {vessel} Veneessä-painikkeesta.",
+    "{device} poistuu aluksesta {vessel}. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen.",
   "crew.leave.oneCrewUnnamed":
-    "{device} poistuu aluksesta. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen, eikä se enää jaa sijainteja, hälytyksiä ja puheluita miehistön kanssa. Takaisin pääset nousemalla alukseen Veneessä-painikkeesta tai miehistön kutsulla.",
+    "{device} poistuu aluksesta. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen, eikä se enää jaa sijainteja, hälytyksiä ja puheluita miehistön kanssa.",
   "crew.leave.oneUnnamed":
-    "{device} poistuu aluksesta. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen. Takaisin pääset nousemalla alukseen Veneessä-painikkeesta.",
+    "{device} poistuu aluksesta. Reitin tallennus loppuu: reittiä ei tallennu, ennen kuin laite nousee taas alukseen.",
+  "crew.leave.back": "Takaisin pääset nousemalla alukseen {vessel} Veneessä-painikkeesta.",
+  "crew.leave.backUnnamed": "Takaisin pääset nousemalla alukseen Veneessä-painikkeesta.",
+  "crew.leave.backCrew": "Takaisin pääset nousemalla alukseen {vessel} Veneessä-painikkeesta tai miehistön kutsulla.",
+  "crew.leave.backCrewUnnamed": "Takaisin pääset nousemalla alukseen Veneessä-painikkeesta tai miehistön kutsulla.",
+  "crew.leave.backInvited": "Takaisin pääset vain miehistön kutsulla.",
   "crew.leave.anchorMine": "Laitteesi luopuvat veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat niissä.",
   "crew.leave.anchorThisDevice": "Tämä laite luopuu veneen ankkurista: sen ympyrä ja ankkurihälytys loppuvat tässä.",
   "crew.leave.othersWatch": "Muiden laitteiden ankkurivahti jatkuu ennallaan.",

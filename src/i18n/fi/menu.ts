@@ -41,6 +41,7 @@ export const fiMenu: Translation<"fi", typeof menu> = {
   "menu.vessel.press": "Nouse alukseen painamalla",
   "menu.vessel.crewAboard": "{device} on aluksessa · liity painamalla",
   "menu.vessel.inUse": "Nouse alukseen painamalla · sen asetukset ovat käytössä tässä",
+  "menu.vessel.othersInUse": "Liity kutsulla painamalla · sen asetukset ovat käytössä tässä",
   "menu.vessel.add": "Lisää alus",
   "menu.vessel.archive": "Arkistoi",
   "menu.vessel.archived": "Arkistoidut",

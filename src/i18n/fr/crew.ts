@@ -238,13 +238,19 @@ export const frCrew: Translation<"fr", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Tous vos appareils quittent le bateau : cet appareil, {devices}. Ils n’enregistrent plus de trace jusqu’à ce qu’ils embarquent de nouveau. Un appareil éteint en ce moment partira quand il retrouvera internet. « Retirer cet appareil » n’enlève que celui-ci.",
   "crew.leave.oneCrew":
-    "{device} quitte {vessel}. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau, et il ne partage plus positions, alarmes ni appels avec l’équipage. Pour revenir, embarquez de nouveau sur {vessel} avec le bouton « À bord », ou faites-vous inviter par quelqu’un de l’équipage.",
-  "crew.leave.one":
-    "{device} quitte {vessel}. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau. Pour revenir, embarquez de nouveau sur {vessel} avec le bouton « À bord ».",
+    "{device} quitte {vessel}. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau, et il ne partage plus positions, alarmes ni appels avec l’équipage.",
+  "crew.leave.one": "{device} quitte {vessel}. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau.",
   "crew.leave.oneCrewUnnamed":
-    "{device} quitte le bateau. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau, et il ne partage plus positions, alarmes ni appels avec l’équipage. Pour revenir, embarquez de nouveau avec le bouton « À bord », ou faites-vous inviter par quelqu’un de l’équipage.",
+    "{device} quitte le bateau. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau, et il ne partage plus positions, alarmes ni appels avec l’équipage.",
   "crew.leave.oneUnnamed":
-    "{device} quitte le bateau. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau. Pour revenir, embarquez de nouveau avec le bouton « À bord ».",
+    "{device} quitte le bateau. Aucune trace ne s’enregistre jusqu’à ce qu’il embarque de nouveau.",
+  "crew.leave.back": "Pour revenir, embarquez de nouveau sur {vessel} avec le bouton « À bord ».",
+  "crew.leave.backUnnamed": "Pour revenir, embarquez de nouveau avec le bouton « À bord ».",
+  "crew.leave.backCrew":
+    "Pour revenir, embarquez de nouveau sur {vessel} avec le bouton « À bord », ou faites-vous inviter par quelqu’un de l’équipage.",
+  "crew.leave.backCrewUnnamed":
+    "Pour revenir, embarquez de nouveau avec le bouton « À bord », ou faites-vous inviter par quelqu’un de l’équipage.",
+  "crew.leave.backInvited": "Pour revenir, il vous faut une invitation de l’équipage.",
   "crew.leave.anchorMine":
     "Vos appareils ne surveillent plus l’ancre du bateau : son cercle et son alarme s’arrêtent dessus.",
   "crew.leave.anchorThisDevice":

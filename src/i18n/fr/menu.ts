@@ -41,6 +41,7 @@ export const frMenu: Translation<"fr", typeof menu> = {
   "menu.vessel.press": "Appuyez pour embarquer",
   "menu.vessel.crewAboard": "{device} est à bord · appuyez pour rejoindre",
   "menu.vessel.inUse": "Appuyez pour embarquer · ses réglages valent ici",
+  "menu.vessel.othersInUse": "Appuyez pour rejoindre sur invitation · ses réglages valent ici",
   "menu.vessel.add": "Ajouter un bateau",
   "menu.vessel.archive": "Archiver",
   "menu.vessel.archived": "Archivés",

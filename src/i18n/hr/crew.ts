@@ -235,13 +235,16 @@ export const hrCrew: Translation<"hr", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Svi vaši uređaji napuštaju plovilo: ovaj uređaj, {devices}. Ne bilježe trag dok se opet ne ukrcaju. Uređaj koji je sada isključen odlazi kad opet dođe na internet. „Ukloni ovaj uređaj” uklanja samo ovaj.",
   "crew.leave.oneCrew":
-    "{device} napušta plovilo {vessel}. Ne bilježi trag dok se opet ne ukrca i više ne dijeli položaje, alarme i pozive s posadom. Za povratak se ukrcajte gumbom „Na brodu” ({vessel}) ili neka ga pozove netko iz posade.",
-  "crew.leave.one":
-    "{device} napušta plovilo {vessel}. Ne bilježi trag dok se opet ne ukrca. Za povratak se ukrcajte gumbom „Na brodu” ({vessel}).",
+    "{device} napušta plovilo {vessel}. Ne bilježi trag dok se opet ne ukrca i više ne dijeli položaje, alarme i pozive s posadom.",
+  "crew.leave.one": "{device} napušta plovilo {vessel}. Ne bilježi trag dok se opet ne ukrca.",
   "crew.leave.oneCrewUnnamed":
-    "{device} napušta plovilo. Ne bilježi trag dok se opet ne ukrca i više ne dijeli položaje, alarme i pozive s posadom. Za povratak se ukrcajte gumbom „Na brodu” ili neka ga pozove netko iz posade.",
-  "crew.leave.oneUnnamed":
-    "{device} napušta plovilo. Ne bilježi trag dok se opet ne ukrca. Za povratak se ukrcajte gumbom „Na brodu”.",
+    "{device} napušta plovilo. Ne bilježi trag dok se opet ne ukrca i više ne dijeli položaje, alarme i pozive s posadom.",
+  "crew.leave.oneUnnamed": "{device} napušta plovilo. Ne bilježi trag dok se opet ne ukrca.",
+  "crew.leave.back": "Za povratak se ukrcajte gumbom „Na brodu” ({vessel}).",
+  "crew.leave.backUnnamed": "Za povratak se ukrcajte gumbom „Na brodu”.",
+  "crew.leave.backCrew": "Za povratak se ukrcajte gumbom „Na brodu” ({vessel}) ili neka ga pozove netko iz posade.",
+  "crew.leave.backCrewUnnamed": "Za povratak se ukrcajte gumbom „Na brodu” ili neka ga pozove netko iz posade.",
+  "crew.leave.backInvited": "Za povratak vam treba pozivnica posade.",
   "crew.leave.anchorMine": "Vaši uređaji puštaju sidro broda: na njima staju njegov krug i alarm.",
   "crew.leave.anchorThisDevice": "Ovaj uređaj pušta sidro broda: ovdje staju njegov krug i alarm.",
   "crew.leave.othersWatch": "Ostali uređaji zadržavaju svoj nadzor sidra kakav jest.",

@@ -41,6 +41,7 @@ export const hrMenu: Translation<"hr", typeof menu> = {
   "menu.vessel.press": "Pritisnite za ukrcaj",
   "menu.vessel.crewAboard": "{device} je na brodu · pritisnite da se pridružite",
   "menu.vessel.inUse": "Pritisnite za ukrcaj · ovdje vrijede njegove postavke",
+  "menu.vessel.othersInUse": "Pritisnite da se pridružite pozivnicom · ovdje vrijede njegove postavke",
   "menu.vessel.add": "Dodaj plovilo",
   "menu.vessel.archive": "Spremi sa strane",
   "menu.vessel.archived": "Sa strane",

@@ -237,13 +237,18 @@ export const itCrew: Translation<"it", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Tutti i tuoi dispositivi lasciano l’imbarcazione: questo dispositivo, {devices}. Non registrano più la traccia finché non tornano a bordo. Un dispositivo ora spento se ne va quando torna su internet. “Rimuovi questo dispositivo” toglie solo questo.",
   "crew.leave.oneCrew":
-    "{device} lascia {vessel}. Non registra più la traccia finché non torna a bordo, e non condivide più posizioni, allarmi e chiamate con l’equipaggio. Per tornare, risali a bordo di {vessel} dal pulsante “A bordo”, o fatti invitare da qualcuno dell’equipaggio.",
-  "crew.leave.one":
-    "{device} lascia {vessel}. Non registra più la traccia finché non torna a bordo. Per tornare, risali a bordo di {vessel} dal pulsante “A bordo”.",
+    "{device} lascia {vessel}. Non registra più la traccia finché non torna a bordo, e non condivide più posizioni, allarmi e chiamate con l’equipaggio.",
+  "crew.leave.one": "{device} lascia {vessel}. Non registra più la traccia finché non torna a bordo.",
   "crew.leave.oneCrewUnnamed":
-    "{device} lascia l’imbarcazione. Non registra più la traccia finché non torna a bordo, e non condivide più posizioni, allarmi e chiamate con l’equipaggio. Per tornare, risali a bordo dal pulsante “A bordo”, o fatti invitare da qualcuno dell’equipaggio.",
-  "crew.leave.oneUnnamed":
-    "{device} lascia l’imbarcazione. Non registra più la traccia finché non torna a bordo. Per tornare, risali a bordo dal pulsante “A bordo”.",
+    "{device} lascia l’imbarcazione. Non registra più la traccia finché non torna a bordo, e non condivide più posizioni, allarmi e chiamate con l’equipaggio.",
+  "crew.leave.oneUnnamed": "{device} lascia l’imbarcazione. Non registra più la traccia finché non torna a bordo.",
+  "crew.leave.back": "Per tornare, risali a bordo di {vessel} dal pulsante “A bordo”.",
+  "crew.leave.backUnnamed": "Per tornare, risali a bordo dal pulsante “A bordo”.",
+  "crew.leave.backCrew":
+    "Per tornare, risali a bordo di {vessel} dal pulsante “A bordo”, o fatti invitare da qualcuno dell’equipaggio.",
+  "crew.leave.backCrewUnnamed":
+    "Per tornare, risali a bordo dal pulsante “A bordo”, o fatti invitare da qualcuno dell’equipaggio.",
+  "crew.leave.backInvited": "Per tornare ti serve un invito dell’equipaggio.",
   "crew.leave.anchorMine":
     "I tuoi dispositivi non sorvegliano più l’ancora della barca: su di essi si fermano il suo cerchio e il suo allarme.",
   "crew.leave.anchorThisDevice":

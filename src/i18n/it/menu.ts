@@ -41,6 +41,7 @@ export const itMenu: Translation<"it", typeof menu> = {
   "menu.vessel.press": "Premi per salire a bordo",
   "menu.vessel.crewAboard": "{device} è a bordo · premi per unirti",
   "menu.vessel.inUse": "Premi per salire a bordo · qui valgono le sue impostazioni",
+  "menu.vessel.othersInUse": "Premi per unirti con un invito · qui valgono le sue impostazioni",
   "menu.vessel.add": "Aggiungi un’imbarcazione",
   "menu.vessel.archive": "Metti da parte",
   "menu.vessel.archived": "Messe da parte",

@@ -234,13 +234,18 @@ export const nbCrew: Translation<"nb", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Alle enhetene dine forlater fartøyet: denne enheten, {devices}. Sporet deres stopper til de går om bord igjen. En enhet som er slått av nå, går fra borde neste gang den har internett. «Fjern denne enheten» fjerner bare denne ene.",
   "crew.leave.oneCrew":
-    "{device} forlater {vessel}. Sporet stopper: ingenting tas opp før den går om bord igjen, og den slutter å dele posisjoner, alarmer og samtaler med mannskapet. For å komme tilbake går du om bord i {vessel} igjen med knappen Om bord, eller noen i mannskapet inviterer den.",
-  "crew.leave.one":
-    "{device} forlater {vessel}. Sporet stopper: ingenting tas opp før den går om bord igjen. For å komme tilbake går du om bord i {vessel} igjen med knappen Om bord.",
+    "{device} forlater {vessel}. Sporet stopper: ingenting tas opp før den går om bord igjen, og den slutter å dele posisjoner, alarmer og samtaler med mannskapet.",
+  "crew.leave.one": "{device} forlater {vessel}. Sporet stopper: ingenting tas opp før den går om bord igjen.",
   "crew.leave.oneCrewUnnamed":
-    "{device} forlater fartøyet. Sporet stopper: ingenting tas opp før den går om bord igjen, og den slutter å dele posisjoner, alarmer og samtaler med mannskapet. For å komme tilbake går du om bord igjen med knappen Om bord, eller noen i mannskapet inviterer den.",
-  "crew.leave.oneUnnamed":
-    "{device} forlater fartøyet. Sporet stopper: ingenting tas opp før den går om bord igjen. For å komme tilbake går du om bord igjen med knappen Om bord.",
+    "{device} forlater fartøyet. Sporet stopper: ingenting tas opp før den går om bord igjen, og den slutter å dele posisjoner, alarmer og samtaler med mannskapet.",
+  "crew.leave.oneUnnamed": "{device} forlater fartøyet. Sporet stopper: ingenting tas opp før den går om bord igjen.",
+  "crew.leave.back": "For å komme tilbake går du om bord i {vessel} igjen med knappen Om bord.",
+  "crew.leave.backUnnamed": "For å komme tilbake går du om bord igjen med knappen Om bord.",
+  "crew.leave.backCrew":
+    "For å komme tilbake går du om bord i {vessel} igjen med knappen Om bord, eller noen i mannskapet inviterer den.",
+  "crew.leave.backCrewUnnamed":
+    "For å komme tilbake går du om bord igjen med knappen Om bord, eller noen i mannskapet inviterer den.",
+  "crew.leave.backInvited": "For å komme tilbake må du bli invitert av mannskapet.",
   "crew.leave.anchorMine": "Enhetene dine slipper båtens anker: sirkelen og ankeralarmen stopper på dem.",
   "crew.leave.anchorThisDevice": "Denne enheten slipper båtens anker: sirkelen og ankeralarmen stopper her.",
   "crew.leave.othersWatch": "De andre enhetene beholder ankervakten sin som den er.",

@@ -41,6 +41,7 @@ export const nbMenu: Translation<"nb", typeof menu> = {
   "menu.vessel.press": "Trykk for å gå om bord",
   "menu.vessel.crewAboard": "{device} er om bord · trykk for å bli med",
   "menu.vessel.inUse": "Trykk for å gå om bord · innstillingene til båten gjelder her",
+  "menu.vessel.othersInUse": "Trykk for å bli med via invitasjon · innstillingene til båten gjelder her",
   "menu.vessel.add": "Legg til et fartøy",
   "menu.vessel.archive": "Legg bort",
   "menu.vessel.archived": "Lagt bort",

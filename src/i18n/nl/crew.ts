@@ -236,13 +236,18 @@ export const nlCrew: Translation<"nl", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Al je apparaten gaan van boord: dit apparaat, {devices}. Hun track stopt tot ze weer aan boord gaan. Een apparaat dat nu uitstaat, gaat van boord zodra het weer internet heeft. “Dit apparaat verwijderen” haalt alleen dit ene eraf.",
   "crew.leave.oneCrew":
-    "{device} gaat van boord van {vessel}. De track stopt: er loopt geen track tot het weer aan boord gaat, en het deelt geen posities, alarmen en gesprekken meer met de bemanning. Terugkomen kan met de knop Aan boord, of iemand van de bemanning nodigt het uit voor {vessel}.",
+    "{device} gaat van boord van {vessel}. De track stopt: er loopt geen track tot het weer aan boord gaat, en het deelt geen posities, alarmen en gesprekken meer met de bemanning.",
   "crew.leave.one":
-    "{device} gaat van boord van {vessel}. De track stopt: er loopt geen track tot het weer aan boord gaat. Terug naar {vessel} kan met de knop Aan boord.",
+    "{device} gaat van boord van {vessel}. De track stopt: er loopt geen track tot het weer aan boord gaat.",
   "crew.leave.oneCrewUnnamed":
-    "{device} gaat van boord. De track stopt: er loopt geen track tot het weer aan boord gaat, en het deelt geen posities, alarmen en gesprekken meer met de bemanning. Terugkomen kan met de knop Aan boord, of iemand van de bemanning nodigt het uit.",
-  "crew.leave.oneUnnamed":
-    "{device} gaat van boord. De track stopt: er loopt geen track tot het weer aan boord gaat. Terugkomen kan met de knop Aan boord.",
+    "{device} gaat van boord. De track stopt: er loopt geen track tot het weer aan boord gaat, en het deelt geen posities, alarmen en gesprekken meer met de bemanning.",
+  "crew.leave.oneUnnamed": "{device} gaat van boord. De track stopt: er loopt geen track tot het weer aan boord gaat.",
+  "crew.leave.back": "Terug naar {vessel} kan met de knop Aan boord.",
+  "crew.leave.backUnnamed": "Terugkomen kan met de knop Aan boord.",
+  "crew.leave.backCrew":
+    "Terugkomen kan met de knop Aan boord, of iemand van de bemanning nodigt het uit voor {vessel}.",
+  "crew.leave.backCrewUnnamed": "Terugkomen kan met de knop Aan boord, of iemand van de bemanning nodigt het uit.",
+  "crew.leave.backInvited": "Terugkomen kan alleen met een uitnodiging van de bemanning.",
   "crew.leave.anchorMine":
     "Je apparaten bewaken het anker van de boot niet meer: de cirkel en het ankeralarm stoppen erop.",
   "crew.leave.anchorThisDevice":

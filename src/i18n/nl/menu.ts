@@ -41,6 +41,7 @@ export const nlMenu: Translation<"nl", typeof menu> = {
   "menu.vessel.press": "Druk om aan boord te gaan",
   "menu.vessel.crewAboard": "{device} is aan boord · druk om erbij te komen",
   "menu.vessel.inUse": "Druk om aan boord te gaan · de instellingen van deze boot gelden hier",
+  "menu.vessel.othersInUse": "Druk om met een uitnodiging erbij te komen · de instellingen van deze boot gelden hier",
   "menu.vessel.add": "Schip toevoegen",
   "menu.vessel.archive": "Opbergen",
   "menu.vessel.archived": "Opgeborgen",

@@ -236,13 +236,20 @@ export const plCrew: Translation<"pl", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Wszystkie twoje urządzenia opuszczają jednostkę: to urządzenie, {devices}. Zapis śladu na nich ustaje, dopóki znów nie wejdą na pokład. Urządzenie teraz wyłączone opuści ją, gdy następnym razem połączy się z internetem. „Usuń to urządzenie” usuwa tylko to jedno.",
   "crew.leave.oneCrew":
-    "{device} opuszcza jednostkę {vessel}. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład; przestaje ono też dzielić z załogą pozycje, alarmy i połączenia. Aby wrócić, wejdź znów na jednostkę {vessel} przyciskiem „Na pokładzie” albo poproś załogę o zaproszenie.",
+    "{device} opuszcza jednostkę {vessel}. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład; przestaje ono też dzielić z załogą pozycje, alarmy i połączenia.",
   "crew.leave.one":
-    "{device} opuszcza jednostkę {vessel}. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład. Aby wrócić, wejdź znów na jednostkę {vessel} przyciskiem „Na pokładzie”.",
+    "{device} opuszcza jednostkę {vessel}. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład.",
   "crew.leave.oneCrewUnnamed":
-    "{device} opuszcza jednostkę. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład; przestaje ono też dzielić z załogą pozycje, alarmy i połączenia. Aby wrócić, wejdź znów na pokład przyciskiem „Na pokładzie” albo poproś załogę o zaproszenie.",
+    "{device} opuszcza jednostkę. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład; przestaje ono też dzielić z załogą pozycje, alarmy i połączenia.",
   "crew.leave.oneUnnamed":
-    "{device} opuszcza jednostkę. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład. Aby wrócić, wejdź znów na pokład przyciskiem „Na pokładzie”.",
+    "{device} opuszcza jednostkę. Zapis śladu ustaje, dopóki urządzenie znów nie wejdzie na pokład.",
+  "crew.leave.back": "Aby wrócić, wejdź znów na jednostkę {vessel} przyciskiem „Na pokładzie”.",
+  "crew.leave.backUnnamed": "Aby wrócić, wejdź znów na pokład przyciskiem „Na pokładzie”.",
+  "crew.leave.backCrew":
+    "Aby wrócić, wejdź znów na jednostkę {vessel} przyciskiem „Na pokładzie” albo poproś załogę o zaproszenie.",
+  "crew.leave.backCrewUnnamed":
+    "Aby wrócić, wejdź znów na pokład przyciskiem „Na pokładzie” albo poproś załogę o zaproszenie.",
+  "crew.leave.backInvited": "Aby wrócić, potrzebujesz zaproszenia od załogi.",
   "crew.leave.anchorMine": "Twoje urządzenia porzucają kotwicę jachtu: jej krąg i alarm kotwiczny na nich ustają.",
   "crew.leave.anchorThisDevice": "To urządzenie porzuca kotwicę jachtu: jej krąg i alarm kotwiczny tu ustają.",
   "crew.leave.othersWatch": "Pozostałe urządzenia zachowują swój nadzór kotwicy.",

@@ -41,6 +41,7 @@ export const plMenu: Translation<"pl", typeof menu> = {
   "menu.vessel.press": "Naciśnij, aby wejść na pokład",
   "menu.vessel.crewAboard": "{device} jest na pokładzie · naciśnij, aby dołączyć",
   "menu.vessel.inUse": "Naciśnij, aby wejść na pokład · tu obowiązują ustawienia tego jachtu",
+  "menu.vessel.othersInUse": "Naciśnij, aby dołączyć z zaproszenia · tu obowiązują ustawienia tego jachtu",
   "menu.vessel.add": "Dodaj jednostkę",
   "menu.vessel.archive": "Odłóż",
   "menu.vessel.archived": "Odłożone",

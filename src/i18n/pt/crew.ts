@@ -237,13 +237,18 @@ export const ptCrew: Translation<"pt", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Todos os seus dispositivos deixam o barco: este dispositivo, {devices}. Não gravam nenhum trajeto até voltarem a embarcar. Um dispositivo agora desligado sai quando voltar a ter internet. «Remover este dispositivo» retira só este.",
   "crew.leave.oneCrew":
-    "{device} deixa {vessel}. Não é gravado nenhum trajeto até voltar a embarcar, e deixa de partilhar posições, alarmes e chamadas com a tripulação. Para regressar, embarque de novo em {vessel} com o botão «A bordo», ou peça a alguém da tripulação que o convide.",
-  "crew.leave.one":
-    "{device} deixa {vessel}. Não é gravado nenhum trajeto até voltar a embarcar. Para regressar, embarque de novo em {vessel} com o botão «A bordo».",
+    "{device} deixa {vessel}. Não é gravado nenhum trajeto até voltar a embarcar, e deixa de partilhar posições, alarmes e chamadas com a tripulação.",
+  "crew.leave.one": "{device} deixa {vessel}. Não é gravado nenhum trajeto até voltar a embarcar.",
   "crew.leave.oneCrewUnnamed":
-    "{device} deixa o barco. Não é gravado nenhum trajeto até voltar a embarcar, e deixa de partilhar posições, alarmes e chamadas com a tripulação. Para regressar, embarque de novo com o botão «A bordo», ou peça a alguém da tripulação que o convide.",
-  "crew.leave.oneUnnamed":
-    "{device} deixa o barco. Não é gravado nenhum trajeto até voltar a embarcar. Para regressar, embarque de novo com o botão «A bordo».",
+    "{device} deixa o barco. Não é gravado nenhum trajeto até voltar a embarcar, e deixa de partilhar posições, alarmes e chamadas com a tripulação.",
+  "crew.leave.oneUnnamed": "{device} deixa o barco. Não é gravado nenhum trajeto até voltar a embarcar.",
+  "crew.leave.back": "Para regressar, embarque de novo em {vessel} com o botão «A bordo».",
+  "crew.leave.backUnnamed": "Para regressar, embarque de novo com o botão «A bordo».",
+  "crew.leave.backCrew":
+    "Para regressar, embarque de novo em {vessel} com o botão «A bordo», ou peça a alguém da tripulação que o convide.",
+  "crew.leave.backCrewUnnamed":
+    "Para regressar, embarque de novo com o botão «A bordo», ou peça a alguém da tripulação que o convide.",
+  "crew.leave.backInvited": "Para regressar, precisa de um convite da tripulação.",
   "crew.leave.anchorMine": "Os seus dispositivos deixam de vigiar a âncora do barco: o círculo e o alarme param neles.",
   "crew.leave.anchorThisDevice": "Este dispositivo deixa de vigiar a âncora do barco: o círculo e o alarme param aqui.",
   "crew.leave.othersWatch": "Os outros dispositivos mantêm a sua vigilância da âncora.",

@@ -41,6 +41,7 @@ export const ptMenu: Translation<"pt", typeof menu> = {
   "menu.vessel.press": "Prima para embarcar",
   "menu.vessel.crewAboard": "{device} está a bordo · prima para entrar",
   "menu.vessel.inUse": "Prima para embarcar · aqui valem as definições dele",
+  "menu.vessel.othersInUse": "Prima para entrar por convite · aqui valem as definições dele",
   "menu.vessel.add": "Adicionar um barco",
   "menu.vessel.archive": "Arquivar",
   "menu.vessel.archived": "Arquivados",

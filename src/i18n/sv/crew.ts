@@ -234,13 +234,18 @@ export const svCrew: Translation<"sv", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Alla dina enheter lämnar fartyget: den här enheten, {devices}. Deras spår stoppas tills de går ombord igen. En enhet som är avstängd nu lämnar när den når internet nästa gång. ”Ta bort den här enheten” tar bara bort den här.",
   "crew.leave.oneCrew":
-    "{device} lämnar {vessel}. Spåret stoppas: inget spelas in förrän den går ombord igen, och den slutar dela positioner, larm och samtal med besättningen. För att komma tillbaka går du ombord på {vessel} igen med knappen Ombord, eller så bjuder någon i besättningen in den.",
-  "crew.leave.one":
-    "{device} lämnar {vessel}. Spåret stoppas: inget spelas in förrän den går ombord igen. För att komma tillbaka går du ombord på {vessel} igen med knappen Ombord.",
+    "{device} lämnar {vessel}. Spåret stoppas: inget spelas in förrän den går ombord igen, och den slutar dela positioner, larm och samtal med besättningen.",
+  "crew.leave.one": "{device} lämnar {vessel}. Spåret stoppas: inget spelas in förrän den går ombord igen.",
   "crew.leave.oneCrewUnnamed":
-    "{device} lämnar fartyget. Spåret stoppas: inget spelas in förrän den går ombord igen, och den slutar dela positioner, larm och samtal med besättningen. För att komma tillbaka går du ombord igen med knappen Ombord, eller så bjuder någon i besättningen in den.",
-  "crew.leave.oneUnnamed":
-    "{device} lämnar fartyget. Spåret stoppas: inget spelas in förrän den går ombord igen. För att komma tillbaka går du ombord igen med knappen Ombord.",
+    "{device} lämnar fartyget. Spåret stoppas: inget spelas in förrän den går ombord igen, och den slutar dela positioner, larm och samtal med besättningen.",
+  "crew.leave.oneUnnamed": "{device} lämnar fartyget. Spåret stoppas: inget spelas in förrän den går ombord igen.",
+  "crew.leave.back": "För att komma tillbaka går du ombord på {vessel} igen med knappen Ombord.",
+  "crew.leave.backUnnamed": "För att komma tillbaka går du ombord igen med knappen Ombord.",
+  "crew.leave.backCrew":
+    "För att komma tillbaka går du ombord på {vessel} igen med knappen Ombord, eller så bjuder någon i besättningen in den.",
+  "crew.leave.backCrewUnnamed":
+    "För att komma tillbaka går du ombord igen med knappen Ombord, eller så bjuder någon i besättningen in den.",
+  "crew.leave.backInvited": "För att komma tillbaka måste du bli inbjuden av besättningen.",
   "crew.leave.anchorMine": "Dina enheter släpper båtens ankare: cirkeln och ankarlarmet stoppas på dem.",
   "crew.leave.anchorThisDevice": "Den här enheten släpper båtens ankare: cirkeln och ankarlarmet stoppas här.",
   "crew.leave.othersWatch": "De andra enheterna behåller sin ankarvakt som den är.",

@@ -41,6 +41,7 @@ export const svMenu: Translation<"sv", typeof menu> = {
   "menu.vessel.press": "Tryck för att gå ombord",
   "menu.vessel.crewAboard": "{device} är ombord · tryck för att gå med",
   "menu.vessel.inUse": "Tryck för att gå ombord · dess inställningar gäller här",
+  "menu.vessel.othersInUse": "Tryck för att gå med via inbjudan · dess inställningar gäller här",
   "menu.vessel.add": "Lägg till ett fartyg",
   "menu.vessel.archive": "Lägg undan",
   "menu.vessel.archived": "Undanlagda",

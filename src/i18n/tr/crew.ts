@@ -233,13 +233,18 @@ export const trCrew: Translation<"tr", typeof crew> = {
   "crew.leave.allMineUnnamed":
     "Bütün cihazlarınız tekneden ayrılır: bu cihaz, {devices}. Yeniden binene kadar iz kaydı durur. Şu an kapalı olan cihaz, internete bir sonraki bağlanışında ayrılır. “Bu cihazı kaldır” yalnızca bunu çıkarır.",
   "crew.leave.oneCrew":
-    "{device} {vessel} teknesinden ayrılır. Yeniden binene kadar iz kaydedilmez; cihaz mürettebatla konum, alarm ve arama paylaşmayı da bırakır. Geri dönmek için “Teknede” düğmesiyle {vessel} teknesine yeniden binin ya da mürettebattan biri davet etsin.",
-  "crew.leave.one":
-    "{device} {vessel} teknesinden ayrılır. Yeniden binene kadar iz kaydedilmez. Geri dönmek için “Teknede” düğmesiyle {vessel} teknesine yeniden binin.",
+    "{device} {vessel} teknesinden ayrılır. Yeniden binene kadar iz kaydedilmez; cihaz mürettebatla konum, alarm ve arama paylaşmayı da bırakır.",
+  "crew.leave.one": "{device} {vessel} teknesinden ayrılır. Yeniden binene kadar iz kaydedilmez.",
   "crew.leave.oneCrewUnnamed":
-    "{device} tekneden ayrılır. Yeniden binene kadar iz kaydedilmez; cihaz mürettebatla konum, alarm ve arama paylaşmayı da bırakır. Geri dönmek için “Teknede” düğmesiyle yeniden binin ya da mürettebattan biri davet etsin.",
-  "crew.leave.oneUnnamed":
-    "{device} tekneden ayrılır. Yeniden binene kadar iz kaydedilmez. Geri dönmek için “Teknede” düğmesiyle yeniden binin.",
+    "{device} tekneden ayrılır. Yeniden binene kadar iz kaydedilmez; cihaz mürettebatla konum, alarm ve arama paylaşmayı da bırakır.",
+  "crew.leave.oneUnnamed": "{device} tekneden ayrılır. Yeniden binene kadar iz kaydedilmez.",
+  "crew.leave.back": "Geri dönmek için “Teknede” düğmesiyle {vessel} teknesine yeniden binin.",
+  "crew.leave.backUnnamed": "Geri dönmek için “Teknede” düğmesiyle yeniden binin.",
+  "crew.leave.backCrew":
+    "Geri dönmek için “Teknede” düğmesiyle {vessel} teknesine yeniden binin ya da mürettebattan biri davet etsin.",
+  "crew.leave.backCrewUnnamed":
+    "Geri dönmek için “Teknede” düğmesiyle yeniden binin ya da mürettebattan biri davet etsin.",
+  "crew.leave.backInvited": "Geri dönmek için mürettebattan bir davet gerekir.",
   "crew.leave.anchorMine": "Cihazlarınız teknenin demirini bırakır: çemberi ve demir alarmı onlarda durur.",
   "crew.leave.anchorThisDevice": "Bu cihaz teknenin demirini bırakır: çemberi ve demir alarmı burada durur.",
   "crew.leave.othersWatch": "Diğer cihazlar demir nöbetini olduğu gibi sürdürür.",

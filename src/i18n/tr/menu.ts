@@ -41,6 +41,7 @@ export const trMenu: Translation<"tr", typeof menu> = {
   "menu.vessel.press": "Tekneye binmek için basın",
   "menu.vessel.crewAboard": "{device} teknede · katılmak için basın",
   "menu.vessel.inUse": "Tekneye binmek için basın · burada onun ayarları geçerli",
+  "menu.vessel.othersInUse": "Davetle katılmak için basın · burada onun ayarları geçerli",
   "menu.vessel.add": "Tekne ekle",
   "menu.vessel.archive": "Arşivle",
   "menu.vessel.archived": "Arşivlenenler",

@@ -257,9 +257,12 @@ export function replaceGone(state: VesselsState, ids: readonly string[], mayChan
 /** One boat of the account's. Answers whether her vessel changed. */
 function mergeBoat(state: VesselsState, account: string, boat: AccountBoat, mayChangeActive: boolean): boolean {
   const { id, at, editable } = boat;
-  const vessel = state.get(id);
   const row = state.rows.get(id);
-  if (!vessel || at === null || row?.deleted || (row && row.owner !== null && row.owner !== account)) return false;
+  if (row?.deleted || (row && row.owner !== null && row.owner !== account)) return false;
+  // She may have changed hands with the settings that she had.
+  if (!state.crewHolds(id)) state.noteOwner(id, editable);
+  const vessel = state.get(id);
+  if (!vessel || at === null) return false;
   if (state.crewForbids(id)) {
     // The crew's vessel is the crew's: her captain alone brings the account's newer values to it.
     const { crew, options } = state;
@@ -280,7 +283,7 @@ function mergeBoat(state: VesselsState, account: string, boat: AccountBoat, mayC
   }
   const theirs = row && !state.crewHolds(id) ? changes : [];
   const next = addReplaced({ ...vessel, ...values }, [...theirs, ...rebased]);
-  state.put(withFields(next, { readOnly: editable ? undefined : true }));
+  state.put(next);
   if (state.generatedId === id) state.generatedId = null;
   state.setRow(id, { at, owner: row?.owner ?? account, pending: orNone(kept), version: undefined, standIn: undefined });
   if (changes.length > 0 && state.crewHolds(id) && state.crew?.mayEdit) state.options.crewEdit({ id, ...values, at });

@@ -15,7 +15,6 @@ const keyOf = ({ crewId, vesselId }: CrewFacts): string => `${crewId}|${vesselId
 export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChange: boolean): void {
   // What was typed for a vessel without a name holds while the alarms go by it, as any other's does.
   const mayChangeActive = mayChange || (state.isAssumed && !state.isEdited(state.activeId));
-  const before = state.crew;
   const vessels = state.vessels;
   state.crew = facts;
   state.crewKnown = true;
@@ -25,7 +24,7 @@ export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChan
   if (state.answer && state.answer.key !== key) state.answer = null;
   if (state.ask && state.ask.key !== key) state.ask = null;
   if (!member) state.followed = null;
-  leaveOtherCrews(state, member?.crewId ?? null, before);
+  leaveOtherCrews(state, member?.crewId ?? null);
   if (!facts || !state.crewHolds(state.lockId ?? "")) state.lockId = null;
 
   let sendBack: Vessel | undefined;
@@ -37,21 +36,16 @@ export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChan
     if (vessel) sendBack = takeCrewValues(state, vessel, facts, mayChangeActive);
     if (vessel && member) follow(state, facts, mayChangeActive);
   }
+  if (facts?.owned || facts?.mayEdit) state.noteOwner(facts.vesselId ?? "", facts.mayEdit);
   tellSync(state, vessels);
   afterCrewView(state, facts, sendBack);
 }
 
-function leaveOtherCrews(state: VesselsState, crewId: string | null, before: CrewFacts | null): void {
+function leaveOtherCrews(state: VesselsState, crewId: string | null): void {
   for (const vessel of state.vessels) {
     const { crew } = vessel;
-    if (crew && crew.crewId !== crewId) {
-      // Somebody else's boat whose crew has been left: her settings stay to be read.
-      const isOthers = before?.vesselId === vessel.id && before.owned && !before.mayEdit;
-      state.put(withFields(vessel, { crew: undefined, ...(isOthers && { readOnly: true }) }));
-    }
+    if (crew && crew.crewId !== crewId) state.put(withFields(vessel, { crew: undefined }));
   }
-  const own = state.crew?.mayEdit && state.crew.vesselId ? state.get(state.crew.vesselId) : undefined;
-  if (own?.readOnly) state.put(withFields(own, { readOnly: undefined }));
 }
 
 /** Another vessel of the user's may be the crew's boat: the same name, and nobody has said that she is another. */

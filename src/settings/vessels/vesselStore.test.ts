@@ -154,6 +154,33 @@ test("a member takes the crew's vessel, with the instruments connected so far, a
   expect(store.active?.crew).toBeUndefined();
 });
 
+test("another's boat is known as hers when the crew was left, also by its captain and while no page was open, until she is bought", () => {
+  const { store, kept } = made();
+  store.setAccount(ME);
+  store.followCrew(crewOf(), true);
+  store.followCrew(crewOf({ isCaptain: true }), true);
+  const later = made(kept).store;
+  later.setAccount(ME);
+  later.followCrew(null, true);
+  expect([later.isOthers("boat-1"), later.isOthers("v1")]).toEqual([true, false]);
+  // With the settings that she had as she was this account's before.
+  for (const editable of [true, false, true]) {
+    later.mergeBoats(ME, [boat("boat-1", 1, { editable })], true);
+    expect(later.isOthers("boat-1")).toBe(!editable);
+  }
+});
+
+test("in place of a vessel that goes, an own one comes into use before another's", () => {
+  const { store } = made();
+  store.followCrew(crewOf(), true);
+  store.followCrew(null, true);
+  const own = [store.add("Wren"), store.add("Tern")];
+  store.use(own[1] ?? "", true);
+  store.setArchived("v1", true);
+  store.stopUsing(own[1] ?? "");
+  expect(store.active?.id).toBe(own[0]);
+});
+
 test.each([
   [true, ["boat-1"]],
   [false, ["v1", "boat-1"]],

@@ -104,6 +104,11 @@ export class VesselStore {
     return this.state.lockId === id || this.get(id)?.readOnly === true;
   }
 
+  /** Another account's: this device comes aboard her by her crew alone. */
+  isOthers(id: string): boolean {
+    return this.get(id)?.readOnly === true;
+  }
+
   /** Whether one of the user's vessels is the boat of the crew just joined: the user is to say. */
   get sameBoat(): SameBoatQuestion | null {
     return this.state.ask;
@@ -180,7 +185,7 @@ export class VesselStore {
   stopUsing(id: string): ChangeSummary {
     if (this.state.activeId !== id) return NO_CHANGE;
     return this.change(() => {
-      this.state.activeId = this.state.vessels.find((vessel) => vessel.id !== id && !vessel.archived)?.id ?? "";
+      this.state.activeId = this.state.otherThan(id) ?? "";
     });
   }
 

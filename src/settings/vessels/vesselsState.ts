@@ -114,6 +114,14 @@ export class VesselsState {
       : [...this.vessels, vessel];
   }
 
+  /** That she is another account's counts on when her crew was left, also while no page was open: she stays to be read. */
+  noteOwner(id: string, isOurs: boolean): void {
+    const vessel = this.get(id);
+    if (vessel && (vessel.readOnly === true) === isOurs) {
+      this.put(withFields(vessel, { readOnly: isOurs ? undefined : true }));
+    }
+  }
+
   /** The vessel goes on under another id. */
   rename(id: string, next: string): void {
     this.vessels = this.vessels.map((vessel) => (vessel.id === id ? { ...vessel, id: next } : vessel));
@@ -122,8 +130,13 @@ export class VesselsState {
 
   remove(id: string): void {
     this.vessels = this.vessels.filter((vessel) => vessel.id !== id);
-    if (this.activeId === id)
-      this.activeId = this.vessels.find((vessel) => !vessel.archived)?.id ?? this.vessels[0]?.id ?? "";
+    if (this.activeId === id) this.activeId = this.otherThan(id) ?? this.vessels[0]?.id ?? "";
+  }
+
+  /** The vessel that comes into use in her place: another account's only where there is no other. */
+  otherThan(id: string): string | undefined {
+    const others = this.vessels.filter((vessel) => vessel.id !== id && !vessel.archived);
+    return (others.find(({ readOnly }) => !readOnly) ?? others[0])?.id;
   }
 
   get nowIso(): string {

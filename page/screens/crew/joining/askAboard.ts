@@ -8,6 +8,8 @@ import type { CrewJoinRequest, CrewJoinState } from "../../../model/crew/joining
 export interface AskAboardHost {
   readonly request: CrewJoinRequest;
   readonly crew: CrewViewSource;
+  /** On her a device of this account may begin a crew of its own. */
+  readonly mayAlone: boolean;
 }
 
 /** "alone": the user would rather begin a crew of this device's own. "left": nothing happened. */
@@ -27,7 +29,11 @@ const LINES: Readonly<Record<string, MessageKey>> = {
   unjoined: "social.vessel.joinFailed",
 };
 
-export function askAboard({ request, crew }: AskAboardHost, vessel: string, name: string): Promise<AskedAboard> {
+export function askAboard(
+  { request, crew, mayAlone }: AskAboardHost,
+  vessel: string,
+  name: string,
+): Promise<AskedAboard> {
   return new Promise((resolve) => {
     let line = "sending";
     let isOver = false;
@@ -70,7 +76,7 @@ export function askAboard({ request, crew }: AskAboardHost, vessel: string, name
           ${wordsOf(LINES[line] ?? "social.vessel.joinFailed")}
         </p>
         <div class="qm-actions">
-          ${button(t("social.vessel.alone"), end("alone"))} ${button(t("chrome.cancel"), end("left"))}
+          ${mayAlone ? button(t("social.vessel.alone"), end("alone")) : nothing} ${button(t("chrome.cancel"), end("left"))}
           ${isOver ? button(t("social.page.retry"), ask, "primary") : nothing}
         </div>
       `,

@@ -10,8 +10,10 @@ import { decodeCrewInvite } from "./inviteCode.ts";
 import { JoinAnswerer } from "./joinAnswerer.ts";
 import { Pairing } from "./pairing.ts";
 
-const [ANN, BEN] = ["0a0a0a0a0a0a", "0b0b0b0b0b0b"];
-const doc = written(madeCrewDoc(ANN), { t: "captain-settings", values: { vesselId: "v1" } }, 5, ANN);
+const [ANN, BEN, EVE] = ["0a0a0a0a0a0a", "0b0b0b0b0b0b", "0e0e0e0e0e0e"];
+const START_MS = 1_750_000_000_000;
+const withBoat = written(madeCrewDoc(ANN), { t: "captain-settings", values: { vesselId: "v1" } }, 5, ANN);
+const doc = written(withBoat, { t: "member", id: EVE, name: "Eve", status: "active" }, START_MS - 1500, ANN);
 const crew = { crewId: "c1", doc } as Replica;
 
 let c: MadeStep;
@@ -58,11 +60,13 @@ it("leaves the code on show when the backend cannot be told, and logs why", () =
   expect([pairing.view.phase, c.logs.at(-1)]).toMatchObject(["inviting", { kind: "crew-join-failed", status: 503 }]);
 });
 
-const old = (ageMs: number) => ({ created_at: new Date(1_750_000_000_000 - ageMs).toISOString() });
+const old = (ageMs: number) => ({ created_at: new Date(START_MS - ageMs).toISOString() });
 it.each<[what: string, rows: readonly object[], forWhom: string | undefined]>([
   ["another account's", [{ user_id: "eve" }], undefined],
   ["the boat owner's", [{ user_id: "eve", from_owner: true }], BEN],
-  ["a member's", [{ device_id: ANN }], undefined],
+  ["this device's", [{ device_id: ANN }], undefined],
+  ["a member's that asked before it joined", [{ device_id: EVE, ...old(2000) }], undefined],
+  ["a member's that left unheard", [{ device_id: EVE }], EVE],
   ["one without a key", [{ join_key: "short" }], undefined],
   ["one of five minutes ago", [old(300_000)], undefined],
   ["the older of two", [old(10), { ...old(299_999), device_id: "0c0c0c0c0c0c" }], "0c0c0c0c0c0c"],

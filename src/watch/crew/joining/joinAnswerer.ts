@@ -108,6 +108,7 @@ export class JoinAnswerer {
     if (!answer) return;
     const { attempt, phase, joined } = this.pairing.view;
     if (attempt !== answer.attempt || phase !== "inviting" || joined === answer.device) {
+      if (joined === answer.device) this.answered.add(answer.request);
       this.retire();
       return;
     }
@@ -138,7 +139,7 @@ export class JoinAnswerer {
       requests.filter(({ id }) => !this.answered.has(id)),
       {
         ...{ me: sessionAccount(session), selfId: this.selfId, now: c.t, pairing },
-        members: activeMembers(crew.doc).map(({ id }) => id),
+        members: new Map(activeMembers(crew.doc).map(({ id, status }) => [id, status.at.wall])),
       },
     );
     if (!request) return;
