@@ -139,12 +139,17 @@ test(
 );
 
 test(
-  "who disembarked comes back by a pasted code, until the captain disbands the crew",
+  "a guest who disembarked comes back by a pasted code alone, her owner by going aboard, until the captain disbands the crew",
   async () => {
     await button(sam, /^More for/).click();
     await button(ben, "Disembark").click();
+    await ben.getByRole("dialog").getByText("To come back, you need an invite from the crew.").waitFor();
     await button(ben.getByRole("dialog"), "Disembark").click();
     await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
+    // A second crew of hers would see nobody.
+    await button(ben, /^Choose a boat/).click();
+    await button(ben, /: Press to join by invite · her settings are used here$/).click();
+    await ben.getByText("Point the camera at the other device’s code").waitFor();
     // What it said of a device that has left would not be true.
     await sam.getByRole("dialog").waitFor({ state: "hidden" });
     await sam.getByText("Nobody else in the crew right now. Invite someone below.").waitFor();
@@ -169,6 +174,13 @@ test(
     await button(ben, "Apply pasted link").click();
     await sam.getByText("Connected to Ben Bower").waitFor();
     await button(ben.getByRole("dialog", { name: "Turn this device’s alarms off?" }), "Turn them off").click();
+
+    await button(sam, "Disembark").click();
+    await button(sam.getByRole("dialog"), "Disembark").click();
+    await sam.getByText("Not aboard a boat", { exact: true }).waitFor();
+    await button(sam, /^Aboard/).click();
+    await sam.getByRole("menuitem", { name: /^Board/ }).click();
+    await button(sam, "Message Ben Bower").waitFor();
 
     await button(ben, "Disembark").click();
     await button(sam, /^Aboard/).click();
