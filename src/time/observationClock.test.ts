@@ -55,10 +55,77 @@ test.each([
 
 test("a fix is carried on to its receipt, never back", () => {
   const clock = new ObservationClock();
-  clock.disciplineFix({ gpsTime: G, fixTime: 5200, wall: 5000, m: 10 });
+  clock.disciplineFix({ gpsTime: G, fixTime: G + 200, wall: G, m: 10 });
   expect(clock.now(10)).toEqual({ gpsTime: G, uncertaintyMs: 1000 });
-  clock.disciplineFix({ gpsTime: G + 1000, fixTime: 6000, wall: 6300, m: 1010, uncertaintyMs: 100 });
+  clock.disciplineFix({ gpsTime: G + 1000, fixTime: G + 1000, wall: G + 1300, m: 1010, uncertaintyMs: 100 });
   expect(clock.now(1010)).toEqual({ gpsTime: G + 1300, uncertaintyMs: 100 });
+});
+
+const MINUTE = 60_000;
+const WEEKS_1024 = 1024 * 7 * 24 * 60 * MINUTE;
+
+/**
+ * Of each position: when it came, how far its own stamp is from GPS time then, and how old it is said to be. `toldMs`: how
+ * far off GPS time the clock is after each; null: it knows none.
+ */
+test.each<{
+  what: string;
+  wallAheadMs?: number;
+  fixes: readonly (readonly [atMs: number, stampAheadMs: number, saidAgeMs?: number])[];
+  toldMs: readonly (number | null)[];
+}>([
+  { what: "an old position", fixes: [[0, -10 * MINUTE]], toldMs: [null] },
+  {
+    what: "an old position that is repeated as new",
+    fixes: [0, 2000, 6000, 60_000].map((atMs) => [atMs, -10 * MINUTE - atMs]),
+    toldMs: [null, null, null, null],
+  },
+  {
+    what: "an old position that is repeated, and was taken for new the first time",
+    fixes: [0, 2000, 6000, 60_000].map((atMs) => [atMs, -10 * MINUTE - atMs, atMs]),
+    toldMs: [null, null, null, null],
+  },
+  {
+    what: "old positions that come in a rush",
+    fixes: [0, 100, 200].map((atMs) => [atMs, -10 * MINUTE + atMs * 40]),
+    toldMs: [null, null, null],
+  },
+  {
+    what: "an old one between good ones",
+    fixes: [
+      [0, 0],
+      [1000, -3 * MINUTE],
+      [2000, 0],
+    ],
+    toldMs: [0, 0, 0],
+  },
+  {
+    what: "a receiver that knows better than this device",
+    wallAheadMs: 3 * 60 * MINUTE,
+    fixes: [0, 3000, 6000].map((atMs) => [atMs, 0]),
+    toldMs: [null, null, 0],
+  },
+  { what: "a receiver whose count of weeks began anew", fixes: [[0, -WEEKS_1024]], toldMs: [0] },
+])("GPS time by $what", ({ wallAheadMs = 0, fixes, toldMs }) => {
+  const clock = new ObservationClock();
+  const told = fixes.map(([m, stampAheadMs, saidAgeMs = 0]) => {
+    const wall = G + m + wallAheadMs;
+    clock.disciplineFix({ gpsTime: G + m + stampAheadMs, fixTime: wall - saidAgeMs, wall, m });
+    const now = clock.now(m);
+    return now ? now.gpsTime - G - m : null;
+  });
+  expect(told).toEqual(toldMs);
+});
+
+test("a receiver that knows better than this device is believed at once after a sleep", () => {
+  const clock = new ObservationClock();
+  const hear = (t: number, m: number) => {
+    clock.step({ t, m });
+    clock.disciplineFix({ gpsTime: t + 10 * MINUTE, fixTime: t, wall: t, m });
+    return clock.now(m)?.gpsTime;
+  };
+  expect([hear(G, 0), hear(G + 6000, 6000)]).toEqual([undefined, G + 6000 + 10 * MINUTE]);
+  expect(hear(G + MINUTE, 7000)).toBe(G + 11 * MINUTE);
 });
 
 test("a reading moves back by its age, and one from the future has none", () => {

@@ -2,6 +2,7 @@
 import type { ClockReading } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
 import { APART_MS, ClocksApart } from "./clocksApart.ts";
+import { FixTimes, type StampedFix } from "./fixTimes.ts";
 import { DEVICE_CLOCK_MS, observationAge, type Stamp } from "./freshness.ts";
 import { hoursAhead, ReceiverUtc } from "./receiverUtc.ts";
 import { SentenceTiming } from "./sentenceTiming.ts";
@@ -32,6 +33,7 @@ export class ObservationClock {
    */
   apartMs = 0;
   private readonly apart = new ClocksApart();
+  private readonly fixes = new FixTimes();
   private anchor: Anchor | undefined;
   private isSetAnew = false;
   private readClocks: (() => DeviceClocks) | undefined;
@@ -83,16 +85,10 @@ export class ObservationClock {
     return isSetAnew;
   }
 
-  /** Offers a GPS fix, carried on from its time to its receipt, both on the wall clock. */
-  disciplineFix(fix: {
-    readonly gpsTime: number;
-    readonly fixTime: number;
-    readonly wall: number;
-    readonly m: number;
-    readonly uncertaintyMs?: number;
-  }): void {
-    const waitedMs = Math.max(0, fix.wall - fix.fixTime);
-    this.discipline(fix.gpsTime + waitedMs, fix.m, fix.uncertaintyMs ?? FIX_UNCERTAINTY_MS);
+  /** Offers a GPS fix, carried on from its time to its receipt, if it tells the time. */
+  disciplineFix(fix: StampedFix & { readonly m: number; readonly uncertaintyMs?: number }): void {
+    const gpsTime = this.fixes.atReceipt(fix, this.now(fix.m)?.gpsTime);
+    if (gpsTime !== undefined) this.discipline(gpsTime, fix.m, fix.uncertaintyMs ?? FIX_UNCERTAINTY_MS);
   }
 
   /** The stamp of a reading received at `time` and seen at `wall`, with its own GPS time where it has one. */

@@ -4,7 +4,7 @@ import { quantile } from "../numbers.ts";
 
 const DAY_MS = 86_400_000;
 /** An old GPS counts its weeks up to here, and then dates everything from the first one on. */
-const WEEKS_COUNTED_MS = 1024 * 7 * DAY_MS;
+export const WEEKS_COUNTED_MS = 1024 * 7 * DAY_MS;
 /** Clocks closer than this tell the same tide. */
 const SAME_HOUR_MS = 900_000;
 const KEPT = 9;

@@ -140,6 +140,42 @@ test("a line dated a month ahead holds no other one back, and dates none after i
   expect(ben.lines(CREW)).toEqual(["After it", "Before GPS time"]);
 });
 
+test.each([
+  ["minutes behind", -10 * 60_000],
+  ["hours behind", -12 * 3_600_000],
+  ["minutes ahead", 10 * 60_000],
+  ["hours ahead", 12 * 3_600_000],
+])("an answer stands below what it answers with one clock %s, also after a restart", (_, byMs) => {
+  ben.c.t += byMs;
+  const said: string[] = [];
+  for (const thread of [CREW, DIRECT]) {
+    for (const [who, body] of [
+      [ada, "Where are you?"],
+      [ben, "Ashore"],
+      [ada, "Bring bread"],
+      [ben, "Yes"],
+    ] as const) {
+      if (body === "Yes") ben.restart();
+      say(who, body, thread);
+      said.push(body);
+      crew.pass(1000);
+    }
+  }
+  for (const device of [ada, ben]) expect([CREW, DIRECT].flatMap((thread) => device.lines(thread))).toEqual(said);
+});
+
+test("a line whose date the server corrected dates none after it", () => {
+  ada.c.t += 600_000;
+  say(ada, "Ahead");
+  crew.pass(1000);
+  const [ahead] = ben.page;
+  const t = ben.c.t;
+  ben.heard.push({ from: "ada", item: chatItem("chat-stored", { ids: [ahead?.id ?? ""], t: [t], c: [t] }) });
+  crew.pass(1000);
+  say(ben, "Now");
+  expect(ben.page.at(-1)).toMatchObject({ body: "Now", sentAt: ben.c.t });
+});
+
 test("another account's sign-in finds nothing of the one before", () => {
   say(ben, "Secret");
   crew.pass(200);

@@ -12,8 +12,10 @@ import type { ChatEntry } from "../store/chatEntry.ts";
 import { owePage } from "./keepMessage.ts";
 import { noteWritten } from "./writtenThreads.ts";
 
-/** A last message dated further ahead was written by a clock that has been corrected since. */
+/** A last message dated further ahead was written by a clock that has been corrected since, or after another's wrong one. */
 const STAMP_AHEAD_MS = 60_000;
+/** A clock may be hours wrong. One that is days ahead is not followed. */
+const FOLLOWED_MS = 86_400_000;
 
 export function writeMessage(chat: ChatState, c: CrewStepContext, { thread, body, id: given }: CoreCommand): void {
   const { device, store, account } = chat;
@@ -24,7 +26,7 @@ export function writeMessage(chat: ChatState, c: CrewStepContext, { thread, body
     c.log("chat", { action: "send-ignored", why: "thread" });
     return;
   }
-  const sent = stamp(chat, c);
+  const sent = stamp(chat, c, thread);
   const id = isUuid(given) ? given : uuidv7(sent, c.rand);
   const takers = messageTakers(device.facts, thread);
   const entry: ChatEntry = { i: id, h: thread, s: sent, u: 1, p: 1, m: 1, ...(takers.length > 0 && { o: takers }) };
@@ -54,10 +56,15 @@ function mayWrite({ device, account }: ChatState, thread: string): boolean {
   return to?.kind === "direct" ? to.peers.includes(account) : to !== null;
 }
 
-/** GPS time where it is known. No two messages of a device share one, so they keep their order. */
-function stamp({ device }: ChatState, c: CrewStepContext): number {
+/**
+ * GPS time where it is known, and after what stands in the thread, whosever clock is wrong: an answer stands below what it
+ * answers. No two messages of a device share one.
+ */
+function stamp({ device, store }: ChatState, c: CrewStepContext, thread: string): number {
   const now = Math.round(device.clock.now(c.m)?.gpsTime ?? c.t);
-  const isAfterLast = now > device.lastStamp || device.lastStamp > now + STAMP_AHEAD_MS;
-  device.lastStamp = isAfterLast ? now : device.lastStamp + 1;
+  const { s: newest } = store.newest.of(thread, now, FOLLOWED_MS);
+  const sent = newest >= now && newest <= now + FOLLOWED_MS ? newest + 1 : now;
+  const isAfterLast = sent > device.lastStamp || device.lastStamp > sent + STAMP_AHEAD_MS;
+  device.lastStamp = isAfterLast ? sent : device.lastStamp + 1;
   return device.lastStamp;
 }

@@ -3,7 +3,6 @@ import { isRecord, parseJson, recordOf } from "../../../json.ts";
 import { keepRecent } from "../../../keepRecent.ts";
 import type { CrewStepContext } from "../../context.ts";
 import { storedJson } from "../../storedJson.ts";
-import { isCrewThread } from "../chatThreads.ts";
 import {
   ACCOUNT_KEY,
   CHAT_VALUES,
@@ -27,7 +26,6 @@ export class ChatStore {
   readonly ids = new Set<string>();
   /** The entries with which something is still to be done, in the order in which they came. */
   readonly live = new Map<string, ChatEntry>();
-  /** The newest line of each crew. */
   readonly newest: NewestLines;
   private readonly shardOf = new Map<string, number>();
   private readonly shards = new Map<number, ChatShard>();
@@ -114,7 +112,7 @@ export class ChatStore {
     if (!entry || n === undefined) return;
     this.shards.get(n)?.changed(entry);
     this.dirtyShards.add(n);
-    if (isCrewThread(entry.h)) this.newest.note(entry);
+    this.newest.note(entry);
   }
 
   record(io: Io, id: string): ChatRecord | null {
@@ -173,7 +171,7 @@ export class ChatStore {
 
   private index(entry: ChatEntry, n: number): void {
     this.ids.add(entry.i);
-    if (isCrewThread(entry.h)) this.newest.note(entry);
+    this.newest.note(entry);
     if (!isFull(entry)) return;
     this.live.set(entry.i, entry);
     this.shardOf.set(entry.i, n);

@@ -1,4 +1,4 @@
-// The newest line of each crew, by which another device knows what this one lacks.
+// The newest line of each thread: what is written follows it, and by a crew's another device knows what this one lacks.
 import type { ChatEntry } from "./chatEntry.ts";
 
 /** A line dated further ahead was written by a wrong clock: it would say that this device lacks nothing. */
@@ -15,8 +15,9 @@ export const isAfter = (a: LinePlace, b: LinePlace): boolean => a.s > b.s || (a.
 
 export class NewestLines {
   private nowMs = 0;
+  /** Of the lines whose time has come. */
   private readonly newest = new Map<string, LinePlace>();
-  /** Lines of the future, by thread and id. */
+  /** The others, by thread and id: the server may still correct their dates. */
   private readonly ahead = new Map<string, Map<string, number>>();
 
   /** `nowMs`: wall time. */
@@ -27,7 +28,7 @@ export class NewestLines {
   /** A new line, or one with another date. */
   note({ h, s, i }: ChatEntry): void {
     const ahead = this.ahead.get(h);
-    if (s > this.nowMs + AHEAD_MS) {
+    if (s > this.nowMs) {
       if (ahead) ahead.set(i, s);
       else this.ahead.set(h, new Map([[i, s]]));
       return;
@@ -40,11 +41,15 @@ export class NewestLines {
     this.ahead.get(h)?.delete(i);
   }
 
-  of(thread: string, nowMs: number): LinePlace {
+  /** None that is dated further ahead than `aheadMs`. */
+  of(thread: string, nowMs: number, aheadMs = AHEAD_MS): LinePlace {
     this.nowMs = nowMs;
+    let next = NO_LINE;
     for (const [i, s] of this.ahead.get(thread) ?? []) {
-      if (s <= nowMs + AHEAD_MS) this.note({ h: thread, s, i });
+      if (s <= nowMs) this.note({ h: thread, s, i });
+      else if (s <= nowMs + aheadMs && isAfter({ s, i }, next)) next = { s, i };
     }
-    return this.newest.get(thread) ?? NO_LINE;
+    const newest = this.newest.get(thread) ?? NO_LINE;
+    return isAfter(next, newest) ? next : newest;
   }
 }
