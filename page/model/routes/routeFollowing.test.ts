@@ -6,6 +6,7 @@ import type { Plan } from "../../../src/route/planRecord.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { madePlan } from "../../../test/made/madePlan.ts";
 import { RouteFollowing } from "./routeFollowing.ts";
+import { RoutesController } from "./routesController.ts";
 
 useEnglish([words]);
 
@@ -118,6 +119,24 @@ test("on the way home she is led home, also by a page that opens there; back to 
   vi.advanceTimersByTime(3 * 3_600_000);
   const later = opened();
   expect([0.05, 0.0495].map((lon) => ledTo(later, lon))).toEqual(["2 · Bay", "3"]);
+});
+
+test("a route that is turned round under way leads back to where she came from", () => {
+  const { following, edit } = made();
+  const put = (plan: Plan) => {
+    edit(plan);
+    return plan;
+  };
+  const routes = new RoutesController({ onChange: () => {}, put } as never, following, null as never);
+  following.start("p");
+  const ledTo = (lon: number) => {
+    vi.advanceTimersByTime(1000);
+    following.onFix({ lat: 0, lon, time: Date.now() }, null, Date.now());
+    return following.readout()?.label;
+  };
+  expect([0.001, 0.05].map(ledTo)).toEqual(["2 · Kastos", "2 · Kastos"]);
+  routes.reverse(PLAN);
+  expect([0.05, 0.045].map(ledTo)).toEqual(["3", "3"]);
 });
 
 test("who lay for ten minutes at the entrance of the bay was there, also when the page opened anew meanwhile", () => {

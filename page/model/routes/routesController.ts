@@ -109,8 +109,10 @@ export class RoutesController {
     if (cut !== plan.name) this.store.put({ ...plan, name: cut, updatedAt: Date.now() });
   }
 
+  /** A followed one begins anew where she is: the leg that she sailed leads back. */
   reverse(plan: Plan): void {
-    this.store.put(reversePlan(plan, Date.now()));
+    const reversed = this.store.put(reversePlan(plan, Date.now()));
+    if (reversed && this.following.plan?.id === reversed.id) this.following.start(reversed.id);
   }
 
   duplicate(plan: Plan): Plan | undefined {
