@@ -18,7 +18,12 @@ const SURROUND_ZOOMS = 1.5;
 export const imageMargin = ({ width, height }: ChartCamera): number =>
   8 * Math.max(1, Math.round(Math.min(width, height) / 128));
 
-export const surroundCamera = (cam: ChartCamera): ChartCamera => ({ ...cam, zoom: cam.zoom - SURROUND_ZOOMS });
+/** With the view's own depth lines: none ends or thickens at its edge while the map is panned. */
+export const surroundCamera = (cam: ChartCamera): ChartCamera => ({
+  ...cam,
+  zoom: cam.zoom - SURROUND_ZOOMS,
+  seenZoom: cam.zoom,
+});
 
 /** The zoom of the depths that a view is made of. */
 export const zoomSetOf = (registry: BathyRegistry | null, { zoom }: ChartCamera): number | null =>

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
+import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { latOfMercY, lonOfMercX, mercX, mercY, wrapLon } from "../../../src/geo.ts";
 import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
 import { fieldReader } from "./fieldReader.ts";
@@ -71,6 +72,19 @@ test("surroundings serve a view until half a screen is left of them", () => {
   expect([serves(0, 0), serves(240, 160), serves(260, 0), serves(0, -180)]).toEqual([true, true, false, false]);
   expect(surroundServes(surround, { ...home, zoom: home.zoom + 0.1 })).toBe(false);
 });
+
+test.each([madeStyle(), madeStyle({ engraved: true, lines: { intervalM: 5 } })])(
+  "no line ends or thickens where the surroundings begin",
+  (style) => {
+    const surround = surroundCamera(home);
+    const [inView, beyond] = [home, surround].map((cam) => {
+      const { lines, hw8, eng } = paintRecord(cam, style);
+      return { levels: eng?.levels ?? lines, coast: (eng?.hw8 ?? hw8)[0] * 2 ** (home.zoom - cam.zoom) };
+    });
+    expect(inView?.levels.length).toBeGreaterThan(20);
+    expect(beyond).toEqual({ levels: inView?.levels, coast: expect.closeTo(inView?.coast ?? 0, -1) });
+  },
+);
 
 describe("a mask of missing data", () => {
   const bits = new Uint8Array(40 * 30);

@@ -6,6 +6,8 @@ export interface ChartCamera {
   readonly lat: number;
   /** Of the map, whose tiles are 512 pixels wide; a fraction while zooming. */
   readonly zoom: number;
+  /** The zoom at which its picture is looked at, where that is another: lines are chosen and drawn for it. */
+  readonly seenZoom?: number;
   /** Degrees. */
   readonly bearing: number;
   /** The canvas in device pixels. */

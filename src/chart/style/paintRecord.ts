@@ -107,12 +107,13 @@ const LINES = { major: 2 / 3, minor: 2 / 5 } as const;
 const THINNEST_HAIR = 0.75;
 
 export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
-  const { dpr } = cam;
+  const zoom = cam.seenZoom ?? cam.zoom;
+  const dpr = cam.dpr * 2 ** (cam.zoom - zoom);
   const { night, cover, freeShelf } = style;
   const engraved = style.engraved === true;
   const everywhere = cover === "all";
   const maxW = MAX_LINE_WIDTH - (everywhere ? 2 : 0);
-  const ramp = clamp((cam.zoom - 12) / 5, 0, 1);
+  const ramp = clamp((zoom - 12) / 5, 0, 1);
   const pixels = (css: number, least: number) => Math.max(least, Math.round(css * dpr));
   const widths = engraved ? { coast: 0.7, major: 0.9, minor: 0.7 } : standardWidths(ramp, everywhere);
   const half = (css: number) => Math.round(clamp(css * dpr, THINNEST_HAIR, maxW) * 128);
@@ -122,7 +123,7 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
   const shallow = Math.round(style.shallowM * 100);
   const standard = standardPalette(night, cover);
   const { ink, hatch } = ENG_PALETTE[themeOf(night)];
-  const levels = engraved ? [] : contourLevels(style.contours, style.feet === true, cam.zoom);
+  const levels = engraved ? [] : contourLevels(style.contours, style.feet === true, zoom);
   return {
     ...standard,
     ...(freeShelf !== true && { freeOcean: standard.free }),
@@ -147,7 +148,7 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
     ruleS: 1,
     seamR: engraved ? 0 : Math.min(MARGIN, pixels(SEAM_WIDTH, 1)),
     seamDash: [SEAM_DASH * dpr, SEAM_GAP * dpr],
-    ...(engraved && { eng: engravedPaint(cam, style) }),
+    ...(engraved && { eng: engravedPaint({ dpr, zoom }, style) }),
   };
 }
 
@@ -161,19 +162,18 @@ function standardWidths(ramp: number, onImagery: boolean) {
 const majorFlags = (levels: readonly ContourLevel[]): number[] => levels.map(({ major }) => (major ? 1 : 0));
 
 function engravedPaint(
-  { dpr, zoom }: ChartCamera,
+  { dpr, zoom }: Pick<ChartCamera, "dpr" | "zoom">,
   { feet, night, lines, landShade = 0, freeShelf }: ChartStyle,
 ): EngravedPaint {
   const { paper, washVery, washShallow, freeOcean, ink, alpha, hairAlpha } = ENG_PALETTE[themeOf(night)];
   const levels = contourLevels(lines, feet === true, zoom);
   const half = (css: number) => Math.min(384, Math.round(css * dpr * 128));
-  const coast = half(COAST_WIDTH);
-  const hair = (part: number) => Math.max(THINNEST_HAIR * 128, Math.round(coast * part));
+  const hair = (part: number) => Math.max(THINNEST_HAIR * 128, Math.round(half(COAST_WIDTH) * part));
   const radius = Math.min(RING_LIMIT - 1, Math.round(RING_RADIUS * dpr));
   return {
     levels: levels.map(({ cm }) => cm),
     major: majorFlags(levels),
-    hw8: [coast, hair(HAIRS.major), hair(HAIRS.minor)],
+    hw8: [hair(1), hair(HAIRS.major), hair(HAIRS.minor)],
     ring: Array.from({ length: 12 }, (_, i) => (i * Math.PI) / 6).flatMap((angle) => [
       Math.round(radius * Math.cos(angle)) + 0,
       Math.round(radius * Math.sin(angle)) + 0,
