@@ -36,7 +36,7 @@ export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChan
     if (vessel) sendBack = takeCrewValues(state, vessel, facts, mayChangeActive);
     if (vessel && member) follow(state, facts, mayChangeActive);
   }
-  if (facts?.owned || facts?.mayEdit) state.noteOwner(facts.vesselId ?? "", facts.mayEdit);
+  if (facts) state.noteOwner(facts.vesselId ?? "", facts.mayEdit || !facts.owned);
   tellSync(state, vessels);
   afterCrewView(state, facts, sendBack);
 }

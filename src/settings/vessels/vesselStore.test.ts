@@ -154,7 +154,7 @@ test("a member takes the crew's vessel, with the instruments connected so far, a
   expect(store.active?.crew).toBeUndefined();
 });
 
-test("another's boat is known as hers when the crew was left, also by its captain and while no page was open, until she is bought", () => {
+test("another's boat is known as hers when the crew was left, also by its captain and while no page was open, until she is bought or nobody's", () => {
   const { store, kept } = made();
   store.setAccount(ME);
   store.followCrew(crewOf(), true);
@@ -167,6 +167,10 @@ test("another's boat is known as hers when the crew was left, also by its captai
   for (const editable of [true, false, true]) {
     later.mergeBoats(ME, [boat("boat-1", 1, { editable })], true);
     expect(later.isOthers("boat-1")).toBe(!editable);
+  }
+  for (const owned of [true, false]) {
+    store.followCrew(crewOf({ owned }), true);
+    expect(store.isOthers("boat-1")).toBe(owned);
   }
 });
 
