@@ -3,6 +3,7 @@ import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import { crewDisbandWords } from "../../model/crew/crewQuestions.ts";
+import { vesselNames } from "../../model/vessels/vesselNames.ts";
 import { type AboardFacts, aboardButton } from "../../screens/aboard/aboardButton.ts";
 import type { PageParts } from "../pageParts.ts";
 import { boardOrSay } from "./joinVessels.ts";
@@ -17,6 +18,8 @@ export function joinAboard(parts: PageParts): void {
   const facts = (): AboardFacts => {
     const { aboard, track } = core.watchState ?? {};
     const { members, crew: own } = crew.view;
+    const listed = vessels.vessels.filter(({ id, archived }) => !archived && !vessels.isOthers(id));
+    const names = vesselNames(listed);
     return {
       ashore: aboard?.ashore ?? false,
       onBoat: vessels.active !== undefined,
@@ -24,10 +27,7 @@ export function joinAboard(parts: PageParts): void {
       choice: {
         onVessel: own !== null,
         others: members.length > 0 && own?.mayDisband === true,
-        board: vessels.vessels
-          .filter(({ id, archived }) => !archived && !vessels.isOthers(id))
-          .slice(0, MOST_BOATS)
-          .map(({ id, name }) => ({ id, name: name || t("account.vessel.unnamed") })),
+        board: listed.slice(0, MOST_BOATS).map(({ id }) => ({ id, name: names.get(id) ?? "" })),
       },
     };
   };

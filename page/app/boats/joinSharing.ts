@@ -4,6 +4,7 @@ import { callBackend } from "../../backend/backendCall.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { readBlocked } from "../../model/account/blockedPeople.ts";
 import { boatToShare, ownBoats } from "../../model/boats/ownBoatShare.ts";
+import { vesselNames } from "../../model/vessels/vesselNames.ts";
 import { PublicShareConfirm } from "../../screens/sharing/publicShareConfirm.ts";
 import { SharingPage } from "../../screens/sharing/sharingPage.ts";
 import { trackTitle } from "../../screens/tracks/trackWords.ts";
@@ -38,6 +39,10 @@ export function joinSharing(parts: PageParts): void {
     editProfile: () => void tasks.openPage("edit-profile"),
     openBlocked: () => void tasks.openPage("blocked-people"),
     boats: () => ownBoats(own),
+    namesOf: (list) => {
+      const known = list.map((boat) => vessels.get(boat.id) ?? boat);
+      return vesselNames(known, t("menu.myBoat"));
+    },
     aboard: () => boats.vesselId,
     first: () => boatToShare(own),
     trackStart: (id) => (id === boats.vesselId ? boats.trackStart : null),

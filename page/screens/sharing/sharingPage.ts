@@ -21,6 +21,8 @@ export interface SharingPageHost extends BoatChoiceHost, ProfileChoiceHost {
   readonly call: CallBackend;
   /** The boats that the user may choose among. */
   readonly boats: () => readonly OwnBoat[];
+  /** What they are called side by side, by their ids. */
+  readonly namesOf: (boats: readonly OwnBoat[]) => ReadonlyMap<string, string>;
   /** The one that this device is on. */
   readonly aboard: () => string | null;
   /** The one that shows first. */
@@ -211,8 +213,9 @@ export class SharingPage {
       this.readSections();
       this.changes.tell();
     };
+    const names = this.host.namesOf(boats);
     const wordsOf = ({ id, name }: OwnBoat) => {
-      const words = name || t("menu.myBoat");
+      const words = names.get(id) ?? name;
       return id === aboard ? t("sharing.boat.onBoard", { boat: words }) : words;
     };
     return html`<select class="qm-input qm-sharing-boat" aria-label=${t("sharing.boat.select")} @change=${choose}>

@@ -14,6 +14,7 @@ import type { CrewJoinRequest, CrewJoinState } from "../../model/crew/joining/cr
 import type { VesselsAboard } from "../../model/crew/joining/vesselsAboard.ts";
 import type { Outcome } from "../../model/outcome.ts";
 import type { BoatSettingsSync } from "../../model/vessels/boatSettingsSync.ts";
+import { vesselNames } from "../../model/vessels/vesselNames.ts";
 import { type WayAboard, wayAboard } from "../../model/vessels/wayAboard.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import { newBoatLine } from "../sharing/sharingRow.ts";
@@ -117,6 +118,7 @@ export class VesselsPage {
     const offered = vessels.vessels.filter((vessel) => this.isOffered(vessel));
     const listed = offered.filter(({ archived }) => !archived);
     const archived = offered.filter((vessel) => vessel.archived);
+    const names = vesselNames(offered);
     return html`
       ${
         vessels.sameBoat
@@ -134,7 +136,7 @@ export class VesselsPage {
           ${repeat(
             listed,
             ({ id }) => id,
-            (vessel) => this.row(vessel),
+            (vessel) => this.row(vessel, names.get(vessel.id) ?? ""),
           )}
         </ul>
         ${this.status.line()}
@@ -152,7 +154,7 @@ export class VesselsPage {
           </button>
         </li>
       </ul>
-      ${archived.length > 0 ? this.archived(archived) : nothing}
+      ${archived.length > 0 ? this.archived(archived, names) : nothing}
     `;
   }
 
@@ -167,9 +169,8 @@ export class VesselsPage {
     return [aboard(), vessels.active?.id].includes(vessel.id) || this.wayAboard(vessel).way !== "invite";
   }
 
-  private row(vessel: Vessel): TemplateResult {
+  private row(vessel: Vessel, name: string): TemplateResult {
     const { aboard, joinByInvite, vessels } = this.host;
-    const name = nameOf(vessel);
     const found = this.wayAboard(vessel);
     const isAboard = aboard() === vessel.id;
     const isInUse = vessels.active?.id === vessel.id;
@@ -244,14 +245,14 @@ export class VesselsPage {
     this.changes.tell();
   }
 
-  private archived(vessels: readonly Vessel[]): TemplateResult {
+  private archived(vessels: readonly Vessel[], names: ReadonlyMap<string, string>): TemplateResult {
     return html`<details>
       <summary>${t("menu.vessel.archived")}</summary>
       <ul class="qm-rows">
         ${vessels.map(
-          (vessel) => html`<li class="qm-row qm-vessel">
-            <span>${nameOf(vessel)}</span>
-            <button type="button" class="qm-button" @click=${() => this.host.vessels.setArchived(vessel.id, false)}>
+          ({ id }) => html`<li class="qm-row qm-vessel">
+            <span>${names.get(id)}</span>
+            <button type="button" class="qm-button" @click=${() => this.host.vessels.setArchived(id, false)}>
               ${t("menu.vessel.bringBack")}
             </button>
           </li>`,
