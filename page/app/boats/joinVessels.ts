@@ -93,7 +93,7 @@ export function joinVessels(parts: PageParts): void {
     },
   });
   const profile = new BoatProfilePage({
-    ...{ tasks, sharing: boatSharing },
+    ...{ tasks, sharing: boatSharing, isOthers: (id) => vessels.isOthers(id) },
     saveAbout: async (id, about) => {
       const { problem } = await callBackend("set_boat_about", { p_vessel: id, p_about: about });
       if (problem) return { ok: false, message: problemWords(problem) };

@@ -16,6 +16,8 @@ export interface BoatProfileHost {
   readonly tasks: TaskPanel;
   /** Tells whether the user may change her. */
   readonly sharing: Pick<BoatSharingState, "of" | "follow">;
+  /** Another account's, as this device knows: the backend says nothing of a boat whose crew was left. */
+  readonly isOthers: (boat: string) => boolean;
   readonly saveAbout: (boat: string, about: string) => Promise<Outcome>;
   /** Shows her as others see her. */
   readonly preview: (boat: { readonly id: string; readonly name: string }, way: WayBack) => void;
@@ -71,7 +73,7 @@ export class BoatProfilePage {
       </p>`;
     }
     const profile = boatProfiles.profile(id);
-    const isOthers = host.sharing.of(id).status?.editor === false;
+    const mayEdit = host.sharing.of(id).status?.editor ?? !host.isOthers(id);
     const photos = subjectPhotos({
       subject: { kind: "boat", vessel: id },
       title: t("boatPage.photos", { name }),
@@ -82,7 +84,7 @@ export class BoatProfilePage {
     const { options } = this;
     const back = () => this.open(id, name, options);
     return html`
-      ${isOthers ? html`<p class="qm-line">${t("boatPage.edit.ownerOnly")}</p>` : photos}
+      ${mayEdit ? photos : html`<p class="qm-line">${t("boatPage.edit.ownerOnly")}</p>`}
       <form class="qm-settings" @submit=${(event: SubmitEvent) => this.save(event)}>
         <label class="qm-field">
           ${t("boatPage.about")}
@@ -92,12 +94,12 @@ export class BoatProfilePage {
             rows="4"
             maxlength=${ABOUT_MAX}
             placeholder=${t("boatPage.edit.aboutPlaceholder")}
-            ?disabled=${isOthers}
+            ?disabled=${!mayEdit}
             .defaultValue=${profile?.about ?? ""}
           ></textarea>
         </label>
         ${status.line()}
-        <div class="qm-actions" ?hidden=${isOthers}>
+        <div class="qm-actions" ?hidden=${!mayEdit}>
           <button class="qm-button primary" ?disabled=${status.busy}>${t("account.profile.save")}</button>
         </div>
       </form>

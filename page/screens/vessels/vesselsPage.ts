@@ -297,13 +297,15 @@ export class VesselsPage {
         else this.status.fail(kept);
       },
     });
+    const isOthers = vessels.isOthers(id);
     const more: readonly DialogChoice[] = [
       choice("menu.vessel.archive", whyKept, archive),
-      choice("menu.vessel.transfer", whyStays, () => this.handOver(vessel)),
+      ...(isOthers ? [] : [choice("menu.vessel.transfer", whyStays, () => this.handOver(vessel))]),
       { ...choice("account.vessel.remove", whyStays, () => void this.remove(vessel)), danger: true },
     ];
     const choices = [...(profile ? [{ words: t("boatPage.about"), run: profile }] : []), ...more];
-    nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, choices, whyStays ?? "");
+    const hint = whyStays ?? (isOthers ? t("boatPage.edit.ownerOnly") : "");
+    nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, choices, hint);
   }
 
   private handOver(vessel: Vessel): void {
