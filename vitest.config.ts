@@ -29,7 +29,18 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+/**
+ * Vite puts a module's exports into an object in which V8 looks up each use anew. As soon as another object inherits from
+ * it, they are read as fast as in a real module.
+ */
+const quickExports = {
+  name: "quick-exports",
+  enforce: "post",
+  transform: (code: string) => ({ code: `${code}\nObject.create(__vite_ssr_exports__);`, map: null }),
+} as const;
+
 export default defineConfig({
+  plugins: [quickExports],
   test: {
     setupFiles: ["test/setup.ts"],
     // Made once: forty modules in each of the workers took longer than most tests.
