@@ -112,6 +112,13 @@ it("two devices pair by a code, watch one anchor, and Silence on one quiets the 
   expect(each(errors)).toEqual([[], []]);
 });
 
+it("two phones side by side send each other where they are, and little else", () => {
+  lie(40, 20);
+  const before = lan.lines;
+  lie(60, 20);
+  expect(lan.lines - before).toBeLessThan(2 * 60 * 1.5);
+});
+
 it("whoever left the crew has no key of hers any more, until they are invited again", () => {
   const proofs = () => each((made) => viewOf(made).crew?.boatProof);
   const [first] = proofs();

@@ -38,6 +38,8 @@ export interface CoreState {
   joinAskedM: number;
   /** What the armed alarms ask of the crew, as worked out at the end of the last step. */
   demand: CrewDemand;
+  /** When each source last told where the boat is. */
+  readonly boatFromM: Map<string, number>;
 
   /** No word from the host counts as on. */
   screenOn: boolean;
@@ -86,6 +88,7 @@ export function newCoreState(config: CoreConfig, saved: JsonRecord, host: CoreHo
     pendingCrewNetwork: null,
     joinAskedM: Number.NEGATIVE_INFINITY,
     demand: NO_DEMAND,
+    boatFromM: new Map(),
     screenOn: true,
     screenOnAtM: Number.NEGATIVE_INFINITY,
     swingWatchedM: Number.NEGATIVE_INFINITY,

@@ -15,6 +15,8 @@ import type { StepFrame } from "./stepFrame.ts";
 const RETRY_MS = 5000;
 /** Whoever asks to join a crew looks at the screen for so long. The others may be out of reach for minutes. */
 const JOIN_SEEN_MS = 10_000;
+/** A source that told where the boat is counts for so long. */
+const BOAT_FROM_MS = 30_000;
 
 export const crewStages = {
   link: clocked(["startCrew"], (parts, step, core, c) => {
@@ -149,12 +151,19 @@ function tellCrew(
     tracking: parts.track.hosted(record.now.doc),
     ashore: position.aboard.view.ashore,
     trackFromBoat: position.trackFromBoat,
-    boatFrom: position.aboard.boatFrom,
+    boatFrom: latelyFrom(core.boatFromM, position.aboard.boatFrom, c.m),
     live: core.screenOn,
     speech: parts.speech.demandGroups,
     weather: parts.weather.armed,
     notices: parts.collision.armed || parts.hazardWatch.armed,
   });
+}
+
+/** Of two phones that lie side by side, now this one tells where the boat is and now that one. */
+function latelyFrom(boatFromM: Map<string, number>, boatFrom: string | null, m: number): string[] {
+  if (boatFrom !== null) boatFromM.set(boatFrom, m);
+  for (const [id, toldM] of boatFromM) if (m - toldM > BOAT_FROM_MS) boatFromM.delete(id);
+  return [...boatFromM.keys()];
 }
 
 function toldInput({ localInput }: StepFrame, { anchor }: CoreParts): CoreInput {

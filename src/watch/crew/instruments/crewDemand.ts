@@ -26,8 +26,8 @@ export interface DemandFacts {
   readonly ashore: boolean;
   /** The track takes the boat's position even while this device is ashore. */
   readonly trackFromBoat: boolean;
-  /** "boat-gps", "self", "anchor", "tap" or a member's id. */
-  readonly boatFrom: string | null;
+  /** What lately told where the boat is: "boat-gps", "self", "anchor", "tap" or a member's id. */
+  readonly boatFrom: readonly string[];
   readonly live: boolean;
   /** The groups that the spoken callouts read. */
   readonly speech: number;
@@ -71,7 +71,7 @@ export function demandOf(sources: AlarmSources, facts: DemandFacts): CrewDemand 
     }
   }
   const isNoticing = facts.notices && !facts.ashore;
-  if (isNoticing && boatFrom === "boat-gps") groups |= bit("position");
-  if ((live || isNoticing) && boatFrom !== null && !NO_MEMBER.has(boatFrom)) fixFrom.add(boatFrom);
+  if (isNoticing && boatFrom.includes("boat-gps")) groups |= bit("position");
+  if (live || isNoticing) for (const id of boatFrom) if (!NO_MEMBER.has(id)) fixFrom.add(id);
   return { live, groups, fixFrom: [...fixFrom].sort(), standby, standbyFix };
 }
