@@ -188,3 +188,19 @@ test(
   },
   5 * SLOW_MS,
 );
+
+test(
+  "whoever is given a boat reads so in the news, and takes her into use there",
+  async () => {
+    const sale = ada.getByRole("dialog", { name: "Transfer Gannet" });
+    await sale.getByRole("textbox").fill(served.application.second.email);
+    await sale.getByRole("button", { name: "Transfer" }).click();
+    await ada.getByText("Gannet has a new owner.").waitFor();
+    await press(ben, "Menu");
+    await ben.getByRole("button", { name: /^News/ }).click();
+    await ben.getByText("Sam Sample transferred Gannet to you.").waitFor();
+    await press(ben, "Add to your vessels");
+    await ben.getByRole("button", { name: "Board Gannet" }).waitFor();
+  },
+  5 * SLOW_MS,
+);

@@ -26,7 +26,13 @@ export function joinVessels(parts: PageParts): void {
   const mayChangeActive = () => crew.isKnown && core.watchState?.armed?.anchor !== true;
   const online = () => navigator.onLine;
   const releaseSeats = () => boats.releaseNow();
-  const sync = new BoatSettingsSync({ vessels, client: backendClient, online, mayChangeActive, releaseSeats });
+  const boatLeft = (id: string) => {
+    boatSharing.renew(id);
+    void boats.refresh();
+  };
+  const sync = new BoatSettingsSync({
+    ...{ vessels, client: backendClient, online, mayChangeActive, releaseSeats, boatLeft },
+  });
 
   const take = () => sync.setAccount(accountStore.snapshot.user?.id ?? null);
   accountStore.subscribe(take);
@@ -76,10 +82,6 @@ export function joinVessels(parts: PageParts): void {
     board: (id, isAlone) => boardVessel(parts, id, isAlone),
     personOn: (id) => boats.personOn(id),
     followBoats: (changed) => boats.subscribe(changed),
-    boatLeft: () => {
-      boatSharing.renew();
-      void boats.refresh();
-    },
     others: new VesselsAboard(() => crew.view.self.id),
     requests: new CrewJoinRequest({ deviceId: () => crew.view.self.id }),
     maySwitch: () => crewPanel.maySwitch(),
@@ -111,6 +113,13 @@ export function joinVessels(parts: PageParts): void {
       tasks.openPage("vessels");
     };
   };
+  // Who was given a boat may read so before this device has heard of her.
+  const heard = new Set<string>();
+  notices.reader.subscribe(() => {
+    const given = notices.reader.list().filter(({ id, kind }) => kind === "boat_transferred" && !heard.has(id));
+    for (const { id } of given) heard.add(id);
+    if (given.length > 0) void sync.syncNow();
+  });
   notices.follows.push((changed) => vessels.onListChange(changed));
 }
 

@@ -98,6 +98,13 @@ it("forgets what it read once a boat was sold, and tells how old it is where not
   expect(await look()).toEqual(["checking", "friends 30000 ms ago"]);
   sharing.renew();
   expect(await look()).toEqual(["checking", "failed"]);
+  now.answer = { share: "everyone" };
+  const end = sharing.follow(() => "a")(() => {});
+  await saidOf(sharing, "a");
+  now.answer = { share: "crew" };
+  sharing.renew("a");
+  expect(await saidOf(sharing, "a")).toEqual(["checking", "crew"]);
+  end();
 });
 
 it("says of a boat that the backend does not know how she begins, unless it knew her before", async () => {

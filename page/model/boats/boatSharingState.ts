@@ -141,14 +141,15 @@ export class BoatSharingState {
   }
 
   /** Somebody else may have chosen, or a boat was sold: what is shown is read anew, all else forgotten. */
-  renew(): void {
+  renew(sold: string | null = null): void {
     for (const [vessel, { read }] of this.boats) {
-      if (this.onScreen.has(vessel)) void this.read(vessel);
+      if (this.onScreen.has(vessel) && vessel !== sold) void this.read(vessel);
       else {
         read.forget();
         this.boats.delete(vessel);
       }
     }
+    this.sync();
   }
 
   async read(vessel: string): Promise<void> {

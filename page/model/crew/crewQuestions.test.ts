@@ -54,11 +54,15 @@ test.each([
   ["a mate with all devices", { owned: true, editable: false }, ["B", "C"], ["C"], INVITE],
   ["a mate, last of all", { owned: true, editable: false }, [], [], INVITE],
   ["the last one on a boat of nobody", { owned: false, editable: true }, [], [], BOARD],
+  ["who sold her while aboard", { owned: true, editable: true }, [], [], INVITE],
   ["the captain of a boat of nobody, with others aboard", { owned: false, editable: true }, ["B"], [], INVITE],
-])("who leaves is told how to come back: %s", (_, whose, others, disembarks, end) => {
+])("who leaves is told how to come back: %s", (who, whose, others, disembarks, end) => {
   const vessel = { id: "v", name: "Vela", values: {}, edit: "", ...whose };
   const members = others.map((id) => named(id));
-  const { lines } = crewLeaveWords(madeCrewView({ members, crew: madeOwnCrew({ vessel, disembarks }) }));
+  const { lines } = crewLeaveWords(
+    madeCrewView({ members, crew: madeOwnCrew({ vessel, disembarks }) }),
+    who.includes("sold"),
+  );
   expect(lines[0]).toMatch(/To come back, /);
   expect(lines[0]?.endsWith(end)).toBe(true);
 });

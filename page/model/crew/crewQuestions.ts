@@ -31,8 +31,8 @@ function anchorWatchOf(staying: readonly CrewMemberView[]): string {
   return staying.length > 0 && watchers.length === 0 ? t("crew.leave.nobodyWatches") : "";
 }
 
-/** Before this account's devices leave. */
-export function crewLeaveWords(view: CrewView): CrewQuestion {
+/** Before this account's devices leave. `isSold`: she has another crew, though this one does not know it yet. */
+export function crewLeaveWords(view: CrewView, isSold = false): CrewQuestion {
   const title = t("crew.leave.title");
   const { self, members, crew } = view;
   if (!crew) return { title, lines: [] };
@@ -63,7 +63,7 @@ export function crewLeaveWords(view: CrewView): CrewQuestion {
   /** Her owner's devices are let in when they ask; another's boat, and one of nobody's with others aboard, has to invite. */
   function wayBack(): string {
     const { owned = false, editable = false } = crew?.vessel ?? {};
-    if (owned ? !editable : othersToo) return t("crew.leave.backInvited");
+    if (isSold || (owned ? !editable : othersToo)) return t("crew.leave.backInvited");
     if (along) return "";
     if (vessel === "") return t(othersToo ? "crew.leave.backCrewUnnamed" : "crew.leave.backUnnamed");
     return t(othersToo ? "crew.leave.backCrew" : "crew.leave.back", { vessel });

@@ -28,12 +28,15 @@ async function madeDevice(owner = ann) {
   await client.signIn(owner.email, "correct horse");
   const first = () => ({ settings: syncedParams(DEFAULT_PARAMS), nmea: DEFAULT_NMEA });
   const vessels = new VesselStore({ texts: madeTexts(), first, newId: timeId });
-  const state = { mayChange: true, isOnline: true };
+  const state = { mayChange: true, isOnline: true, left: 0 };
   vessels.followCrew(null, true);
   const sync = new BoatSettingsSync({
     ...{ vessels, client, pushDelayMs: 1_000_000 },
     online: () => state.isOnline,
     mayChangeActive: () => state.mayChange,
+    boatLeft: () => {
+      state.left += 1;
+    },
     releaseSeats: async () => void (await client.rpc("release_boat", { p_vessel: active().id, p_device: DEVICE })),
   });
   const now = async () => {
@@ -117,8 +120,9 @@ test("a vessel that is handed over leaves one account's devices, and comes to th
   await hers.now();
   await his.now();
   expect(await hers.sync.handOver(id, "nobody@boats.example")).toMatchObject({ ok: false });
-  expect(hers.vessels.get(id)?.name).toBe("Dunlin");
+  expect([hers.vessels.get(id)?.name, hers.state.left]).toEqual(["Dunlin", 0]);
   expect(await hers.sync.handOver(id, ben.email)).toEqual({ ok: true });
+  expect(hers.state.left).toBe(1);
   await his.now();
   expect([hers.vessels.get(id), his.vessels.get(id)?.name, his.vessels.get(id)?.settings.draft]).toEqual([
     undefined,

@@ -30,6 +30,8 @@ export interface BoatSettingsSyncOptions {
   readonly mayChangeActive: () => boolean;
   /** Gives back the seats on boats that this device has left: while it holds one, its boat can't leave the account. */
   readonly releaseSeats: () => Promise<void>;
+  /** One of the account's boats is another's now, or nobody's. */
+  readonly boatLeft: (id: string) => void;
   readonly pushDelayMs?: number;
 }
 
@@ -105,6 +107,7 @@ export class BoatSettingsSync {
     const error = answer.error ?? notTaken(answer);
     if (error)
       return { ok: false, message: wordsOf(NOT_HANDED_OVER.get(error.hint ?? "") ?? "social.vessel.transferFailed") };
+    this.options.boatLeft(id);
     vessels.stopUsing(id);
     // The backend has taken her off the account.
     await this.sync.syncNow();
@@ -134,6 +137,7 @@ export class BoatSettingsSync {
     if (reason === "watch") return t("account.vessel.watch");
     const updatedAt = Date.parse(asText(updated_at) ?? "");
     if (Number.isNaN(updatedAt)) return t("account.vessel.failed");
+    this.options.boatLeft(id);
     if (account !== this.account) return t("account.vessel.accountChanged");
     vessels.stopUsing(id);
     const gone = VESSEL_RECORDS.fromRow({ id, updated_at, removed: true, archived: false });

@@ -47,8 +47,6 @@ export interface VesselsPageHost {
   readonly sharingRow: () => unknown;
   /** Opens what she tells others of herself; null: the backend does not know her. */
   readonly profileOf: (id: string, name: string) => (() => void) | null;
-  /** One of the account's boats is another's now, or nobody's. */
-  readonly boatLeft: () => void;
   /** The crew's boat is judged again. */
   readonly answered: () => void;
 }
@@ -312,10 +310,7 @@ export class VesselsPage {
     const name = nameOf(vessel);
     const handOver = async (to: string) => {
       const outcome = await this.host.sync.handOver(vessel.id, to);
-      if (outcome.ok) {
-        this.status.say(t("menu.vessel.transferred", { name }));
-        this.host.boatLeft();
-      }
+      if (outcome.ok) this.status.say(t("menu.vessel.transferred", { name }));
       return outcome;
     };
     handOverDialog(name, handOver);
@@ -326,7 +321,6 @@ export class VesselsPage {
     const question = { title, lead: t("account.vessel.removeLead"), yes: t("account.vessel.remove"), danger: true };
     if (!(await confirmDialog(question))) return;
     await runAction(this.status, { failed: t("account.vessel.failed") }, () => this.host.sync.remove(vessel.id));
-    this.host.boatLeft();
   }
 }
 

@@ -32,6 +32,7 @@ const panel = new CrewPanel(
     },
     ...{
       openPerson: () => {},
+      isSold: () => false,
       leaveWith: () => {},
       chooseBoat: () => {},
       openContacts: () => {},

@@ -225,8 +225,8 @@ export class CrewPanel implements PanelActions {
   }
 
   async disembark(): Promise<boolean> {
-    const { title, lines } = crewLeaveWords(this.view);
     const { crew, self } = this.view;
+    const { title, lines } = crewLeaveWords(this.view, this.host.isSold(crew?.vessel?.id ?? ""));
     let leaves = false;
     const removeThis = () => {
       leaves = true;

@@ -28,6 +28,8 @@ export interface CrewHost {
   /** The name of the account that is signed in here. */
   readonly accountName: () => string | null;
   readonly openPerson: (account: string, name: string) => void;
+  /** The backend knows that boat with another crew. */
+  readonly isSold: (vessel: string) => boolean;
   /** Before this device leaves the crew: those devices of the account go along. */
   readonly leaveWith: (devices: readonly string[]) => void;
   /** Where a boat to go aboard is chosen. */
