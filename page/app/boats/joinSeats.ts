@@ -10,10 +10,16 @@ import { askAboard } from "../../screens/crew/joining/askAboard.ts";
 import type { PageParts } from "../pageParts.ts";
 import { boardOrSay } from "./joinVessels.ts";
 
+/** For so long the backend may not have heard of somebody who has just come aboard. */
+const HEARD_MS = 60_000;
+
 export function joinSeats(parts: PageParts): void {
   const { boats, crew, crewActions, crewPanel, settings, watch } = parts;
   const { core } = watch;
   let shown: AbortController | null = null;
+  /** The boat on which this device last had others with it, and when that was. */
+  let shared = { vessel: "", atMs: 0 };
+  const hadOthers = (vessel: string) => shared.vessel === vessel && performance.now() - shared.atMs < HEARD_MS;
   const offer = new CrewJoinOffer({
     call: callBackend,
     texts: deviceTexts,
@@ -25,7 +31,7 @@ export function joinSeats(parts: PageParts): void {
   const request = new CrewJoinRequest({ deviceId: () => crew.view.self.id });
   crewActions.askAboard = async (vessel, name) => {
     const mayAlone = !settings.vessels.isOthers(vessel);
-    const hasCrew = offer.hasOthersOn(vessel) || (mayAlone && boats.personOn(vessel) !== null);
+    const hasCrew = offer.hasOthersOn(vessel) || (mayAlone && (boats.personOn(vessel) !== null || hadOthers(vessel)));
     if (!hasCrew) return "alone";
     // Her crew may end an alarm that is on here.
     return (await crewPanel.maySwitch()) ? askAboard({ request, crew, mayAlone }, vessel, name) : "left";
@@ -60,7 +66,8 @@ export function joinSeats(parts: PageParts): void {
   core.onWatchState(({ inbox }) => {
     if (inbox) offer.inbox(inbox);
   });
-  crew.subscribe(() => {
+  crew.subscribe(({ crew: own, members }) => {
+    if (own?.vessel) shared = { vessel: members.length > 0 ? own.vessel.id : "", atMs: performance.now() };
     offer.crewChanged();
     if (offer.offer) void show();
   });
