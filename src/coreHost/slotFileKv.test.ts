@@ -5,7 +5,7 @@ import { SlotFileKv } from "./slotFileKv.ts";
 import { slotBytes } from "./slotRecord.ts";
 
 const KEYS = ["crew.doc", "crew.session", "anchor", "a", "b", "c"] as const;
-const VITAL = ["anchor"];
+const VITAL = ["anchor", "crew.doc"];
 
 /** Puts values of that length until the other slot took over; answers how many. */
 function reclaimed(store: SlotFileKv, disk: MadeDisk, length: number): number {

@@ -80,7 +80,7 @@ const stateOf = (phone: Phone) => phone.state as unknown as WatchState;
 const command = (phone: Phone, type: string, more: object = {}) =>
   phone.pageInput({ kind: "command", cmd: { type, ...more } });
 
-test("each takes the others' positions and the anchor, all sound, and Silence and Raise on one reach them", {
+test("each takes the others' positions and the anchor, all sound, and Silence and Raise on one reach them, also once it is full", {
   timeout: 300_000,
 }, async () => {
   await crew.type("relay off");
@@ -125,4 +125,11 @@ test("each takes the others' positions and the anchor, all sound, and Silence an
   // The other phone, whose alarm was on, tells the end by a chime.
   expect(sounding()).not.toContain("siren");
   await until(() => !sounding().some(Boolean), "the end of the chime", JOIN_MS);
+
+  const [full] = phones as [Phone];
+  full.command("full");
+  command(full, "anchor.drop", { ...crew.boat.boat.at(Date.now()), radius: 45 });
+  await until(() => laptop.state?.drag?.radius === 45, "the anchor of a full phone", JOIN_MS);
+  command(full, "anchor.raise");
+  await until(() => laptop.state?.drag?.anchor == null, "the end of that anchor", JOIN_MS);
 });
