@@ -237,6 +237,17 @@ test.each([
   expect(await seconds.next()).toBe("second");
 });
 
+test("another user's socket at its address does not keep the application from starting", async () => {
+  const data = madeFolder();
+  const starts = () => lockInstance(data, () => {});
+  expect([await starts(), await starts()]).toEqual([true, false]);
+  // Nobody but root can give a socket away: this process becomes the other user instead.
+  const user = vi.spyOn(process, "getuid").mockReturnValue(4_000_000_000);
+  const isAlone = await starts();
+  user.mockRestore();
+  expect(isAlone).toBe(true);
+});
+
 const box: MessageBox = {
   type: "warning",
   title: "Quillomarn",
