@@ -220,21 +220,42 @@ it.each([
   expect(rows() > before).toBe(told === 0);
 });
 
-it.each(["reboot", "end"])(
+it.each([
+  ["reboot", "This device restarted", "it"],
+  ["end", "Quillomarn stopped checking", "the anchor watch"],
+])(
   "after '%s' without the right to its location rings once, and asks nobody to move it",
   {
     timeout: 120_000,
   },
-  (restart) => {
+  (restart, why, what) => {
     phone.command("location refused");
     seconds(5);
     said = [];
     phone.command(restart);
     seconds(300);
     expect(said.filter((line) => line.includes("♪"))).toEqual([
-      expect.stringMatching(/notice: The anchor watch stopped/),
+      expect.stringContaining(`notice: The anchor watch stopped · ${why}`),
     ]);
-    expect(heard(/^\[/).at(-1)).toMatch(/Open Quillomarn to resume it\.\]$/);
+    expect(heard(/^\[/).at(-1)).toContain(`Open Quillomarn to resume ${what}.]`);
+  },
+);
+
+it.each([
+  ["end", /^the watch goes on/],
+  ["reboot", /^♪ notice: The anchor watch stopped/],
+])(
+  "with the boat's GPS, and its own only while it is open, after '%s' says what became of the watch",
+  {
+    timeout: 120_000,
+  },
+  (restart, told) => {
+    expect(phone.arm({ ...WATCH, source: "Boat GPS", sourceKey: "boat" })).toBeNull();
+    phone.command("location open");
+    seconds(5);
+    said = [];
+    phone.command(restart);
+    expect(heard(/watch (goes on|stopped)/)).toEqual([expect.stringMatching(told)]);
   },
 );
 

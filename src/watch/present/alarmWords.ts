@@ -48,6 +48,10 @@ const CHANNELS = ["watch", "alarm", "lost", "rearm", "call", "messages", "batter
 export const channelWords = () =>
   CHANNELS.map((channel) => ({ name: t(`core.channel.${channel}.name`), desc: t(`core.channel.${channel}.desc`) }));
 
+/** What to do where the program no longer checks these. */
+export const notChecking = (watches: readonly ("anchor" | "grounding")[]): string =>
+  watches.map((watch) => t(`core.stall.${watch}.notChecking`)).join(" ");
+
 /** What a host shows when the core is gone, in the language of the moment. The host fills in `{app}`. */
 export const LOST = {
   get open() {

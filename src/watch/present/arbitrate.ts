@@ -6,7 +6,7 @@ import type { DepthJudge } from "../depth/depthFeed.ts";
 import { type DepthTouch, depthTiming, firstLeads, touchAground, touchShown } from "../depth/depthTouch.ts";
 import { type AlarmKind, made, type PresentedAlarm, toneOf } from "./alarmKinds.ts";
 import { type AlarmSound, soundOf } from "./alarmSound.ts";
-import type { SpokenKey } from "./alarmWords.ts";
+import { notChecking, type SpokenKey } from "./alarmWords.ts";
 
 /** A warning that shows a line while it lasts, and is due until it was heard. */
 export interface OwedWarning {
@@ -168,10 +168,7 @@ export function stallText(
   { anchorNoFixAction = "", fixAgeMs = 0 }: { anchorNoFixAction?: string | null; fixAgeMs?: number } = {},
 ): string {
   if (kind === "GPS_OFF") return t(`core.stall.${watch}.gpsOff`);
-  if (kind === "APP_NOT_CHECKING") {
-    const stopped = watch === "both" ? (["anchor", "grounding"] as const) : [watch];
-    return stopped.map((one) => t(`core.stall.${one}.notChecking`)).join(" ");
-  }
+  if (kind === "APP_NOT_CHECKING") return notChecking(watch === "both" ? ["anchor", "grounding"] : [watch]);
   if (kind === "NONE") return plain;
   if (watch !== "grounding" && anchorNoFixAction) {
     const min = Math.max(1, Math.round(fixAgeMs / 60_000));

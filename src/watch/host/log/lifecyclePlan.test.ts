@@ -24,21 +24,40 @@ test("a watch goes on by itself where the phone may use its location", () => {
   expect(lifecyclePlan(facts("rearm", { tracking: true }))).toEqual({ arm: null, notice: null, clear: false });
 });
 
-test.each<[string, unknown, string | null, boolean?]>([
-  ["boot", { watch }, "The anchor watch stopped", true],
+test.each<[string, unknown, string | null, boolean?, RegExp?]>([
+  ["boot", { watch }, "The anchor watch stopped", true, /^This device restarted/],
   ["update", { watch: { ...watch, alarmOff: true }, tracking: true }, "The anchor watch and Track stopped", false],
-  ["refused", { watch: { ...watch, sounder: true } }, "The anchor watch and the sounder alarm stopped", true],
-  ["boot", "{ damaged", "Quillomarn stopped watching", true],
-  ["restart", "{ damaged", "Quillomarn stopped watching", true],
+  [
+    "refused",
+    { watch: { ...watch, sounder: true } },
+    "The anchor watch and the sounder alarm stopped",
+    true,
+    /^Quillomarn stopped checking .* resume the anchor watch\.$/,
+  ],
+  [
+    "refused",
+    { watch: { ...watch, anchor: false, sounder: true } },
+    "The sounder alarm stopped",
+    true,
+    /^Not watching/,
+  ],
+  ["boot", "{ damaged", "Quillomarn stopped watching", true, /^This device restarted/],
+  ["restart", "{ damaged", "Quillomarn stopped watching", true, /^Not watching: open Quillomarn$/],
   ["boot", "", null],
   ["restart", "", null],
   ["boot", { watch: null, instruments: true }, null],
   ["hold", { watch }, null],
-])("after %s of %j it says %s", (event, running, title, chime) => {
+])("after %s of %j it says %s", (event, running, title, chime, text = /./) => {
   const { arm, notice } = lifecyclePlan(facts(event, running));
   expect(arm).toBeNull();
   if (title === null) expect(notice).toBeNull();
-  else expect(notice).toMatchObject({ title, chime, channel: chime ? "lost" : "rearm" });
+  else
+    expect(notice).toMatchObject({
+      title,
+      text: expect.stringMatching(text),
+      chime,
+      channel: chime ? "lost" : "rearm",
+    });
 });
 
 test("it speaks the language of the core's snapshot; a watch that goes on clears the notices", () => {

@@ -2,6 +2,7 @@
 import { useCoreLang } from "../../../i18n/coreLangs.ts";
 import { t } from "../../../i18n/index.ts";
 import { asText, type JsonRecord, parseJson, recordOf } from "../../../json.ts";
+import { notChecking } from "../../present/alarmWords.ts";
 import { notice, type RestartNotice, unknownNotice } from "../../restartNotice.ts";
 import { isWatching, type RunningRecord, type RunningWatch, readRunningRecord } from "./runningRecord.ts";
 
@@ -40,7 +41,7 @@ export function lifecyclePlan({ event, running, snapshot, locationAlways, update
   useCoreLang(asText(recordOf(parseJson(asText(snapshot))).lang));
   const text = asText(running);
   const record = readRunningRecord(text);
-  const said = () => noticeOf(record, event === "update" || updated === true);
+  const said = () => noticeOf(record, updated === true ? "update" : event);
   switch (event) {
     case "rearm":
       return armed(record) ?? NOTHING;
@@ -75,13 +76,18 @@ function recording(record: RunningRecord | undefined): LifecyclePlan | undefined
   return { ...NOTHING, arm: { ...NO_WATCH, ...words, tracking: true } };
 }
 
-function noticeOf(record: RunningRecord | undefined, isUpdate: boolean): LifecyclePlan {
+/** Only after these two events is it known what ended the program. */
+function noticeOf(record: RunningRecord | undefined, event: unknown): LifecyclePlan {
   const key = record && keyOf(record);
   if (key === "") return NOTHING;
   const words: RestartNotice = key === undefined ? unknownNotice() : notice(key);
-  const { title, boot, update, chime } = words;
-  const text = isUpdate ? update : boot;
+  const { title, chime } = words;
+  const text = event === "boot" || event === "update" ? words[event] : stoppedText(record?.watch);
   return { ...NOTHING, notice: { title, text, channel: chime ? "lost" : "rearm", chime } };
+}
+
+function stoppedText(watch: RunningWatch | null = null): string {
+  return notChecking((["anchor", "grounding"] as const).filter((kind) => watch?.[kind])) || t("core.notWatchingOpen");
 }
 
 function keyOf({ watch, tracking }: RunningRecord): string {
