@@ -57,19 +57,36 @@ function firstPaint(): Plugin {
   };
 }
 
+/**
+ * One letter beyond Western Europe's makes the browser keep a whole script at two bytes for each of its letters, and read it
+ * slower. The build escapes them by itself but in templates, whose own text could be asked for: here nobody does.
+ */
+function escapeTemplates(): Plugin {
+  const escaped = (letter: string) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`;
+  return {
+    name: "escape-templates",
+    transform: {
+      filter: { id: /\/page\/.*\.ts$/ },
+      handler: (code) => ({ code: code.replace(/[\u0100-\uffff]/g, escaped), map: null }),
+    },
+  };
+}
+/** For the page and its workers. */
+const output = { charset: "ascii" } as const;
+
 export default defineConfig({
   root: at("page"),
   // The same files are served from a site's root, below a path, and by the desktop's private origin.
   base: "./",
   publicDir: false,
   define: buildConstants(),
-  plugins: [firstPaint()],
-  worker: { format: "es" },
+  plugins: [firstPaint(), escapeTemplates()],
+  worker: { format: "es", rolldownOptions: { output } },
   build: {
     outDir: process.env.QM_PAGE_FOLDER ?? at("dist/page"),
     emptyOutDir: true,
     target: "es2022",
     sourcemap: true,
-    rolldownOptions: { input: entries, output: { codeSplitting: { groups: [{ name: wordsFile }] } } },
+    rolldownOptions: { input: entries, output: { ...output, codeSplitting: { groups: [{ name: wordsFile }] } } },
   },
 });
