@@ -43,7 +43,8 @@ interface Drawing {
   readonly program: WebGLProgram;
   readonly at: UniformLookup;
   readonly vao: WebGLVertexArrayObject | null;
-  readonly sheets: ReadonlyMap<Theme, WebGLTexture>;
+  /** Each from when it is first seen. */
+  readonly sheets: Map<Theme, WebGLTexture>;
   /** Of a tile that is known all over. */
   readonly whole: WebGLTexture;
   /** By tile, the one used longest ago first. */
@@ -83,15 +84,11 @@ export class PaperLayer extends GroundGlLayer {
     this.drawing = null;
     this.forget();
     const program = compileProgram(gl, FRAGMENT, "paper", TILE_VERTEX);
-    const sheet = (theme: Theme) => textureOf(gl, paperSheet(theme), SHEET_SIDE, gl.LINEAR, gl.REPEAT);
     this.drawing = {
       program,
       at: uniformLookup(gl, program),
       vao: gl.createVertexArray(),
-      sheets: new Map([
-        ["day", sheet("day")],
-        ["night", sheet("night")],
-      ]),
+      sheets: new Map(),
       whole: textureOf(gl, Uint8Array.of(1), 1),
       masks: new Map(),
     };
@@ -111,6 +108,8 @@ export class PaperLayer extends GroundGlLayer {
     const { map, gl, drawing, theme } = this;
     if (!map || !gl || !drawing || gl.isContextLost() || !this.isOn) return;
     const { program, at, vao, whole, sheets } = drawing;
+    const sheet = sheets.get(theme) ?? textureOf(gl, paperSheet(theme), SHEET_SIDE, gl.LINEAR, gl.REPEAT);
+    sheets.set(theme, sheet);
     const cam = mapCamera(map);
     const tiles = tilesOver(worldBoxOf(cam), Math.min(HIGHEST_ZOOM, Math.max(0, Math.round(cam.zoom))));
     const isCut = this.parts.lacksData();
@@ -127,7 +126,7 @@ export class PaperLayer extends GroundGlLayer {
     gl.uniform1i(at("uSheet"), 0);
     gl.uniform1i(at("uKnown"), 1);
     gl.activeTexture(gl.TEXTURE0);
-    gl.bindTexture(gl.TEXTURE_2D, sheets.get(theme) ?? null);
+    gl.bindTexture(gl.TEXTURE_2D, sheet);
     gl.activeTexture(gl.TEXTURE1);
     for (const tile of tiles) {
       gl.bindTexture(gl.TEXTURE_2D, (isCut && drawing.masks.get(keyOf(tile))) || whole);
