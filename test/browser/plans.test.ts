@@ -2,7 +2,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
-import { phonePage, servedApplication, setCharted } from "./servedApplication.ts";
+import { drawPlainly, phonePage, servedApplication, setCharted } from "./servedApplication.ts";
 
 const served = servedApplication({ isCharted: false });
 
@@ -10,6 +10,7 @@ let page: Page;
 
 async function openDevice(): Promise<Page> {
   const device = await phonePage(served.browser);
+  await drawPlainly(device.context());
   await device.goto(served.application.signedInAddress);
   return device;
 }

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication, setCharted } from "./servedApplication.ts";
+import { drawPlainly, servedApplication, setCharted } from "./servedApplication.ts";
 
 type Spot = readonly [number, number];
 
@@ -23,6 +23,7 @@ async function opened(email: string): Promise<Page> {
   const context = await served.browser.newContext({ viewport: { width: 844, height: 390 } });
   context.setDefaultTimeout(2 * SLOW_MS);
   const mail = served.application.backend.accounts.writeMail("sign-in", email, served.application.address);
+  await drawPlainly(context);
   const page = await context.newPage();
   await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
   // The chart has come to the bay where the boat lies.

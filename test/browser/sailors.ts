@@ -2,7 +2,7 @@
 import type { BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import type { LocalApplication } from "../../scripts/localApplication.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { type ServedOptions, servedApplication } from "./servedApplication.ts";
+import { drawPlainly, type ServedOptions, servedApplication } from "./servedApplication.ts";
 
 export interface Sailor {
   readonly page: Page;
@@ -26,6 +26,7 @@ export function servedSailors(options?: ServedOptions): Sailors {
       const { application, browser } = served;
       const context = await browser.newContext({ viewport: { width: 844, height: 390 }, ...options });
       context.setDefaultTimeout(2 * SLOW_MS);
+      await drawPlainly(context);
       const mail = application.backend.accounts.writeMail("sign-in", application[who].email, application.address);
       const page = await context.newPage();
       await page.goto(`${application.address}#sign-in=${mail?.token}`);

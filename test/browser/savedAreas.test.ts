@@ -3,7 +3,7 @@ import type { GeoJSONSource, Map as MapRenderer } from "maplibre-gl";
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { KEEPS_PAGE, servedApplication } from "./servedApplication.ts";
+import { drawPlainly, KEEPS_PAGE, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication();
 
@@ -28,6 +28,7 @@ test(
       ...KEEPS_PAGE,
     });
     context.setDefaultTimeout(2 * SLOW_MS);
+    await drawPlainly(context);
     const page = await context.newPage();
     await page.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Menu" }).click();

@@ -64,6 +64,17 @@ export const drawNoChart = (context: BrowserContext): Promise<Disposable> =>
     } as typeof open;
   });
 
+/**
+ * For tests that look at what lies on a chart, and not at how it is engraved: that takes a sixth of a page's processor time.
+ * Before the page opens.
+ */
+export const drawPlainly = (context: BrowserContext): Promise<Disposable> =>
+  context.addInitScript(() => {
+    const key = "quillomarn:v1";
+    if (location.protocol !== "about:" && !localStorage.getItem(key))
+      localStorage.setItem(key, JSON.stringify({ chartLook: "standard" }));
+  });
+
 export interface Served {
   readonly application: LocalApplication;
   readonly browser: Browser;
