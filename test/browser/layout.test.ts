@@ -836,6 +836,6 @@ test("a full disk is told, and that a reload ends the anchor watch only where an
   };
   expect([await told(true), await told(false)]).toEqual([
     "This device’s storage is full: a reload ends the anchor watch",
-    "The background process could not save its state.",
+    "The background process could not save its state. The watch goes on. Free some storage.",
   ]);
 });

@@ -193,7 +193,7 @@ export class PlainScreen {
     const squall = this.status.text(WEATHER_LINE);
     const isSaid = (note: string) =>
       (squall !== null && (note === squall || note === weather?.status)) ||
-      (isLostByReload && (note === t("core.storageFullLine") || note === t("core.storageFailureLine")));
+      (isLostByReload && (note === t("core.storageFullLine") || note.startsWith(t("core.storageFailureLine"))));
     this.status.show("notes", notes.filter((note) => !isSaid(note)).join(" · ") || null);
     this.status.show("battery", lowBattery?.lines.join(" ") || null);
   }

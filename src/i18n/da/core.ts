@@ -51,6 +51,7 @@ export const da: Translation<"da", typeof core> = {
   "core.coreLagLine": "Baggrundsprocessen er bagud -- {s} s",
   "core.coreLagTitle": "BAGGRUNDSPROCES BAGUD",
   "core.storageFailureLine": "Baggrundsprocessen kunne ikke gemme sin tilstand.",
+  "core.storageFailureMeans": "Vagten fortsætter. Frigør plads.",
   "core.storageFullLine": "Denne enhed kunne ikke gemme vagten: efter en genstart holder ingen vagt. Frigør plads.",
   "core.storageDamagedLine": "Denne enheds lager var beskadiget: tjek ankeret og dets cirkel.",
   "core.noGpsFullTracking":

@@ -54,6 +54,7 @@ export const de: Translation<"de", typeof core> = {
   "core.coreLagLine": "Der Hintergrundprozess hinkt hinterher -- {s} s",
   "core.coreLagTitle": "HINTERGRUNDPROZESS HINKT HINTERHER",
   "core.storageFailureLine": "Der Hintergrundprozess konnte seinen Zustand nicht speichern.",
+  "core.storageFailureMeans": "Die Wache läuft weiter. Gib Speicher frei.",
   "core.storageFullLine":
     "Dieses Gerät konnte die Wache nicht speichern: Nach einem Neustart wacht niemand. Gib Speicher frei.",
   "core.storageDamagedLine": "Der Speicher dieses Geräts war beschädigt: Prüfe den Anker und seinen Kreis.",

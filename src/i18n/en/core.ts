@@ -28,7 +28,7 @@ export const core = {
   "core.bodyShallowNow": "Less water under the keel now than the clearance you set.",
   "core.bodyShallowIn": "Less water under the keel than the clearance you set is predicted in {s} s.",
   "core.bodyNoTime": "Shallow water near. The boat speed is unknown, so no time can be given.",
-  // stopped and silent watches: the titles of a stopped anchor watch, grounding watch and of both, of an anchor watch without position, and of one whose position is imprecise, whose two GPS differ, whose GPS stands still or has jumped by miles, of a sounder alarm without depth and of a grounding alarm without depth data with its lines: data lost, and no depths on the chart; the watch notification's status lines on the GPS and on the core's checking; the lines of a silent position source, plain, refused or unreachable, and of a silent sounder; the background process running behind, its title, and its failure to save; the hint on full GNSS measurements
+  // stopped and silent watches: the titles of a stopped anchor watch, grounding watch and of both, of an anchor watch without position, and of one whose position is imprecise, whose two GPS differ, whose GPS stands still or has jumped by miles, of a sounder alarm without depth and of a grounding alarm without depth data with its lines: data lost, and no depths on the chart; the watch notification's status lines on the GPS and on the core's checking; the lines of a silent position source, plain, refused or unreachable, and of a silent sounder; the background process running behind, its title, its failure to save, what that means and what to do; the hint on full GNSS measurements
   "core.anchorStoppedTitle": "ANCHOR WATCH STOPPED",
   "core.groundingStoppedTitle": "GROUNDING WATCH STOPPED",
   "core.bothStoppedTitle": "ANCHOR AND GROUNDING WATCH STOPPED",
@@ -51,6 +51,7 @@ export const core = {
   "core.coreLagLine": "The background process is running behind -- {s} s",
   "core.coreLagTitle": "BACKGROUND PROCESS RUNNING BEHIND",
   "core.storageFailureLine": "The background process could not save its state.",
+  "core.storageFailureMeans": "The watch goes on. Free some storage.",
   "core.storageFullLine": "This device could not save the watch: after a restart nobody watches. Free some storage.",
   "core.storageDamagedLine": "This device’s storage was damaged: check the anchor and its circle.",
   "core.noGpsFullTracking":

@@ -55,6 +55,7 @@ export const es: Translation<"es", typeof core> = {
   "core.coreLagLine": "El proceso en segundo plano va con retraso -- {s} s",
   "core.coreLagTitle": "PROCESO EN SEGUNDO PLANO CON RETRASO",
   "core.storageFailureLine": "El proceso en segundo plano no pudo guardar su estado.",
+  "core.storageFailureMeans": "La vigilancia continúa. Libera espacio.",
   "core.storageFullLine":
     "Este dispositivo no pudo guardar la vigilancia: tras un reinicio nadie vigila. Libera espacio.",
   "core.storageDamagedLine": "El almacenamiento de este dispositivo estaba dañado: revisa el ancla y su círculo.",

@@ -53,6 +53,7 @@ export const fi: Translation<"fi", typeof core> = {
   "core.coreLagLine": "Taustaprosessi on jäljessä -- {s} s",
   "core.coreLagTitle": "TAUSTAPROSESSI JÄLJESSÄ",
   "core.storageFailureLine": "Taustaprosessi ei voinut tallentaa tilaansa.",
+  "core.storageFailureMeans": "Vahti jatkuu. Vapauta tilaa.",
   "core.storageFullLine":
     "Tämä laite ei voinut tallentaa vahtia: uudelleenkäynnistyksen jälkeen kukaan ei valvo. Vapauta tilaa.",
   "core.storageDamagedLine": "Tämän laitteen tallennustila oli vaurioitunut: tarkista ankkuri ja sen ympyrä.",

@@ -53,6 +53,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.coreLagLine": "Le processus d’arrière-plan prend du retard -- {s} s",
   "core.coreLagTitle": "PROCESSUS D’ARRIÈRE-PLAN EN RETARD",
   "core.storageFailureLine": "Le processus d’arrière-plan n’a pas pu enregistrer son état.",
+  "core.storageFailureMeans": "La veille continue. Libérez de l’espace.",
   "core.storageFullLine":
     "Cet appareil n’a pas pu enregistrer la veille : après un redémarrage, personne ne veille. Libérez de l’espace.",
   "core.storageDamagedLine": "Le stockage de cet appareil était endommagé : vérifiez l’ancre et son cercle.",

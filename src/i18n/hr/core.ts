@@ -52,6 +52,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.coreLagLine": "Pozadinski proces kasni -- {s} s",
   "core.coreLagTitle": "POZADINSKI PROCES KASNI",
   "core.storageFailureLine": "Pozadinski proces nije mogao spremiti svoje stanje.",
+  "core.storageFailureMeans": "Nadzor se nastavlja. Oslobodite prostor.",
   "core.storageFullLine":
     "Ovaj uređaj nije mogao spremiti nadzor: nakon ponovnog pokretanja nitko ne nadzire. Oslobodite prostor.",
   "core.storageDamagedLine": "Pohrana ovog uređaja bila je oštećena: provjerite sidro i njegov krug.",

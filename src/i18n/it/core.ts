@@ -54,6 +54,7 @@ export const it: Translation<"it", typeof core> = {
   "core.coreLagLine": "Il processo in background è in ritardo -- {s} s",
   "core.coreLagTitle": "PROCESSO IN BACKGROUND IN RITARDO",
   "core.storageFailureLine": "Il processo in background non ha potuto salvare il suo stato.",
+  "core.storageFailureMeans": "La guardia continua. Libera spazio.",
   "core.storageFullLine":
     "Questo dispositivo non ha potuto salvare la guardia: dopo un riavvio nessuno sorveglia. Libera spazio.",
   "core.storageDamagedLine": "La memoria di questo dispositivo era danneggiata: controlla l’ancora e il suo cerchio.",

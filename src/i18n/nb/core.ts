@@ -51,6 +51,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.coreLagLine": "Bakgrunnsprosessen ligger etter -- {s} s",
   "core.coreLagTitle": "BAKGRUNNSPROSESSEN LIGGER ETTER",
   "core.storageFailureLine": "Bakgrunnsprosessen kunne ikke lagre tilstanden sin.",
+  "core.storageFailureMeans": "Vakten fortsetter. Frigjør plass.",
   "core.storageFullLine": "Denne enheten kunne ikke lagre vakten: etter en omstart holder ingen vakt. Frigjør plass.",
   "core.storageDamagedLine": "Lageret på denne enheten var skadet: sjekk ankeret og sirkelen.",
   "core.noGpsFullTracking":

@@ -53,6 +53,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.coreLagLine": "Het achtergrondproces loopt achter -- {s} s",
   "core.coreLagTitle": "ACHTERGRONDPROCES LOOPT ACHTER",
   "core.storageFailureLine": "Het achtergrondproces kon zijn toestand niet opslaan.",
+  "core.storageFailureMeans": "De wacht gaat door. Maak ruimte vrij.",
   "core.storageFullLine": "Dit apparaat kon de wacht niet opslaan: na een herstart waakt er niemand. Maak ruimte vrij.",
   "core.storageDamagedLine": "De opslag van dit apparaat was beschadigd: controleer het anker en de cirkel.",
   "core.noGpsFullTracking":

@@ -52,6 +52,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.coreLagLine": "Proces w tle ma opóźnienie -- {s} s",
   "core.coreLagTitle": "PROCES W TLE OPÓŹNIONY",
   "core.storageFailureLine": "Proces w tle nie mógł zapisać swojego stanu.",
+  "core.storageFailureMeans": "Wachta trwa. Zwolnij miejsce.",
   "core.storageFullLine": "To urządzenie nie mogło zapisać wachty: po restarcie nikt nie czuwa. Zwolnij miejsce.",
   "core.storageDamagedLine": "Pamięć tego urządzenia była uszkodzona: sprawdź kotwicę i jej okrąg.",
   "core.noGpsFullTracking":

@@ -54,6 +54,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.coreLagLine": "O processo em segundo plano está atrasado -- {s} s",
   "core.coreLagTitle": "PROCESSO EM SEGUNDO PLANO ATRASADO",
   "core.storageFailureLine": "O processo em segundo plano não conseguiu guardar o seu estado.",
+  "core.storageFailureMeans": "A vigia continua. Liberte espaço.",
   "core.storageFullLine":
     "Este dispositivo não conseguiu guardar a vigia: após um reinício ninguém vigia. Liberte espaço.",
   "core.storageDamagedLine": "O armazenamento deste dispositivo estava danificado: verifique a âncora e o seu círculo.",

@@ -50,6 +50,7 @@ export const sv: Translation<"sv", typeof core> = {
   "core.coreLagLine": "Bakgrundsprocessen ligger efter -- {s} s",
   "core.coreLagTitle": "BAKGRUNDSPROCESSEN LIGGER EFTER",
   "core.storageFailureLine": "Bakgrundsprocessen kunde inte spara sin status.",
+  "core.storageFailureMeans": "Vakten fortsätter. Frigör utrymme.",
   "core.storageFullLine": "Den här enheten kunde inte spara vakten: efter en omstart vaktar ingen. Frigör utrymme.",
   "core.storageDamagedLine": "Den här enhetens lagring var skadad: kontrollera ankaret och dess cirkel.",
   "core.noGpsFullTracking":

@@ -50,6 +50,7 @@ export const tr: Translation<"tr", typeof core> = {
   "core.coreLagLine": "Arka plan işlemi geride kaldı -- {s} sn",
   "core.coreLagTitle": "ARKA PLAN İŞLEMİ GERİDE KALDI",
   "core.storageFailureLine": "Arka plan işlemi durumunu kaydedemedi.",
+  "core.storageFailureMeans": "Nöbet sürüyor. Yer açın.",
   "core.storageFullLine": "Bu cihaz nöbeti kaydedemedi: yeniden başlatınca kimse nöbet tutmaz. Yer açın.",
   "core.storageDamagedLine": "Bu cihazın belleği hasar görmüş: demiri ve çemberini kontrol edin.",
   "core.noGpsFullTracking":

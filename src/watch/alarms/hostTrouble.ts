@@ -123,7 +123,7 @@ export class StorageFailures {
 
   line(): string | null {
     if (this.messages.has("snapshot")) return words("core.storageFullLine");
-    if (this.messages.size > 0) return words("core.storageFailureLine");
+    if (this.messages.size > 0) return `${words("core.storageFailureLine")} ${words("core.storageFailureMeans")}`;
     return this.isDoubtful ? words("core.storageDamagedLine") : null;
   }
 }

@@ -272,7 +272,7 @@ it("a page with a chart is told what it says nowhere else: a state that is not k
   sound(10, 9);
   expect(notes()).toEqual([]);
   device.receive({ kind: "host", event: "storage-failed", store: "kv" });
-  expect(notes()).toEqual(["The background process could not save its state."]);
+  expect(notes()).toEqual(["The background process could not save its state. The watch goes on. Free some storage."]);
   for (let i = 0; i < 310; i += 1) {
     const boat = { ...ANCHOR, speedMps: 0, courseDeg: 0, headingDeg: 0 };
     device.receive({ kind: "nmea", sentence: gpsSentences.rmc(boat, clock.now()) });

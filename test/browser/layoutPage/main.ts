@@ -236,7 +236,7 @@ const stage = {
 
   /** The depth alarms are on, and an anchor is down or not. */
   fullDisk(anchor: boolean): void {
-    const presentation = { notes: [t("core.storageFailureLine")] };
+    const presentation = { notes: [`${t("core.storageFailureLine")} ${t("core.storageFailureMeans")}`] };
     const watchState = { armed: { anchor, grounding: true, sounder: false }, presentation };
     Object.assign(core, { isKept: false, watchState });
     present(QUIET_OUTPUT);
