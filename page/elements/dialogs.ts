@@ -71,7 +71,11 @@ export function openDialog({ title, name, content, closed, className = "" }: Dia
   root.addEventListener("keydown", keepFocus);
   view.drawNow();
   host.append(root);
-  (root.querySelector<HTMLElement>("[data-focus]") ?? root).focus({ preventScroll: true });
+  const marked = root.querySelector<HTMLElement>("[data-focus]");
+  (marked ?? root).focus({ preventScroll: true });
+  // Words are read from their beginning, but a field must be seen by whoever came to fill it in.
+  if (marked?.matches("input, select, textarea"))
+    (marked.closest("label") ?? marked).scrollIntoView({ block: "nearest" });
   return { view, close };
 }
 

@@ -741,17 +741,23 @@ test("no dialog has its words in a strip where the readouts leave it only the ro
 
 test("a form over a low page shows why it was not sent, and its first field at once", async () => {
   const page = await opened([740, 360]);
-  await page.evaluate(async () => {
-    window.stage.fill(1);
-    window.stage.claim();
-    await window.stage.layout.settle();
-  });
+  await page.evaluate(() => window.stage.fill(1));
   const isWhole = (selector: string) =>
-    page.locator(`[role=dialog] ${selector}`).evaluate((element) => {
-      const { left, width, top, bottom } = element.getBoundingClientRect();
-      return [top + 2, bottom - 2].every((y) => document.elementFromPoint(left + width / 2, y) === element);
-    });
-  expect(await isWhole("input")).toBe(true);
+    page
+      .locator(`[role=dialog] ${selector}`)
+      .first()
+      .evaluate((element) => {
+        const { left, width, top, bottom } = element.getBoundingClientRect();
+        return [top + 2, bottom - 2].every((y) => document.elementFromPoint(left + width / 2, y) === element);
+      });
+  for (const form of ["boatSize", "claim"] as const) {
+    await page.evaluate((name) => {
+      window.stage.closeDialogs();
+      window.stage[name]();
+    }, form);
+    await settled(page);
+    expect([form, await isWhole("input")]).toEqual([form, true]);
+  }
   for (const [width, height] of [
     [740, 360],
     [360, 560],

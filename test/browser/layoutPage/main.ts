@@ -1,7 +1,7 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
 import "./chart.css";
 import { html, render } from "lit-html";
-import { closeDialogs, confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
+import { closeDialogs, confirmDialog, openDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { View } from "../../../page/elements/view.ts";
 import { MainBar } from "../../../page/layout/mainBar.ts";
@@ -12,6 +12,7 @@ import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { WEATHER_LINE } from "../../../page/model/weather/shownWarning.ts";
 import { openPlaceClaim } from "../../../page/screens/places/placeClaim.ts";
 import { PlainScreen, type PlainScreenParts } from "../../../page/screens/plainScreen/plainScreen.ts";
+import { boatSizeCard } from "../../../page/screens/settings/boatSizeCard.ts";
 import { PublicShareConfirm, type PublicShareHost } from "../../../page/screens/sharing/publicShareConfirm.ts";
 import "../../../page/screens/settings/settings.css";
 import "../../../page/screens/sharing/sharing.css";
@@ -20,6 +21,7 @@ import { core as coreWords } from "../../../src/i18n/en/core.ts";
 import { native } from "../../../src/i18n/en/native.ts";
 import { placeEdits } from "../../../src/i18n/en/placeEdits.ts";
 import { places } from "../../../src/i18n/en/places.ts";
+import { settings } from "../../../src/i18n/en/settings.ts";
 import { sharing } from "../../../src/i18n/en/sharing.ts";
 import { t, useEnglish } from "../../../src/i18n/index.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
@@ -28,7 +30,7 @@ import { type AlarmKind, made } from "../../../src/watch/present/alarmKinds.ts";
 import type { CoreOutput } from "../../../src/watch/watchState.ts";
 import { QUIET_OUTPUT } from "../../made/quietCore.ts";
 
-useEnglish([chrome, coreWords, native, placeEdits, places, sharing]);
+useEnglish([chrome, coreWords, native, placeEdits, places, settings, sharing]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
@@ -87,6 +89,7 @@ const stage = {
   layout,
   tasks: new TaskPanel(layout),
   answers,
+  boatSize: () => openDialog({ title: "Boat", content: () => boatSizeCard({ onSkip: () => {}, onSave: () => {} }) }),
   claim: () => openPlaceClaim({ id: "1", name: "The Net Loft" } as ShownPlace),
   closeDialogs,
   /** Dialogs that have their words beside something else where there is room. */
