@@ -177,6 +177,12 @@ describe("another address of the network may be another boat", () => {
       "GP 14, nobody 40, GN 196",
     ],
     ["and none of two", 0, [own, later, third], "GP 14, nobody 236"],
+    [
+      "but the one of two that speaks from where she lay",
+      0,
+      [own, { ...third, says: "far", from: 12 }, { ...later, from: 15 }],
+      "GP 14, nobody 40, GN 196",
+    ],
     ["from beyond the circle after three minutes", 0, [own, { ...later, says: "far" }], "GP 14, nobody 175, GN 61"],
   ])("%s", (_, anchoredS, talks, expected) => {
     expect(runs(followed(250, talks, anchoredS))).toBe(expected);

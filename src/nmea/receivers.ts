@@ -147,15 +147,18 @@ const isWithin = (place: LatLon | null, at: LatLon, { radiusM }: AnchoredSpot): 
   place !== null && distanceM(place, at) <= radiusM;
 
 /**
- * While the own gateway is silent it may have come back with a new address. That is nobody who was heard beside it, and
- * none of several. One that speaks from beyond the circle is most likely she, dragged out of it.
+ * While the own gateway is silent it may have come back with a new address. That is nobody who was heard beside it. Where
+ * several speak it is the one that does so from where she was last judged, and nobody if two do. A single one from beyond
+ * the circle is most likely she, dragged out of it.
  */
-function isNewAddress({ known, beside, followed }: Receivers, heard: Receiver, spot: AnchoredSpot): boolean {
+function isNewAddress({ known, beside, followed, home }: Receivers, heard: Receiver, spot: AnchoredSpot): boolean {
   if (beside.includes(heard.address) || beside.length >= RECEIVERS_MAX) return false;
-  const waitMs = isWithin(heard.place, spot, spot) ? DOUBTED_MS : FAR_MS;
-  for (const [key, { address, heardMs }] of known) {
+  const isNear = isWithin(heard.place, spot, spot);
+  const waitMs = isNear ? DOUBTED_MS : FAR_MS;
+  for (const [key, { address, place, heardMs }] of known) {
+    const isFurther = isNear && key !== home && !isWithin(place, spot, spot);
     const mayBeOwn = key === followed || (address !== heard.address && !beside.includes(address));
-    if (mayBeOwn && heard.heardMs - heardMs < waitMs) return false;
+    if (mayBeOwn && !isFurther && heard.heardMs - heardMs < waitMs) return false;
   }
   return true;
 }

@@ -168,6 +168,20 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
         presses: { 600: ["anchor.alarm", { on: false }], 605: ["anchor.alarm", { on: true }] },
       },
     ],
+    [
+      "a friend's boat speaks before her gateway is back with a new address; the phone's GPS ends later",
+      ...([35, 60] as const),
+      {
+        ...{ endS: 1100, farM: drags(900), neighbour: north(90) },
+        own: (s, boat) => (s < 50 ? boat : null),
+        phone: (s, boat) => (s < 700 ? { at: boat } : null),
+      },
+    ],
+    [
+      "her gateway has a new address, and the phone below deck is good to 14 m",
+      ...([35, 50] as const),
+      { endS: 1000, farM: drags(700, 0.2), phone: (_, boat) => ({ at: boat, acc: 14 }) },
+    ],
     ["her new address was far from the phone's coarse place twice, twelve minutes apart", 65, 110, FAR_TWICE],
     ["the same, with a restart between", 65, 110, { ...FAR_TWICE, restartS: 1000 }],
   ])("%s", (_, fromM, toM, night) => {
@@ -214,6 +228,15 @@ describe("she lies still: the siren sounds so many times", () => {
           return localDestination(lat, lon, 40, 90 + Math.max(0, s - 1500) * 0.1);
         }),
         phone: (s, at) => ({ at, isStill: s > 1300 }),
+      },
+    ],
+    [
+      "a friend's boat that lay in her circle for a quarter of an hour leaves in a gap of the phone's GPS",
+      0,
+      {
+        endS: 1500,
+        stranger: friend((s) => bearing(200, 30 + Math.max(0, s - 1000))),
+        phone: (s, at) => (s < 900 ? { at } : null),
       },
     ],
     [

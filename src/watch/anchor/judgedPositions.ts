@@ -197,7 +197,7 @@ export class JudgedPositions {
     this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
     const hasLeft = this.standsIn || (staysOutside && (this.wasInside || !drag.insideRing));
-    if (hasLeft || (this.wasInside && accuracyM <= radius)) this.ownSureM = c.m;
+    if (hasLeft || (distance <= radius && accuracyM <= radius)) this.ownSureM = c.m;
     // A silenced drag was another boat's if it is held further out than two GPS of this one differ.
     const { silenced } = drag.state;
     const isOthers = silenced ? silenced.distance - distance > aboardM(settings.hullM, accuracyM) : this.isGuess;

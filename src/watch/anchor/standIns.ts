@@ -48,16 +48,18 @@ export class StandIns {
 
   /**
    * While this device has the boat in her circle, whoever speaks from more than her length outside it is another boat.
-   * A place in the circle may be hers: this device may be in the dinghy. Answers whether that is news.
+   * One from nearer may be she, as this device may be in the dinghy, until they were apart for ten minutes. Answers
+   * whether that is news.
    */
   compare(address: string, { lat, lon }: LatLon, own: OwnSighting): boolean {
     const { m, anchor, radiusM, hullM, accuracyM } = own;
     const place = { lat, lon };
     if (distanceM(place, own) <= aboardM(hullM, accuracyM)) return this.forget(address);
-    if (distanceM(anchor, own) > radiusM || distanceM(anchor, place) <= radiusM + hullM) return false;
+    if (distanceM(anchor, own) > radiusM) return false;
     const before = this.otherBoats.get(address);
     // One that was told apart for so long and never agreed is not hers. All the crew's guesses share one address.
     const isForGood = before?.isForGood || (address !== GUESSED && this.apartMs(address, m) >= FOR_GOOD_MS);
+    if (!isForGood && distanceM(anchor, place) <= radiusM + hullM) return false;
     if (before?.isForGood === isForGood && distanceM(before, place) <= SWING_M) return false;
     this.otherBoats.delete(address);
     this.otherBoats.set(address, { ...place, isForGood });
