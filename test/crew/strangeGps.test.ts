@@ -49,8 +49,8 @@ const friend =
   (s) =>
     s >= fromS ? at(s) : null;
 
-/** Sirens, by how far she lay from her anchor then. */
-function sirens(night: Night): number[] {
+/** The device after that night, and its sirens, by how far she lay from her anchor then. */
+function lived(night: Night): { readonly device: MadeDevice; readonly sirens: readonly number[] } {
   const { endS, radius = 35, farM = lies, own = untilSilent, stranger = afterwards } = night;
   const { neighbour = null, phone, presses = {} } = night;
   const clock = new MadeClock(5000, Date.UTC(2026, 6, 1, 22));
@@ -88,7 +88,7 @@ function sirens(night: Night): number[] {
     if (sounds && !sounded) told.push(Math.round(farM(s)));
     sounded = sounds;
   }
-  return told;
+  return { device, sirens: told };
 }
 
 const FAR_TWICE: Night = {
@@ -185,7 +185,7 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
     ["her new address was far from the phone's coarse place twice, twelve minutes apart", 65, 110, FAR_TWICE],
     ["the same, with a restart between", 65, 110, { ...FAR_TWICE, restartS: 1000 }],
   ])("%s", (_, fromM, toM, night) => {
-    expect(sirens(night).filter((farM) => farM > fromM && farM < toM)).not.toEqual([]);
+    expect(lived(night).sirens.filter((farM) => farM > fromM && farM < toM)).not.toEqual([]);
   });
 });
 
@@ -261,6 +261,16 @@ describe("she lies still: the siren sounds so many times", () => {
       },
     ],
   ])("%s", (_, times, night) => {
-    expect(sirens(night)).toHaveLength(times);
+    expect(lived(night).sirens).toHaveLength(times);
   });
+});
+
+it.each<[string, number, (s: number) => number, RegExp]>([
+  ["outside: it is told again, and where this device is", 2, drags(300), /^No position.* · This device is outside/],
+  ["inside: that is all", 1, lies, /^No position[^·]*$/],
+])("her GPS ends in a gap of the phone's, which is back when she lies %s", (_, chimes, farM, line) => {
+  const phone: Night["phone"] = (s, boat) => (s < 40 || s > 600 ? { at: boat } : null);
+  const { device, sirens } = lived({ endS: 900, farM, stranger: () => null, phone });
+  expect([device.alarms, sirens]).toEqual([Array(chimes).fill("anchor-stall: ANCHOR WATCH: NO POSITION"), []]);
+  expect([device.out.watchLine, device.out.alarm?.body]).toEqual(Array(2).fill(expect.stringMatching(line)));
 });

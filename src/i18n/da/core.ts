@@ -47,6 +47,7 @@ export const da: Translation<"da", typeof core> = {
   "core.sourceSilent": "Ingen position fra {source} siden {since}",
   "core.sourceSilentRefused": "Ingen position fra {source} siden {since}: Signal K-serveren afviste denne enhed",
   "core.sourceSilentUnreachable": "Ingen position fra {source} siden {since}: Signal K-serveren kan ikke nås",
+  "core.ownOutside": "Denne enhed er uden for cirklen",
   "core.sounderSilent": "Ingen dybdemåling fra ekkoloddet siden {since}",
   "core.coreLagLine": "Baggrundsprocessen er bagud -- {s} s",
   "core.coreLagTitle": "BAGGRUNDSPROCES BAGUD",

@@ -50,6 +50,7 @@ export const de: Translation<"de", typeof core> = {
   "core.sourceSilentRefused":
     "Keine Position von {source} seit {since}: Der Signal-K-Server hat dieses Gerät abgewiesen",
   "core.sourceSilentUnreachable": "Keine Position von {source} seit {since}: Der Signal-K-Server ist nicht erreichbar",
+  "core.ownOutside": "Dieses Gerät ist außerhalb des Kreises",
   "core.sounderSilent": "Keine Tiefenmessung vom Echolot seit {since}",
   "core.coreLagLine": "Der Hintergrundprozess hinkt hinterher -- {s} s",
   "core.coreLagTitle": "HINTERGRUNDPROZESS HINKT HINTERHER",

@@ -52,6 +52,7 @@ export const el: Translation<"el", typeof core> = {
     "Καμία θέση από {source} από τις {since}: ο διακομιστής Signal K απέρριψε αυτή τη συσκευή",
   "core.sourceSilentUnreachable":
     "Καμία θέση από {source} από τις {since}: ο διακομιστής Signal K δεν είναι προσβάσιμος",
+  "core.ownOutside": "Αυτή η συσκευή είναι έξω από τον κύκλο",
   "core.sounderSilent": "Καμία ένδειξη βάθους από το βυθόμετρο από τις {since}",
   "core.coreLagLine": "Η διεργασία παρασκηνίου καθυστερεί -- {s} δευτ.",
   "core.coreLagTitle": "Η ΔΙΕΡΓΑΣΙΑ ΠΑΡΑΣΚΗΝΙΟΥ ΚΑΘΥΣΤΕΡΕΙ",

@@ -47,6 +47,7 @@ export const core = {
   "core.sourceSilent": "No position from {source} since {since}",
   "core.sourceSilentRefused": "No position from {source} since {since}: the Signal K server refused this device",
   "core.sourceSilentUnreachable": "No position from {source} since {since}: the Signal K server cannot be reached",
+  "core.ownOutside": "This device is outside the circle",
   "core.sounderSilent": "No depth from the sounder since {since}",
   "core.coreLagLine": "The background process is running behind -- {s} s",
   "core.coreLagTitle": "BACKGROUND PROCESS RUNNING BEHIND",

@@ -51,6 +51,7 @@ export const es: Translation<"es", typeof core> = {
     "Sin posición de {source} desde {since}: el servidor Signal K ha rechazado este dispositivo",
   "core.sourceSilentUnreachable":
     "Sin posición de {source} desde {since}: no se puede contactar con el servidor Signal K",
+  "core.ownOutside": "Este dispositivo está fuera del círculo",
   "core.sounderSilent": "Sin lectura de la sonda desde {since}",
   "core.coreLagLine": "El proceso en segundo plano va con retraso -- {s} s",
   "core.coreLagTitle": "PROCESO EN SEGUNDO PLANO CON RETRASO",

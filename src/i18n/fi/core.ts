@@ -49,6 +49,7 @@ export const fi: Translation<"fi", typeof core> = {
     "Ei sijaintia lähteestä {source} klo {since} alkaen: Signal K -palvelin hylkäsi tämän laitteen",
   "core.sourceSilentUnreachable":
     "Ei sijaintia lähteestä {source} klo {since} alkaen: Signal K -palvelinta ei tavoiteta",
+  "core.ownOutside": "Tämä laite on ympyrän ulkopuolella",
   "core.sounderSilent": "Ei syvyyslukemaa kaikuluotaimesta klo {since} alkaen",
   "core.coreLagLine": "Taustaprosessi on jäljessä -- {s} s",
   "core.coreLagTitle": "TAUSTAPROSESSI JÄLJESSÄ",

@@ -49,6 +49,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.sourceSilent": "Pas de position de {source} depuis {since}",
   "core.sourceSilentRefused": "Pas de position de {source} depuis {since} : le serveur Signal K a refusé cet appareil",
   "core.sourceSilentUnreachable": "Pas de position de {source} depuis {since} : le serveur Signal K est injoignable",
+  "core.ownOutside": "Cet appareil est hors du cercle",
   "core.sounderSilent": "Pas de mesure du sondeur depuis {since}",
   "core.coreLagLine": "Le processus d’arrière-plan prend du retard -- {s} s",
   "core.coreLagTitle": "PROCESSUS D’ARRIÈRE-PLAN EN RETARD",

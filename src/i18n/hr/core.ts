@@ -48,6 +48,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.sourceSilent": "Nema položaja od {since}: {source}",
   "core.sourceSilentRefused": "Nema položaja od {since}: {source}. Signal K poslužitelj je odbio ovaj uređaj",
   "core.sourceSilentUnreachable": "Nema položaja od {since}: {source}. Signal K poslužitelj nije dostupan",
+  "core.ownOutside": "Ovaj je uređaj izvan kruga",
   "core.sounderSilent": "Nema očitanja dubine s eholota od {since}",
   "core.coreLagLine": "Pozadinski proces kasni -- {s} s",
   "core.coreLagTitle": "POZADINSKI PROCES KASNI",

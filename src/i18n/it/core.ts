@@ -50,6 +50,7 @@ export const it: Translation<"it", typeof core> = {
   "core.sourceSilentRefused":
     "Nessuna posizione da {source} dalle {since}: il server Signal K ha rifiutato questo dispositivo",
   "core.sourceSilentUnreachable": "Nessuna posizione da {source} dalle {since}: il server Signal K non è raggiungibile",
+  "core.ownOutside": "Questo dispositivo è fuori dal cerchio",
   "core.sounderSilent": "Nessuna lettura dall’ecoscandaglio dalle {since}",
   "core.coreLagLine": "Il processo in background è in ritardo -- {s} s",
   "core.coreLagTitle": "PROCESSO IN BACKGROUND IN RITARDO",

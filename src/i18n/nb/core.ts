@@ -47,6 +47,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.sourceSilent": "Ingen posisjon fra {source} siden {since}",
   "core.sourceSilentRefused": "Ingen posisjon fra {source} siden {since}: Signal K-serveren avviste denne enheten",
   "core.sourceSilentUnreachable": "Ingen posisjon fra {source} siden {since}: Signal K-serveren kan ikke nås",
+  "core.ownOutside": "Denne enheten er utenfor sirkelen",
   "core.sounderSilent": "Ingen dybdeavlesning fra ekkoloddet siden {since}",
   "core.coreLagLine": "Bakgrunnsprosessen ligger etter -- {s} s",
   "core.coreLagTitle": "BAKGRUNNSPROSESSEN LIGGER ETTER",

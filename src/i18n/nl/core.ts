@@ -49,6 +49,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.sourceSilentRefused":
     "Geen positie van {source} sinds {since}: de Signal K-server heeft dit apparaat geweigerd",
   "core.sourceSilentUnreachable": "Geen positie van {source} sinds {since}: de Signal K-server is niet bereikbaar",
+  "core.ownOutside": "Dit apparaat is buiten de cirkel",
   "core.sounderSilent": "Geen meting van de dieptemeter sinds {since}",
   "core.coreLagLine": "Het achtergrondproces loopt achter -- {s} s",
   "core.coreLagTitle": "ACHTERGRONDPROCES LOOPT ACHTER",

@@ -48,6 +48,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.sourceSilent": "Brak pozycji od {since}: {source}",
   "core.sourceSilentRefused": "Brak pozycji od {since}: {source}. Serwer Signal K odrzucił to urządzenie",
   "core.sourceSilentUnreachable": "Brak pozycji od {since}: {source}. Serwer Signal K jest niedostępny",
+  "core.ownOutside": "To urządzenie jest poza kręgiem",
   "core.sounderSilent": "Brak odczytu głębokości z echosondy od {since}",
   "core.coreLagLine": "Proces w tle ma opóźnienie -- {s} s",
   "core.coreLagTitle": "PROCES W TLE OPÓŹNIONY",

@@ -50,6 +50,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.sourceSilent": "Sem posição de {source} desde {since}",
   "core.sourceSilentRefused": "Sem posição de {source} desde {since}: o servidor Signal K recusou este dispositivo",
   "core.sourceSilentUnreachable": "Sem posição de {source} desde {since}: não é possível contactar o servidor Signal K",
+  "core.ownOutside": "Este dispositivo está fora do círculo",
   "core.sounderSilent": "Sem leitura da sonda desde {since}",
   "core.coreLagLine": "O processo em segundo plano está atrasado -- {s} s",
   "core.coreLagTitle": "PROCESSO EM SEGUNDO PLANO ATRASADO",

@@ -46,6 +46,7 @@ export const sv: Translation<"sv", typeof core> = {
   "core.sourceSilent": "Ingen position från {source} sedan {since}",
   "core.sourceSilentRefused": "Ingen position från {source} sedan {since}: Signal K-servern avvisade den här enheten",
   "core.sourceSilentUnreachable": "Ingen position från {source} sedan {since}: Signal K-servern går inte att nå",
+  "core.ownOutside": "Den här enheten är utanför cirkeln",
   "core.sounderSilent": "Ingen djupavläsning från ekolodet sedan {since}",
   "core.coreLagLine": "Bakgrundsprocessen ligger efter -- {s} s",
   "core.coreLagTitle": "BAKGRUNDSPROCESSEN LIGGER EFTER",

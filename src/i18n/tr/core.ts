@@ -46,6 +46,7 @@ export const tr: Translation<"tr", typeof core> = {
   "core.sourceSilent": "{source}: {since} saatinden beri konum yok",
   "core.sourceSilentRefused": "{source}: {since} saatinden beri konum yok: Signal K sunucusu bu cihazı reddetti",
   "core.sourceSilentUnreachable": "{source}: {since} saatinden beri konum yok: Signal K sunucusuna ulaşılamıyor",
+  "core.ownOutside": "Bu cihaz çemberin dışında",
   "core.sounderSilent": "İskandilden {since} saatinden beri derinlik ölçümü yok",
   "core.coreLagLine": "Arka plan işlemi geride kaldı -- {s} sn",
   "core.coreLagTitle": "ARKA PLAN İŞLEMİ GERİDE KALDI",

@@ -102,7 +102,7 @@ export class AlarmEvaluation {
     const quiet = this.quietLines(c, drag, logs);
     const stall = this.judgeStall(c, quiet, logs, requests);
     // A watch that stopped has a chime of its own.
-    const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.chimeDoubts : []);
+    const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag : { ...drag, chimeDoubts: [] });
     state.loss.take(c.m, this.dataLost());
     // Whoever watches the anchor again has seen it.
     if (anchorOn(state)) state.watchEnd = null;
@@ -114,7 +114,9 @@ export class AlarmEvaluation {
     if (changed) state.dirty = true;
     if (decision.heard) this.hear(decision.heard, c.m, owed, logs);
     // That one told of the silent source, too.
-    if (decision.heard === "stall" && stall.watch === "both" && quiet.source !== null) state.source.heard();
+    if (decision.heard === "stall" && stall.watch === "both" && quiet.source !== null) {
+      state.source.heard(drag.isOwnOutside);
+    }
     const alarm = this.present(decision, owed, { stall: stall.stall, quiet, isDoubtful: drag.chimeDoubts.length > 0 });
 
     const warning = decision.heard === "source" && owed?.kind === "anchor-stall" ? sound : null;
@@ -261,7 +263,7 @@ export class AlarmEvaluation {
 
   private quietLines(c: StepClock, drag: DragFacts, logs: CoreLogRow[]): QuietLines {
     const { state } = this;
-    const source = sourceLine(state, c, drag.boatProblem);
+    const source = sourceLine(state, c, drag);
     const sounder = sounderLine(state, c);
     const log = (name: string | null, line: string | null) => {
       logs.push({ kind: "source-silent", action: line === null ? "end" : "line", source: name, line });
@@ -274,14 +276,14 @@ export class AlarmEvaluation {
     return { source, sounder };
   }
 
-  private owedWarning(m: number, quiet: QuietLines, doubts: DragFacts["chimeDoubts"]): SourceWarning | null {
+  private owedWarning(m: number, quiet: QuietLines, { chimeDoubts, isOwnOutside }: DragFacts): SourceWarning | null {
     const { state } = this;
     const { source, sounderSilence, watch } = state;
     const anchor = { kind: "anchor-stall", source: watch.source } as const;
-    const doubt = anchorOn(state) ? doubts.find(({ kind }) => !state.doubtsHeard.includes(kind)) : undefined;
+    const doubt = anchorOn(state) ? chimeDoubts.find(({ kind }) => !state.doubtsHeard.includes(kind)) : undefined;
     if (quiet.source !== null) {
       const silent = { title: words("core.sourceSilentTitle"), spoken: "noPosition", line: quiet.source } as const;
-      if (source.warnDue(m)) return { ...anchor, ...silent, heard: () => source.heard() };
+      if (source.warnDue(m, isOwnOutside)) return { ...anchor, ...silent, heard: () => source.heard(isOwnOutside) };
     } else if (doubt) {
       const heard = () => {
         state.doubtsHeard = [...state.doubtsHeard, doubt.kind];

@@ -23,6 +23,7 @@ const CALM: DragFacts = {
   judged: 0,
   judgedFixAt: 0,
   boatProblem: null,
+  isOwnOutside: false,
   doubts: [],
 };
 const NOWHERE: WatchFacts = {

@@ -64,7 +64,7 @@ describe("a watch", () => {
   });
 });
 
-test("a silent source has a line from 45 s on and one warning, and only heard silence counts", () => {
+test("a silent source has a line from 45 s on and one warning, another once this device is outside, and only heard silence counts", () => {
   const source = new SourceSilence();
   source.arm(0, 777);
   expect([source.lineSince(44_999), source.lineSince(45_000)]).toEqual([-1, 777]);
@@ -72,7 +72,10 @@ test("a silent source has a line from 45 s on and one warning, and only heard si
   next.restore(source.snapshot(), 5_000_000, 100_000);
   expect([next.lineSince(5_000_000), next.warnDue(5_079_999), next.warnDue(5_080_000)]).toEqual([777, false, true]);
   next.heard();
-  expect(next.warnDue(6_000_000)).toBe(false);
+  expect([next.warnDue(6_000_000), next.warnDue(6_000_000, true)]).toEqual([false, true]);
+  next.heard(true);
+  next.restore(next.snapshot(), 6_000_000, 6_000_000);
+  expect(next.warnDue(6_000_000, true)).toBe(false);
   next.onFix(6_000_000, 888);
   expect([next.lineSince(6_045_000), next.warnDue(6_180_000)]).toEqual([888, true]);
 });

@@ -163,6 +163,7 @@ export interface SilenceSnapshot {
   readonly lastAt: number;
   readonly since: number;
   readonly heard: boolean;
+  readonly outside?: true;
 }
 
 /** Readings that follow each other within this are steady. */
@@ -180,6 +181,8 @@ export class SourceSilence {
   private sinceWall = 0;
   /** This silence's warning has sounded, or none is due. */
   private heardNow = false;
+  /** It has sounded since this device stays outside the circle. */
+  private outsideHeard = false;
 
   constructor(steadyMs = 0) {
     this.steadyMs = steadyMs;
@@ -191,6 +194,7 @@ export class SourceSilence {
     this.sinceWall = sinceWall;
     this.steadySince = m;
     this.heardNow = this.steadyMs > 0;
+    this.outsideHeard = false;
   }
 
   off(): void {
@@ -204,7 +208,7 @@ export class SourceSilence {
     if (m - this.lastAt > STEADY_GAP_MS) this.steadySince = m;
     this.lastAt = m;
     this.sinceWall = sinceWall;
-    if (m - this.steadySince >= this.steadyMs) this.heardNow = false;
+    if (m - this.steadySince >= this.steadyMs) this.heardNow = this.outsideHeard = false;
   }
 
   /** The wall time since when the source is quiet, or -1 while no line is due. */
@@ -212,12 +216,15 @@ export class SourceSilence {
     return this.on && m - this.lastAt >= SOURCE_QUIET_MS ? this.sinceWall : -1;
   }
 
-  warnDue(m: number): boolean {
-    return this.on && !this.heardNow && m - this.lastAt >= SOURCE_SILENT_WARN_MS;
+  /** A silence is told once, and once more when this device turns out to be outside the circle. */
+  warnDue(m: number, isOutside = false): boolean {
+    const isTold = this.heardNow && (this.outsideHeard || !isOutside);
+    return this.on && !isTold && m - this.lastAt >= SOURCE_SILENT_WARN_MS;
   }
 
-  heard(): void {
+  heard(isOutside = false): void {
     this.heardNow = true;
+    this.outsideHeard ||= isOutside;
   }
 
   /** A silence that was told counts anew, and its line goes on naming when it began. */
@@ -226,18 +233,20 @@ export class SourceSilence {
   }
 
   snapshot(): SilenceSnapshot {
-    return { on: this.on, lastAt: this.lastAt, since: this.sinceWall, heard: this.heardNow };
+    const { on, lastAt, sinceWall: since, heardNow: heard, outsideHeard } = this;
+    return { on, lastAt, since, heard, ...(outsideHeard && { outside: true }) };
   }
 
   /** The time between the save and the restart is no silence: nobody listened. */
   restore(stored: unknown, m: number, savedM: unknown): void {
     if (!isRecord(stored)) return;
-    const { on, lastAt, since, heard } = stored;
+    const { on, lastAt, since, heard, outside } = stored;
     this.on = on === true;
     this.lastAt = isFiniteNumber(savedM) ? m - Math.max(0, savedM - (finiteOrNull(lastAt) ?? savedM)) : m;
     this.sinceWall = finiteOrNull(since) ?? 0;
     this.steadySince = m;
     this.heardNow = heard === true;
+    this.outsideHeard = outside === true;
   }
 }
 

@@ -90,13 +90,18 @@ const SILENT = {
   unreachable: "core.sourceSilentUnreachable",
 } as const;
 
-export function sourceLine(state: AlarmState, c: StepClock, problem: DragFacts["boatProblem"]): string | null {
+export function sourceLine(
+  state: AlarmState,
+  c: StepClock,
+  { boatProblem: problem, isOwnOutside }: Pick<DragFacts, "boatProblem" | "isOwnOutside">,
+): string | null {
   const { source, sourceKey } = state.watch;
   if (!anchorOn(state) || source === null) return null;
   const sinceWall = state.source.lineSince(c.m);
   if (sinceWall === -1) return null;
   const key = problem !== null && sourceKey === "boat" ? SILENT[problem] : "core.sourceSilent";
-  return words(key, { source, since: clockAt(c, sinceWall) });
+  const line = words(key, { source, since: clockAt(c, sinceWall) });
+  return isOwnOutside ? `${line} · ${words("core.ownOutside")}` : line;
 }
 
 export function sounderLine({ watch, sounderSilence }: AlarmState, c: StepClock): string | null {

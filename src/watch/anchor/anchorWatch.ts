@@ -42,6 +42,8 @@ export interface DragFacts {
   readonly judged: number;
   readonly judgedFixAt: number;
   readonly boatProblem: BoatLinkProblem | null;
+  /** This device stays outside the circle, which may be no drag: it sounds no siren. */
+  readonly isOwnOutside: boolean;
 }
 
 export class AnchorWatch {
@@ -264,6 +266,7 @@ export class AnchorWatch {
       judged: this.positions.judged,
       judgedFixAt: this.positions.judgedFixAt,
       boatProblem: this.linkProblem,
+      isOwnOutside: this.positions.isOwnOutside,
     };
   }
 

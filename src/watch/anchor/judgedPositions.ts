@@ -107,6 +107,8 @@ export class JudgedPositions {
   /** When this device was last inside the circle, and since when it has been well outside. Monotonic. */
   private ownInsideAtM = Number.NEGATIVE_INFINITY;
   private ownOutsideSinceM: number | null = null;
+  /** It has stayed well outside since it counted as aboard: she drags, or it was carried off. */
+  isOwnOutside = false;
   /** When its GPS last showed whether she had dragged. Monotonic. */
   private ownSureM = Number.NEGATIVE_INFINITY;
   /** Its place that was last compared with what others tell. */
@@ -197,6 +199,7 @@ export class JudgedPositions {
     this.ownOutsideSinceM = isWellOutside ? (this.ownOutsideSinceM ?? c.m) : null;
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
     const hasLeft = this.standsIn || (staysOutside && (this.wasInside || !drag.insideRing));
+    this.isOwnOutside = staysOutside && !hasLeft && (this.isAboard || this.isOwnOutside);
     if (hasLeft || (distance <= radius && accuracyM <= radius)) this.ownSureM = c.m;
     // A silenced drag was another boat's if it is held further out than two GPS of this one differ.
     const { silenced } = drag.state;

@@ -86,6 +86,7 @@ const NO_DRAG: DragFacts = {
   judged: 0,
   judgedFixAt: 0,
   boatProblem: null,
+  isOwnOutside: false,
 };
 
 export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, crew }: CoreState): StepFrame {
