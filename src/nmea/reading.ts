@@ -193,6 +193,8 @@ export interface Receivers {
   readonly followed: string;
   /** The one that the boat's position stays with: another only stands in for it. */
   readonly home: string;
+  /** The one that last stood in from beyond her circle: it gives way to one that speaks from where she lay. */
+  readonly afar: string;
   /**
    * The addresses of the network that were heard beside the boat's own at this anchor, or told another place before it was
    * set. They are other boats'.

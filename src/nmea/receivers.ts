@@ -22,10 +22,10 @@ const ABOARD_M = 30;
 /** No boat has as many. Noise on a line without checksums must not grow the table. */
 export const RECEIVERS_MAX = 64;
 
-type Chosen = Pick<Receivers, "followed" | "home">;
+type Chosen = Pick<Receivers, "followed" | "home"> & Partial<Pick<Receivers, "afar">>;
 type Beside = Receivers["beside"];
 
-const NOBODY: Receivers = { known: new Map(), followed: "", home: "", beside: [], elsewhere: [] };
+const NOBODY: Receivers = { known: new Map(), followed: "", home: "", afar: "", beside: [], elsewhere: [] };
 
 /** While an anchor is set: where the boat was last judged, and the radius of her circle. */
 export interface AnchoredSpot extends LatLon {
@@ -55,10 +55,10 @@ export function hearReceiver(
     motion: motion ?? before?.motion,
     motionMs: motion ? time : (before?.motionMs ?? Number.NEGATIVE_INFINITY),
   };
-  const { followed, home, beside, elsewhere } = held ?? NOBODY;
+  const { followed, home, afar, beside, elsewhere } = held ?? NOBODY;
   const known = new Map(held?.known).set(key, heard);
   if (known.size > RECEIVERS_MAX) forgetOne(known, { followed, home });
-  const now = { known, followed, home, beside: spot ? beside : elsewhere, elsewhere };
+  const now = { known, followed, home, afar, beside: spot ? beside : elsewhere, elsewhere };
   if (before && known.size > 1) {
     now.elsewhere = heardElsewhere(now, heard, before);
     now.beside = spot ? heardBeside(now, heard, before) : now.elsewhere;
@@ -75,9 +75,10 @@ function forgetOne(known: Map<string, Receiver>, { followed, home }: Chosen): vo
 }
 
 /** Whoever speaks between two words of the boat's own receiver. */
-function heardBeside({ known, beside, followed, home }: Receivers, heard: Receiver, before: Receiver): Beside {
+function heardBeside({ known, beside, followed, home, afar }: Receivers, heard: Receiver, before: Receiver): Beside {
   const homeAddress = known.get(home)?.address;
-  const isOwn = heard.address === homeAddress || heard.address === known.get(followed)?.address;
+  const isStandIn = followed !== afar && heard.address === known.get(followed)?.address;
+  const isOwn = heard.address === homeAddress || isStandIn;
   if (!isOwn || heard.heardMs - before.heardMs > STEADY_MS || beside.length >= RECEIVERS_MAX) return beside;
   const told = ["", homeAddress, known.get(followed)?.address, ...beside];
   const news = [...known.values()].find((one) => one.heardMs >= before.heardMs && !told.includes(one.address));
@@ -116,7 +117,8 @@ function choose(held: Receivers, key: string, heard: Receiver, spot: AnchoredSpo
     return isBack || isSilent(followed, heard) ? standsIn : stays;
   }
   if (spot && heard.address !== "" && heard.address !== followed.address && heard.address !== home.address) {
-    return isNewAddress(held, heard, spot) ? standsIn : stays;
+    if (!isNewAddress(held, heard, spot)) return stays;
+    return { ...standsIn, afar: isWithin(heard.place, spot, spot) ? "" : key };
   }
   // Of two that differ one is wrong: a short silence of the one that counts doesn't make the other right.
   if (spot && !isWithin(heard.place, followed.place ?? spot, spot)) {
@@ -151,12 +153,17 @@ const isWithin = (place: LatLon | null, at: LatLon, { radiusM }: AnchoredSpot): 
  * several speak it is the one that does so from where she was last judged, and nobody if two do. A single one from beyond
  * the circle is most likely she, dragged out of it.
  */
-function isNewAddress({ known, beside, followed, home }: Receivers, heard: Receiver, spot: AnchoredSpot): boolean {
+function isNewAddress(
+  { known, beside, followed, home, afar }: Receivers,
+  heard: Receiver,
+  spot: AnchoredSpot,
+): boolean {
   if (beside.includes(heard.address) || beside.length >= RECEIVERS_MAX) return false;
   const isNear = isWithin(heard.place, spot, spot);
   const waitMs = isNear ? DOUBTED_MS : FAR_MS;
   for (const [key, { address, place, heardMs }] of known) {
-    const isFurther = isNear && key !== home && !isWithin(place, spot, spot);
+    const isKept = key === home || (key === followed && key !== afar);
+    const isFurther = isNear && !isKept && !isWithin(place, spot, spot);
     const mayBeOwn = key === followed || (address !== heard.address && !beside.includes(address));
     if (mayBeOwn && !isFurther && heard.heardMs - heardMs < waitMs) return false;
   }
@@ -184,7 +191,7 @@ const tellsSpeed = ({ motionMs, heardMs }: Receiver): boolean => heardMs - motio
 export function expectedReceiver(home: string, nowMs: number, beside = NOBODY.beside, followed = home): Receivers {
   // Neither was heard after the other: that would make them two boats'.
   const known = new Map([[followed, expected(followed, nowMs - 1)]]).set(home, expected(home, nowMs));
-  return { known, followed, home, beside, elsewhere: NOBODY.elsewhere };
+  return { ...NOBODY, known, followed, home, beside };
 }
 
 const expected = (key: string, nowMs: number): Receiver => ({

@@ -182,6 +182,16 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
       ...([35, 50] as const),
       { endS: 1000, farM: drags(700, 0.2), phone: (_, boat) => ({ at: boat, acc: 14 }) },
     ],
+    [
+      "a friend's boat outside the circle was taken for her and silenced before her gateway was back with a new address",
+      ...([35, 50] as const),
+      {
+        ...{ endS: 1000, farM: drags(800), neighbour: north(90), presses: { 320: ["anchor.silence"] } },
+        own: (s, boat) => (s < 50 ? boat : null),
+        stranger: (s, boat) => (s < 500 ? null : boat),
+        phone: () => null,
+      },
+    ],
     ["her new address was far from the phone's coarse place twice, twelve minutes apart", 65, 110, FAR_TWICE],
     ["the same, with a restart between", 65, 110, { ...FAR_TWICE, restartS: 1000 }],
   ])("%s", (_, fromM, toM, night) => {

@@ -244,11 +244,12 @@ export class AnchorWatch {
     return { lat, lon, radiusM: drag.state.radius, judges };
   }
 
-  /** Where the boat was last judged; null while no anchor is set. */
+  /** Where the boat was last judged, but for a guess from outside her circle; null while no anchor is set. */
   get spot(): AnchoredSpot | null {
     const { anchor, judgedFix, radius } = this.state.drag.state;
     if (anchor === null) return null;
-    const { lat, lon } = judgedFix ?? anchor;
+    const mayBeOther = this.positions.isGuess && judgedFix !== null && distanceM(judgedFix, anchor) > radius;
+    const { lat, lon } = mayBeOther ? anchor : (judgedFix ?? anchor);
     return { lat, lon, radiusM: radius, ...(judgedFix === null && { isCentre: true }) };
   }
 

@@ -30,6 +30,12 @@ const SWING_M = 10;
 /** Two GPS of one boat differ by no more than her length and their error. */
 export const aboardM = (hullM: number, accuracyM: number): number => hullM + Math.min(2 * accuracyM, ERR_MAX_M);
 
+/**
+ * While the boat's own GPS is silent at anchor, an address that was never heard beside it may be hers, a new one. What it
+ * tells is a guess: the source still counts as lost, and this device's own GPS overrules it while it has her in her circle
+ * or finds that she drags. Whoever tells another place than this device is another boat: from outside the circle as long
+ * as it stays there, and wherever it goes after ten minutes. One that tells the same place is a guess again.
+ */
 export class StandIns {
   /** Stood in already when the anchor was dropped: whoever did that saw its place. Empty for none. */
   known = "";
