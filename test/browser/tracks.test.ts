@@ -62,13 +62,18 @@ test(
     await other.goto(served.application.signedInAddress);
     await other.getByRole("button", { name: "Menu" }).first().waitFor();
     await page.getByRole("button", { name: "Share a link" }).click();
-    const address = await page.getByLabel("Track links").inputValue();
 
     // It can be stopped from the account's other devices, which were on before there was a link.
     await other.getByRole("button", { name: "Menu" }).first().click();
     await other.getByRole("button", { name: /^Saved tracks/ }).click();
     await other.getByRole("button", { name: /^To the bay/ }).click();
     await other.getByRole("button", { name: "Stop", exact: true }).waitFor();
+    // Nobody is sent a link there that was stopped here.
+    await page.getByRole("button", { name: "Stop", exact: true }).click();
+    await other.getByRole("button", { name: "Share a link" }).waitFor();
+    await page.getByRole("button", { name: "Share a link" }).click();
+    const address = await page.getByLabel("Track links").inputValue();
+    await expect.poll(() => other.getByLabel("Track links").inputValue()).toBe(address);
     // Without a connection too.
     await other.context().setOffline(true);
     await other.getByRole("button", { name: "Menu" }).first().click();

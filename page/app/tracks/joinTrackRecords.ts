@@ -101,6 +101,7 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
   });
   addEventListener("offline", () => void trips.syncNow());
   onChangedRecords(core, ["trips"], () => trips.heard());
+  onChangedRecords(core, ["track_links"], () => links.read());
 
   const spans = new WatchSpanUpload(
     () => {

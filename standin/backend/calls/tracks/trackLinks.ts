@@ -6,6 +6,7 @@ import type { TrackFix } from "../../../../src/track/trackFix.ts";
 import { readTrackFixChunk } from "../../../../src/track/trackFixChunk.ts";
 import { text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
+import { tellDelta } from "../../deltas.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { anybody, SAILED_NAME, signedIn } from "../../rights.ts";
@@ -70,16 +71,19 @@ export const trackLinks: Feature = {
   calls: {
     track_links: call({}, signedIn, (_, { db, me }) => db.all(`${LINKS} ORDER BY at DESC`, { me })),
     /** A voyage has one link. */
-    track_link_create: call({ p_trip: text(100) }, signedIn, ({ p_trip }, { db, me, nowMs }) => {
+    track_link_create: call({ p_trip: text(100) }, signedIn, ({ p_trip }, asked) => {
+      const { db, me, nowMs } = asked;
       const trip = db.get("SELECT 1 FROM trips WHERE user_id = :me AND id = :p_trip AND NOT deleted", { me, p_trip });
       if (!trip) throw refused("gone");
-      db.run("INSERT INTO track_links VALUES (:id, :me, :p_trip, :token, :nowMs) ON CONFLICT DO NOTHING", {
+      const made = db.run("INSERT INTO track_links VALUES (:id, :me, :p_trip, :token, :nowMs) ON CONFLICT DO NOTHING", {
         ...{ id: randomUUID(), me, p_trip, token: randomBytes(24).toString("base64url"), nowMs },
       });
+      if (made > 0) tellLinks(asked);
       return db.get(`${LINKS} AND trip = :p_trip`, { me, p_trip });
     }),
-    track_link_stop: call({ p_id: uuid }, signedIn, ({ p_id }, { db, me }) => {
-      db.run("DELETE FROM track_links WHERE id = :p_id AND account = :me", { p_id, me });
+    track_link_stop: call({ p_id: uuid }, signedIn, ({ p_id }, asked) => {
+      const { db, me } = asked;
+      if (db.run("DELETE FROM track_links WHERE id = :p_id AND account = :me", { p_id, me }) > 0) tellLinks(asked);
     }),
     track_view: openCall({ p_token: text(100) }, anybody, ({ p_token }, asked) => {
       const { db, nowMs } = asked;
@@ -97,6 +101,11 @@ export const trackLinks: Feature = {
     }),
   },
 };
+
+/** The account's other devices show whether a track can be seen, and offer its link. */
+function tellLinks(asked: Asked): void {
+  tellDelta(asked, asked.me, { family: "records", stream: "track_links", data: null });
+}
 
 const LINKS = `SELECT track_links.id, trip, token, trips.name FROM track_links
   LEFT JOIN trips ON trips.user_id = account AND trips.id = trip WHERE account = :me`;
