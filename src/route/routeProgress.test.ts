@@ -1,6 +1,6 @@
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { madePlan } from "../../test/made/madePlan.ts";
-import { distanceM } from "../geo.ts";
+import { distanceM, type LatLon } from "../geo.ts";
 import { KNOT_MPS } from "../units.ts";
 import { linearGraph } from "./planEdits.ts";
 import { nearestLeg, routeProgress } from "./routeProgress.ts";
@@ -35,6 +35,28 @@ it("halfway up the first leg: the next waypoint, its distance, the side, and wha
 
 it("past the last waypoint its distance grows again", () => {
   expect(at(46.1, -29.89)?.distM).toBeCloseTo(distanceM({ lat: 46.1, lon: -29.89 }, stops[2]), -1);
+});
+
+describe("along a found way", () => {
+  const [a, , c] = stops;
+  const toGo = (path: readonly LatLon[], position: LatLon) => {
+    const legs = [{ from: a.id, to: c.id, path: path.map(({ lat, lon }) => [lat, lon] as const) }];
+    const found = madePlan(linearGraph([a, { ...c, ...path.at(-1) }], legs));
+    return routeProgress(found, 1, { position, now: NOW, ground: null, planningSpeedMps: null })?.distM;
+  };
+  /** One spot beside the other: which of two pieces is the nearest changes from one to the next. */
+  const spots = Array.from({ length: 20 }, (_, i) => ({ lat: 46.104 + i * 0.00007, lon: -30.001 - i * 0.00009 }));
+
+  it("past its end the distance grows, also where it leads back there for a few metres", () => {
+    const end = { lat: 46.1, lon: -30 };
+    const path = [a, { lat: 46.10004, lon: -30.00004 }, end];
+    for (const spot of spots) expect(toGo(path, spot)).toBeCloseTo(distanceM(spot, end), 0);
+  });
+
+  it("outside a bend it is that from the bend", () => {
+    const path = [a, { lat: 46.1, lon: -30 }, c];
+    for (const spot of spots) expect(toGo(path, spot)).toBeCloseTo(distanceM({ lat: 46.1, lon: -30 }, c), 0);
+  });
 });
 
 it.each([

@@ -20,6 +20,9 @@ import type { Plan, RouteStop } from "./planRecord.ts";
 /** This near to a leg's end its stop counts as reached. */
 export const ARRIVAL_RADIUS_M = 90;
 
+/** Pieces of a few metres, as found ways end in, do not tell where a way leads. */
+const LAST_STRETCH_M = 200;
+
 export interface LegProjection {
   /** The active point at the leg's end. */
   readonly index: number;
@@ -121,6 +124,30 @@ export function projectOnLeg(active: ActivePath, index: number, position: LatLon
   return on && { ...on, index, path };
 }
 
+/** Metres from where she is beside the leg to its end. */
+export function leftM(on: LegProjection | undefined): number {
+  return on ? lengthOf([on.projection, ...on.path.slice(on.vertex)]) : 0;
+}
+
+/** She has the leg's end behind her, seen along its last stretch. */
+export function isPast(on: LegProjection | undefined, position: LatLon): boolean {
+  if (!on || leftM(on) > LAST_STRETCH_M) return false;
+  const end = on.path.at(-1) as LatLon;
+  return projectOnPiece([lastStretch(on.path), end], 1, position).t >= 1;
+}
+
+/** Where it begins. */
+function lastStretch(path: readonly LatLon[]): LatLon {
+  let stretchM = LAST_STRETCH_M;
+  for (let i = path.length - 1; i > 0; i--) {
+    const [a, b] = [path[i - 1] as LatLon, path[i] as LatLon];
+    const pieceM = distanceM(a, b);
+    if (pieceM >= stretchM) return pointBetween(b, a, stretchM / pieceM);
+    stretchM -= pieceM;
+  }
+  return path[0] as LatLon;
+}
+
 /** Of several that are as near, the first. */
 export function nearestLeg(source: Plan | ActivePath, position: LatLon): LegProjection | undefined {
   const active = "graph" in source ? activePath(source) : source;
@@ -169,13 +196,10 @@ export function routeProgress(
   const bearingT = bearing(position.lat, position.lon, aim.lat, aim.lon);
   const declination = magneticDeclination(position.lat, position.lon, new Date(now));
 
-  let distM = distanceM(position, point);
-  if (on) {
-    const next = on.path[on.vertex] as LatLon;
-    // Past the end of the route she has to come back.
-    const isOutside = on.t < 0 || (on.t > 1 && on.vertex === on.path.length - 1);
-    distM = distanceM(on.projection, next) + (isOutside ? on.distanceM : 0) + lengthOf(on.path.slice(on.vertex));
-  }
+  // Past the end of the route she has to come back.
+  const isStraight = !on || isPast(on, position);
+  const isBefore = on?.vertex === 1 && on.t < 0;
+  const distM = isStraight ? distanceM(position, point) : leftM(on) + (isBefore ? on.distanceM : 0);
   const after = pathLength(active, index);
   const remainingM = distM + after;
 
@@ -184,7 +208,7 @@ export function routeProgress(
     const speed = Math.hypot(ground.ve, ground.vn);
     if (speed >= KNOT_MPS) {
       const [a, b] = on ? [on.path[on.vertex - 1] as LatLon, on.path[on.vertex] as LatLon] : [position, point];
-      const isBeside = on && on.t >= 0 && on.t <= 1;
+      const isBeside = !isStraight && on.t >= 0 && on.t <= 1;
       const course = ((isBeside ? bearing(a.lat, a.lon, b.lat, b.lon) : bearingT) * Math.PI) / 180;
       const speedMps = ground.ve * Math.sin(course) + ground.vn * Math.cos(course);
       const etaMs = speedMps >= KNOT_MPS ? now + (distM / speedMps) * 1000 : null;

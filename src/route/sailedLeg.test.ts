@@ -20,6 +20,16 @@ const OUT_AND_HOME = route(BERTH, BAY, BERTH);
 const ROUND = route(BERTH, [-6000, 2000], [-6000, -3000], BERTH);
 /** A hairpin round a cape. */
 const HAIRPIN = route(BERTH, [0, 5000], [2000, 0], [6000, 0]);
+/** The way of its first leg was found, and ends in a piece of some metres. */
+const found = (...last: Spot): ReturnType<typeof route> => {
+  const stops = [BERTH, [2000, 0] as const, [3000, 3000] as const].map((spot, i) => ({
+    id: `${i}`,
+    name: "",
+    ...at(spot),
+  }));
+  const path = [BERTH, last, [2000, 0] as const].map(at).map(({ lat, lon }) => [lat, lon] as const);
+  return activePath({ graph: linearGraph(stops, [{ from: "0", to: "1", path }]) });
+};
 const EIGHT = route(BERTH, [6000, 6000], [6000, 0], [0, 6000], BERTH);
 
 interface Trip {
@@ -32,7 +42,11 @@ interface Trip {
   readonly reloadAfter?: number;
   /** The phone sleeps on these pieces of the way. */
   readonly asleep?: readonly number[];
+  /** Where she sails each time that the route is turned round. */
+  readonly turned?: readonly (readonly Spot[])[];
 }
+
+const TURNED = -1;
 
 let count = 0;
 
@@ -54,25 +68,35 @@ function* positionsOn(spots: readonly Spot[], asleep: readonly number[] = []): G
   }
 }
 
-/** The waypoints that are steered for, one after the other. */
+/** The waypoints that are steered for, one after the other; `TURNED` where the route is turned round. */
 function steeredFor({
   way,
   sailed,
   before = [],
   reloadAfter = Number.POSITIVE_INFINITY,
   asleep,
+  turned = [],
 }: Trip): readonly number[] {
   const ends: number[] = [];
   let leg: SailedLeg | null = null;
   let made: WayMade | null = null;
   for (const position of positionsOn(before)) made = wayMade(made, position);
   let heard = 0;
-  for (const position of positionsOn(sailed, asleep)) {
-    if (++heard % reloadAfter === 0) made = null;
-    made = wayMade(made, position);
-    leg = sailedLeg(way, position, made.from, leg);
-    const end = leg ? legEnd(way, leg) : 0;
-    if (ends.at(-1) !== end) ends.push(end);
+  let active = way;
+  const sail = (spots: readonly Spot[]) => {
+    for (const position of positionsOn(spots, asleep)) {
+      if (++heard % reloadAfter === 0) made = null;
+      made = wayMade(made, position);
+      leg = sailedLeg(active, position, made.from, leg);
+      const end = leg ? legEnd(active, leg) : 0;
+      if (ends.at(-1) !== end) ends.push(end);
+    }
+  };
+  sail(sailed);
+  for (const back of turned) {
+    active = activePath({ graph: linearGraph(active.points.toReversed()) });
+    ends.push(TURNED);
+    sail(back);
   }
   return ends;
 }
@@ -190,6 +214,63 @@ const TRIPS: readonly (readonly [string, Trip, readonly number[]])[] = [
     [2, 3],
   ],
   ["one is left aside", { way: HAIRPIN, sailed: [BERTH, [0, 3000], [1200, 2000], [2000, 0], [5000, 0]] }, [1, 2, 3]],
+  [
+    "turned round 700 m out",
+    { way: OUT_AND_HOME, sailed: [BERTH, [-700, 0]], turned: [[[-700, 0], BERTH]] },
+    [1, TURNED, 2],
+  ],
+  [
+    "turned round where it was followed half way out, and then once more",
+    {
+      ...{ way: OUT_AND_HOME, before: [BERTH, HALF_WAY], sailed: [HALF_WAY, [-4600, 0]] },
+      turned: [
+        [[-4600, 0], HALF_WAY, [-3000, 0]],
+        [
+          [-3000, 0],
+          [-8000, 0],
+        ],
+      ],
+    },
+    [1, TURNED, 2, TURNED, 1],
+  ],
+  [
+    "a round that is turned in the berth, to sail it the other way",
+    { way: ROUND, before: [[-3000, 1000], BERTH], sailed: [BERTH], turned: [[BERTH, [-6000, -3000], [-6000, 1000]]] },
+    [1, TURNED, 1, 2],
+  ],
+  [
+    "past the end of a found way, which leads back",
+    {
+      way: found(2004, 3),
+      sailed: [
+        [0, 150],
+        [2200, 150],
+      ],
+    },
+    [1, 2],
+  ],
+  [
+    "past one that leads back for 30 m",
+    {
+      way: found(2030, 0),
+      sailed: [
+        [0, -150],
+        [2200, -150],
+      ],
+    },
+    [1, 2],
+  ],
+  [
+    "beside one, still before its end",
+    {
+      way: found(2004, 3),
+      sailed: [
+        [0, -150],
+        [1950, -150],
+      ],
+    },
+    [1],
+  ],
   [
     "a figure of eight, beating where its legs cross",
     {

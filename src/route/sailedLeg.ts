@@ -3,7 +3,7 @@
 import { distanceM, type LatLon } from "../geo.ts";
 import { clamp } from "../numbers.ts";
 import { type ActivePath, lengthOf } from "./activePath.ts";
-import { ARRIVAL_RADIUS_M, type LegProjection, projectOnLeg } from "./routeProgress.ts";
+import { ARRIVAL_RADIUS_M, isPast, type LegProjection, leftM, projectOnLeg } from "./routeProgress.ts";
 
 /** Bays are larger than waypoints, and ships pass capes at some distance. */
 const NEAR_M = 500;
@@ -57,8 +57,10 @@ export function wayMade(before: WayMade | null, boat: SeenBoat): WayMade {
   return madeM < WAY_M ? { ...before, time } : { from: before.since, since: boat, time };
 }
 
-/** The active point at the leg's end; 0 where the way no longer has it. */
+/** The active point at the leg's end, or at its start once the route was turned round; 0 where the way no longer has it. */
 export function legEnd({ points }: ActivePath, { from, to }: Pick<SailedLeg, "from" | "to">): number {
+  const back = points.findIndex(({ id }, i) => id === from && points[i - 1]?.id === to);
+  if (back > 0) return back;
   const start = points.findIndex(({ id }) => id === from);
   if (start >= 0 && start < points.length - 1) return start + 1;
   return Math.max(
@@ -78,12 +80,13 @@ export function sailedLeg(
   active: ActivePath,
   position: SeenBoat,
   cameFrom: LatLon,
-  known: SailedLeg | null,
+  judged: SailedLeg | null,
 ): SailedLeg | null {
   const last = active.points.length - 1;
+  const way = { active, position, cameFrom };
+  const known = judged && asTurned(way, judged);
   const kept = known ? legEnd(active, known) : 0;
   const before = known && doubted(active, kept, known, position);
-  const way = { active, position, cameFrom };
   const found: Found =
     kept > 0 && before?.doubtM === undefined ? { end: leftAside(way, kept) } : begun(way, kept, before);
   let { end, doubtM } = found;
@@ -106,6 +109,21 @@ export function sailedLeg(
       ...(left !== undefined && { left }),
     }
   );
+}
+
+/**
+ * Who turns the route round sails back by the leg that she was on, whatever was guessed before. Where it now begins she has
+ * turned back only if she came out along that leg: else she lies there still, and sails a round the other way.
+ */
+function asTurned(way: Way, leg: SailedLeg): SailedLeg | null {
+  const { active, position, cameFrom } = way;
+  const end = legEnd(active, leg);
+  if (active.points[end]?.id !== leg.from) return leg;
+  const [first] = active.points;
+  const isAtStart = first !== undefined && distanceM(position, first) <= NEAR_M;
+  if (isAtStart && !isAlong({ active, position: cameFrom, cameFrom: position }, end)) return null;
+  const { seen, rest } = leg;
+  return { from: leg.to, to: leg.from, ...(seen && { seen }), ...(rest && { rest }) };
 }
 
 /** A phone sleeps on the way: she may have been at the waypoint and come back while nobody looked. */
@@ -176,11 +194,6 @@ function alongM(on: LegProjection | undefined): number {
   return on ? lengthOf([...on.path.slice(0, on.vertex), on.projection]) : 0;
 }
 
-/** Metres from where she is beside the leg to its end. */
-function leftM(on: LegProjection | undefined): number {
-  return on ? lengthOf([on.projection, ...on.path.slice(on.vertex)]) : 0;
-}
-
 /**
  * She is there, has just come past it, or was near it and turned back. Sent back to a waypoint, she is not past it yet.
  * After a rest in a bay around it she has been there once she sails on by the next leg: other coves lie near waypoints, too.
@@ -192,7 +205,8 @@ function isReached(way: Way, end: number, nearM: number): boolean {
   const stopM = distanceM(position, stop);
   if (stopM <= ARRIVAL_RADIUS_M) return true;
   const on = projectOnLeg(active, end, position);
-  if (stopM <= NEAR_M) return isPast(on) && (nearM <= NEAR_M || !isPast(projectOnLeg(active, end, cameFrom)));
+  if (stopM <= NEAR_M)
+    return isPast(on, position) && (nearM <= NEAR_M || !isPast(projectOnLeg(active, end, cameFrom), cameFrom));
   return leftM(on) > nearM && (nearM <= NEAR_M || isAlong(way, end + 1));
 }
 
@@ -202,10 +216,7 @@ function turnM({ active, position }: Way, end: number, rest: LatLon | null): num
   const on = projectOnLeg(active, end, rest ?? position);
   if (!stop || !on) return Number.POSITIVE_INFINITY;
   const stopM = distanceM(rest ?? position, stop);
-  if (stopM <= NEAR_M) return isPast(on) ? Number.POSITIVE_INFINITY : NEAR_M;
+  if (stopM <= NEAR_M) return isPast(on, rest ?? position) ? Number.POSITIVE_INFINITY : NEAR_M;
   const isInBay = rest !== null && stopM <= Math.min(BAY_M, BAY_PART * lengthOf(on.path));
   return isInBay ? leftM(on) + WAY_M : Number.POSITIVE_INFINITY;
 }
-
-const isPast = (on: LegProjection | undefined): boolean =>
-  on !== undefined && on.vertex === on.path.length - 1 && on.t >= 1;

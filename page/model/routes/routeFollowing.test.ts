@@ -121,23 +121,34 @@ test("on the way home she is led home, also by a page that opens there; back to 
   expect([0.05, 0.0495].map((lon) => ledTo(later, lon))).toEqual(["2 · Bay", "3"]);
 });
 
-test("a route that is turned round under way leads back to where she came from", () => {
-  const { following, edit } = made();
-  const put = (plan: Plan) => {
-    edit(plan);
-    return plan;
-  };
-  const routes = new RoutesController({ onChange: () => {}, put } as never, following, null as never);
-  following.start("p");
-  const ledTo = (lon: number) => {
-    vi.advanceTimersByTime(1000);
-    following.onFix({ lat: 0, lon, time: Date.now() }, null, Date.now());
-    return following.readout()?.label;
-  };
-  expect([0.001, 0.05].map(ledTo)).toEqual(["2 · Kastos", "2 · Kastos"]);
-  routes.reverse(PLAN);
-  expect([0.05, 0.045].map(ledTo)).toEqual(["3", "3"]);
-});
+test.each([
+  ["a route", [stop("a", 0), stop("b", 0.1, "Kastos"), stop("c", 0.2)]],
+  ["one out and home", [stop("a", 0), stop("b", 0.1, "Kastos"), stop("c", 0)]],
+])(
+  "%s that is turned round under way leads back to where she came from, also by a page that opens there",
+  (_, stops) => {
+    const { following, opened, edit } = made();
+    const route = madePlan(linearGraph(stops));
+    edit(route);
+    const put = (plan: Plan) => {
+      edit(plan);
+      return plan;
+    };
+    const routes = new RoutesController({ onChange: () => {}, put } as never, following, null as never);
+    following.start("p");
+    const ledTo = (page: RouteFollowing, lons: readonly number[]) =>
+      lons.map((lon) => {
+        vi.advanceTimersByTime(1000);
+        page.onFix({ lat: 0, lon, time: Date.now() }, null, Date.now());
+        return page.readout()?.label;
+      });
+    expect(ledTo(following, [0.001, 0.05])).toEqual(["2 · Kastos", "2 · Kastos"]);
+    routes.reverse(route);
+    expect(following.readout()?.label).toBe("3");
+    expect(ledTo(following, [0.05, 0.045])).toEqual(["3", "3"]);
+    expect(ledTo(opened(), [0.04, 0.039, 0.002])).toEqual(["3", "3", "3"]);
+  },
+);
 
 test("who lay for ten minutes at the entrance of the bay was there, also when the page opened anew meanwhile", () => {
   const { following, opened, edit } = made();

@@ -109,10 +109,8 @@ export class RoutesController {
     if (cut !== plan.name) this.store.put({ ...plan, name: cut, updatedAt: Date.now() });
   }
 
-  /** A followed one begins anew where she is: the leg that she sailed leads back. */
   reverse(plan: Plan): void {
-    const reversed = this.store.put(reversePlan(plan, Date.now()));
-    if (reversed && this.following.plan?.id === reversed.id) this.following.start(reversed.id);
+    this.store.put(reversePlan(plan, Date.now()));
   }
 
   duplicate(plan: Plan): Plan | undefined {
