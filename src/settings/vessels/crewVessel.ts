@@ -95,10 +95,7 @@ function takeCrewValues(
   const edit = `${keyOf(facts)}|${facts.edit}`;
   const values = { name: cleanName(facts.name), settings };
   const joins = !isCaptain && vessel.crew?.crewId !== crewId;
-  const tagged = withFields(
-    vessel,
-    isCaptain ? { crew: undefined } : { crew: { crewId, captain }, archived: undefined },
-  );
+  const tagged = withFields(vessel, { crew: isCaptain ? undefined : { crewId, captain }, archived: undefined });
   const changes = differences(vessel, values);
   if (changes.length === 0 || (mayEdit && edit === state.editSeen)) {
     state.editSeen = edit;

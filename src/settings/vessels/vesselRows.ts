@@ -55,23 +55,26 @@ export function applyRows<Result>(state: VesselsState, { put, drop, meta, result
 
 function applyRow(state: VesselsState, { id, updatedAt: ms, archived, removed, dirty, owner }: VesselRow): void {
   if (state.generatedId === id) state.generatedId = null;
-  const updatedAt = new Date(ms).toISOString();
   const vessel = state.get(id);
+  const isAboard = vessel !== undefined && (vessel.crew !== undefined || state.crewHolds(id));
+  // Who is aboard has her in use: the account's other devices are to hear so.
+  const isInUse = isAboard && archived && !removed;
+  const updatedAt = new Date(isInUse ? Math.max(state.options.now(), ms + 1) : ms).toISOString();
   if (removed && !dirty && vessel) {
-    if (id === state.activeId || vessel.crew || state.crewHolds(id)) {
+    if (id === state.activeId || isAboard) {
       // She is in use: she goes when she no longer is.
       state.setRow(id, { owner, held: updatedAt });
       return;
     }
     state.remove(id);
-  } else if (vessel && !vessel.crew && archived !== (vessel.archived ?? false)) {
+  } else if (vessel && !isAboard && archived !== (vessel.archived ?? false)) {
     state.put(withFields(vessel, { archived: archived || undefined }));
   }
   const isListed = state.get(id) !== undefined;
   state.setRow(id, {
     owner,
     updatedAt,
-    dirty,
+    dirty: dirty || isInUse,
     deleted: removed,
     held: undefined,
     archived: !isListed && archived ? true : undefined,

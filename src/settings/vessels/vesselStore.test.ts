@@ -49,8 +49,8 @@ const crewOf = (more: Partial<CrewFacts> = {}): CrewFacts => ({
 });
 
 /** Which vessels the account has. */
-function hears(store: VesselStore, ids: readonly string[]) {
-  const row = { createdAt: 0, updatedAt: T0, archived: false, removed: false, deleted: false, dirty: false } as const;
+function hears(store: VesselStore, ids: readonly string[], archived = false) {
+  const row = { createdAt: 0, updatedAt: T0, archived, removed: false, deleted: false, dirty: false } as const;
   return store.transact(() => ({ put: ids.map((id) => ({ id, ...row, owner: ME, base: T0 })), result: undefined }));
 }
 
@@ -184,6 +184,27 @@ test("in place of a vessel that goes, an own one comes into use before another's
   store.stopUsing(own[1] ?? "");
   expect(store.active?.id).toBe(own[0]);
 });
+
+test.each([true, false])(
+  "a boat that this device is aboard counts as in use, whatever the account says; captain: %s",
+  async (isCaptain) => {
+    const { store, kept } = made();
+    const bought = crewOf({ isCaptain, mayEdit: true });
+    store.followCrew(crewOf(), true);
+    store.followCrew(bought, true);
+    await hears(store, ["boat-1"], true);
+    expect(store.get("boat-1")?.archived).toBeUndefined();
+    expect(store.keptRows().get("boat-1")).toMatchObject({ archived: false, dirty: true, updatedAt: T0 + 1 });
+    // Before the crew is heard after a restart.
+    store.followCrew(null, true);
+    const later = made(kept).store;
+    await hears(later, ["boat-1"], true);
+    expect(later.get("boat-1")?.archived).toBe(true);
+    later.followCrew(bought, true);
+    expect(later.get("boat-1")?.archived).toBeUndefined();
+    expect(later.keptRows().get("boat-1")).toMatchObject({ archived: false, dirty: true });
+  },
+);
 
 test.each([
   [true, ["boat-1"]],

@@ -198,12 +198,12 @@ export class VesselStore {
     return true;
   }
 
-  /** Answers whether it could be done: a crew's vessel stays as she is. */
+  /** Answers whether it could be done: nobody puts away a crew's vessel. */
   setArchived(id: string, archived: boolean, name = ""): boolean {
     this.takeOthers();
     const { state } = this;
     const vessel = this.get(id);
-    if (vessel?.crew || state.crewHolds(id) || (!vessel && !archived)) return false;
+    if (archived ? vessel?.crew || state.crewHolds(id) : !vessel) return false;
     this.change(() => {
       const { defaultSettings: settings, defaultNmea: nmea } = state.options;
       if (vessel) state.put(withFields(vessel, { archived: archived || undefined }));

@@ -97,6 +97,16 @@ it("tells somebody of a boat that they were given, who uses her only after choos
   expect(await told()).toMatchObject([{ ...notice, actor: null }]);
 });
 
+it("leaves a boat in use for a mate aboard who buys her", async () => {
+  const { ann, dan, claim, sell } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(dan, OLD);
+  expect(await sell(ann)).toBe("sold");
+  expect((await dan.select("vessels", { columns: ["id", "archived", "removed"] })).body).toEqual([
+    { id: "v1", archived: false, removed: false },
+  ]);
+});
+
 it("shows nobody where a boat was before she was sold, though her buyer was aboard then", async () => {
   const { ann, dan, nobody, claim, sell } = await madeCrew();
   await claim(ann, OLD, true);

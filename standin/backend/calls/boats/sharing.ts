@@ -162,8 +162,9 @@ export const sharing: Feature = {
       beginStay(p_vessel, account, asked);
       db.run("UPDATE boat_settings SET account = :account WHERE vessel = :p_vessel", { account, p_vessel });
       listVessel(asked, me, { id: p_vessel, removed: true });
-      // Nobody uses a boat that they did not choose.
-      listVessel(asked, account, { id: p_vessel, removed: false, archived: true });
+      // Nobody uses a boat that they did not choose; who is aboard has.
+      const seat = db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :account", { p_vessel, account });
+      listVessel(asked, account, { id: p_vessel, removed: false, archived: seat === undefined });
       const { name } = db.get<{ name: string }>("SELECT name FROM boats WHERE vessel = :p_vessel", { p_vessel }) ?? {};
       addNotice(asked, account, { kind: "boat_transferred", subject: { boat: { id: p_vessel, name } } });
       boatChanged(asked, p_vessel);
