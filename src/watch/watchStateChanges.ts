@@ -20,6 +20,7 @@ export const DELTA_SECTIONS = [
   "aboard",
   "presentation",
   "track",
+  "trackFix",
   "swing",
   "lowBattery",
   "collision",

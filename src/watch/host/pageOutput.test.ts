@@ -83,6 +83,21 @@ test.each([
   }
 });
 
+test("a boat that lies still wakes no page for clocks that went on, nor for a position that it has", () => {
+  const { clock, sent, out } = page();
+  const second = (s: number, more: object = {}) =>
+    output({}, { observationClock: { gpsTime: 5000 + 1000 * s, at: 1000 * s }, foreground: { stopAtM: s }, ...more });
+  out.push(second(1, { trackFix: fix(1) }));
+  for (let s = 2; s < 9; s += 1) {
+    clock.pass(1000);
+    out.push(second(s));
+  }
+  expect(sent).toHaveLength(1);
+  clock.pass(1000);
+  out.push(output({}, { observationClock: { gpsTime: 9000, at: 9000 } }));
+  expect(sent).toHaveLength(2);
+});
+
 test("a service hears of sections and of what is presented, not of every step", () => {
   const news = new ServiceNews();
   expect(news.state(output({}, { drag: fix(1) }).state)).toBe(true);

@@ -95,10 +95,15 @@ function withoutDeltaSections(state: WatchState): { rest: WatchState; sections: 
   return { rest, sections };
 }
 
-/** A text that stays the same while a state without its delta sections tells the page nothing new. */
+/**
+ * A text that stays the same while a state without its delta sections tells the page nothing new. Its clock goes on by
+ * itself, and how long a phone's background service runs is no page's business.
+ */
 function stateKey(state: WatchState): string {
-  const { stepCount: _steps, lastInputKind: _kind, lastMonotonicMs: _m, drag, ...rest } = state;
-  return JSON.stringify({ ...rest, ...(drag !== undefined && { drag: steadyDrag(drag) }) });
+  const { stepCount: _steps, lastInputKind: _kind, lastMonotonicMs: _m, drag, ...others } = state;
+  const { observationClock: clock, foreground: _service, ...rest } = others;
+  const aheadS = clock && Math.round((clock.gpsTime - clock.at) / 1000);
+  return JSON.stringify({ ...rest, aheadS, ...(drag !== undefined && { drag: steadyDrag(drag) }) });
 }
 
 /** The anchor watch's view without its heartbeat: another judged position at the same spot is no news. */
