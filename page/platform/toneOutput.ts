@@ -2,6 +2,12 @@
 import { renderPcm, SAMPLE_RATE, type ToneScore } from "../../src/sound/toneScore.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 
+/**
+ * From a tone's start to its sound, seconds: nobody misses them. An output stays open through the night, and silent too it
+ * wakes the device as often as this fits into a second.
+ */
+const LATENCY_S = 0.1;
+
 export interface PlayingTone {
   /** On the output's own clock, seconds. */
   readonly startS: number;
@@ -84,7 +90,7 @@ export class ToneOutput {
 
   private opened(): AudioContext {
     if (this.context !== undefined) return this.context;
-    const context = new AudioContext();
+    const context = new AudioContext({ latencyHint: LATENCY_S });
     context.onstatechange = () => this.stateChanged();
     this.context = context;
     if (this.running) this.stateChanged();

@@ -29,28 +29,8 @@ const SPARING: BrowserContextOptions = { deviceScaleFactor: 0.25, serviceWorkers
 export const KEEPS_PAGE: BrowserContextOptions = { serviceWorkers: "allow" };
 
 /** For tests of the whole application. `args`: more of the browser's. */
-export async function testedBrowser(args: readonly string[] = []): Promise<Browser> {
-  const browser = await readyBrowser([UNHURRIED, ...args], SPARING);
-  const open = browser.newContext.bind(browser);
-  browser.newContext = async (options) => {
-    const context = await open(options);
-    await context.addInitScript(soundLater);
-    return context;
-  };
-  return browser;
-}
-
-/**
- * Once it was touched a page keeps its loudspeaker open. At its usual haste that wakes the processor a hundred times a second,
- * half of what a page needs at rest. Runs in the page.
- */
-function soundLater(): void {
-  window.AudioContext = class extends AudioContext {
-    constructor(options?: AudioContextOptions) {
-      super({ ...options, latencyHint: 0.1 });
-    }
-  };
-}
+export const testedBrowser = (args: readonly string[] = []): Promise<Browser> =>
+  readyBrowser([UNHURRIED, ...args], SPARING);
 
 /**
  * For tests that look at no chart: without a graphics card drawing it takes most of the machine. Pages that are opened once
