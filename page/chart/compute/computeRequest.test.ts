@@ -82,7 +82,8 @@ it.each([14, 8])("goes on with the tide known near by while it is looked up agai
     await vi.advanceTimersByTimeAsync(600);
   }
   const tides = post.mock.calls.map(([{ tide }]) => tide.state);
-  expect(tides).toEqual(["unknown", "known", "known", "known", "unknown", "known"]);
+  // Once for the second view: the same tide was found.
+  expect(tides).toEqual(["unknown", "known", "known", "unknown", "known"]);
 });
 
 it("waits for a tide that is being read, however often it is asked meanwhile, and reads another far off", async () => {

@@ -3,6 +3,7 @@ import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGe
 import type { ChartResult, ChartResultStats, HeatResult } from "../../../src/compute/computeMessages.ts";
 import { type Bbox, bboxCovers, type LatLon, padBbox } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { saysSame } from "../../../src/json.ts";
 import { modelReaches } from "../../../src/tide/heldWater.ts";
 import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../../storage/listeners.ts";
@@ -145,10 +146,12 @@ export class ComputeRequests {
     }
     const lookup = this.readTide({ lon, lat });
     // Mostly it is at hand, and one request will do.
+    let served: TideModel | null = null;
     if (!(await isAtHand(lookup)) && turn === this.turn) {
       // What was known near by a moment ago serves meanwhile: verdicts would go and come back at every look.
-      const serves = tide.state.state === "known" && (isNear || modelReaches(tide.place, lon, lat));
-      if (this.tideFailures === 0 && !serves) tide.applyTideState(PENDING_TIDE);
+      if (isNear || modelReaches(tide.place, lon, lat)) served = tide.model;
+      if (served) tide.applyModel(served, tideMs(Date.now()));
+      else if (this.tideFailures === 0) tide.applyTideState(PENDING_TIDE);
       this.post(tide.state);
     }
     try {
@@ -156,6 +159,8 @@ export class ComputeRequests {
       if (turn !== this.turn) return;
       this.tideFailures = 0;
       tide.place = { lon, lat };
+      // Mostly it is the same one: asked again, the anchorages would be worked out from the beginning.
+      if (served && saysSame(served, model)) return;
       tide.applyModel(model, tideMs(Date.now()));
     } catch (error) {
       if (turn !== this.turn) return;
