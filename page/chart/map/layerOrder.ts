@@ -129,11 +129,15 @@ export function rankOf(layerId: string): number {
   return EXACT.get(layerId) ?? BEGINNINGS.find(({ start }) => layerId.startsWith(start))?.rank ?? TOP;
 }
 
-/** Adds a layer beneath the first one that ranks above it. */
+/**
+ * Adds a layer beneath the first one that ranks above it. The renderer does not check it: for each it would write out all
+ * layers that there are.
+ */
 export function addInOrder(map: MapRenderer, layer: LayerSpecification | CustomLayerInterface): void {
   const rank = rankOf(layer.id);
-  map.addLayer(
-    layer,
+  map.style.addLayer(layer, undefined, { validate: false });
+  map.moveLayer(
+    layer.id,
     map.getLayersOrder().find((id) => rankOf(id) > rank),
   );
 }
