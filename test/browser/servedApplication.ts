@@ -1,6 +1,6 @@
 // The whole application for a test file, and a browser to open it in.
 import type { Browser, BrowserContext, BrowserContextOptions, Disposable, Page } from "playwright-core";
-import { afterAll, beforeAll } from "vitest";
+import { afterAll, afterEach, beforeAll } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { readyBrowser } from "../../scripts/readyBrowser.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -103,4 +103,18 @@ export function servedApplication({ args = [], isCharted = true }: ServedOptions
       return started().browser;
     },
   };
+}
+
+/** For tests that go on with the same pages: what fails leaves the next one pages that were opened anew, on a chart. */
+export function openAnewAfterFailure(served: Served, pages: () => Iterable<Page>): void {
+  afterEach(async ({ task }) => {
+    if (task.result?.state !== "fail") return;
+    setCharted(served.application, true);
+    for (const page of pages()) {
+      if (page.isClosed()) continue;
+      await page.unrouteAll();
+      await page.context().setOffline(false);
+      await page.reload();
+    }
+  }, 4 * SLOW_MS);
 }

@@ -1,24 +1,62 @@
-// On one chart: a mark is set, named, moved, deleted and brought back. A plan is followed. And on a phone, a name typed with a
-// slip is found, the chart goes there, and back leads to the results.
+// On one chart: a page that could not start reports it, and a problem of the chart gets its answer. A mark is set, named, moved,
+// deleted and brought back. A plan is followed. And on a phone, a name typed with a slip is found, the chart goes there, and
+// back leads to the results.
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { AIS_SHARING_KEY } from "../../page/model/ais/aisIngest.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { servedApplication } from "./servedApplication.ts";
+import { openAnewAfterFailure, servedApplication } from "./servedApplication.ts";
 
 const served = servedApplication({ isCharted: false });
 
 let page: Page;
 
 beforeAll(async () => {
-  const context = await served.browser.newContext({ viewport: { width: 1280, height: 720 } });
+  const context = await served.browser.newContext({ viewport: { width: 844, height: 390 } });
   context.setDefaultTimeout(2 * SLOW_MS);
   page = await context.newPage();
   // Shared, a ship would come back from the service with her name.
   await page.addInitScript((key) => localStorage.setItem(key, "0"), AIS_SHARING_KEY);
-  await page.goto(served.application.signedInAddress);
 }, 4 * SLOW_MS);
+openAnewAfterFailure(served, () => [page]);
+
+test(
+  "a page that can't start sends a report; the chart's button sends another, and its answer comes back",
+  async () => {
+    const { application } = served;
+    const lost = "**/assets/mainApp*.js";
+    await page.route(lost, (route) => route.abort());
+    await page.goto(application.signedInAddress);
+    await page.getByRole("button", { name: "Send a problem report" }).click();
+    await page.getByText("Sent", { exact: true }).waitFor();
+    expect(application.backend.command("problems")).toContain("could not start");
+    await page.unroute(lost);
+
+    await page.reload();
+    await page.getByRole("button", { name: "Report a bug with a screenshot" }).click();
+    const dialog = page.getByRole("dialog");
+    await dialog.getByRole("textbox").fill("No wind is shown");
+    await dialog.getByRole("button", { name: "Send" }).click();
+    await dialog.getByText("Sent", { exact: true }).waitFor();
+    await dialog.getByRole("button", { name: "Close" }).click();
+    application.backend.command("answer 2 Is the masthead unit on?");
+
+    await page.getByRole("button", { name: "Menu" }).click();
+    await page.getByRole("button", { name: "Issues" }).click();
+    await page.getByRole("button", { name: /No wind is shown/ }).click();
+    await page.getByText("Is the masthead unit on?").waitFor();
+    await page.getByRole("textbox", { name: "Reply" }).fill("It is now");
+    await page.getByRole("button", { name: "Send", exact: true }).click();
+    await expect
+      .poll(() => application.backend.db.get("SELECT body FROM problem_report_messages WHERE author = 'reporter'"), {
+        timeout: SLOW_MS,
+      })
+      .toEqual({ body: "It is now" });
+    await page.getByRole("button", { name: "Close" }).first().click();
+  },
+  10 * SLOW_MS,
+);
 
 const openMenu = async (name: RegExp) => {
   await page.getByRole("button", { name: "Menu" }).first().click();
@@ -52,6 +90,7 @@ const drawnFromTap = (layer: string) =>
 test(
   "a mark is set from the chart's menu, named, moved, deleted and brought back",
   async () => {
+    await page.setViewportSize({ width: 1280, height: 720 });
     const away = () => drawnFromTap("user-mark-icon");
     const isWhereTapped = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeCloseTo(0, -0.7);
     const gone = () => expect.poll(away, { timeout: 2 * SLOW_MS }).toBeNull();
