@@ -115,6 +115,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   private gps: string;
   /** The one that stands in for it, or itself. */
   private followed: string;
+  /** That one, if it was taken for hers from outside her circle; else empty. */
+  private afar: string;
   /** The other addresses of the network that are other boats'. */
   private beside: readonly string[];
   /** The receivers found this device's clock some hours wrong. */
@@ -132,6 +134,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.savedAis = record.ais;
     this.gps = gpsName(record.gps);
     this.followed = gpsName(record.followed) || this.gps;
+    this.afar = gpsName(record.afar);
     this.beside = listOf(record.beside).slice(0, RECEIVERS_MAX).map(gpsName);
     this.isHourOff = record.isHourOff === true;
     if (this.isHourOff) clock.receivers.expect();
@@ -146,7 +149,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.spot = spot;
     this.signalK.spot = spot;
     if (this.lastT === 0 && this.gps !== "") {
-      this.expectGps(expectedReceiver(this.gps, t, this.beside, this.followed));
+      this.expectGps({ ...expectedReceiver(this.gps, t, this.beside, this.followed), afar: this.afar });
     }
     this.lastT = t;
     const isSetAnew = this.clock.wasSetAnew();
@@ -179,10 +182,14 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
 
   /** After a restart another receiver, or another boat's on the network, must not be taken for it. */
   private noteGps(): void {
-    const { home = this.gps, followed = this.followed, beside = this.beside } = this.local._receivers ?? {};
-    if (home === this.gps && followed === this.followed && beside === this.beside) return;
+    const { _receivers } = this.local;
+    if (!_receivers) return;
+    const { home, followed, afar, beside } = _receivers;
+    const isStandIn = followed === this.followed && afar === this.afar;
+    if (home === this.gps && isStandIn && beside === this.beside) return;
     this.gps = home;
     this.followed = followed;
+    this.afar = afar;
     this.beside = beside;
     this.dirty = true;
   }
@@ -464,6 +471,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       ...(this.pretendNone && { pretendNone: true }),
       ...(this.gps !== "" && { gps: this.gps }),
       ...(this.followed !== this.gps && { followed: this.followed }),
+      ...(this.afar !== "" && { afar: this.afar }),
       ...(this.beside.length > 0 && { beside: this.beside }),
       ...(this.isHourOff && { isHourOff: true }),
     };

@@ -98,6 +98,13 @@ const FAR_TWICE: Night = {
   phone: (s, boat) => (s < 300 ? { at: boat } : s % 700 < 20 ? { at: east(20), acc: 10 } : null),
 };
 
+const FROM_AFAR: Night = {
+  ...{ endS: 1000, farM: drags(800), neighbour: north(90), presses: { 320: ["anchor.silence"] } },
+  own: (s, boat) => (s < 50 ? boat : null),
+  stranger: (s, boat) => (s < 500 ? null : boat),
+  phone: () => null,
+};
+
 describe("she drags: the siren sounds between so many metres from the anchor", () => {
   it.each<[string, number, number, Night]>([
     [
@@ -185,13 +192,9 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
     [
       "a friend's boat outside the circle was taken for her and silenced before her gateway was back with a new address",
       ...([35, 50] as const),
-      {
-        ...{ endS: 1000, farM: drags(800), neighbour: north(90), presses: { 320: ["anchor.silence"] } },
-        own: (s, boat) => (s < 50 ? boat : null),
-        stranger: (s, boat) => (s < 500 ? null : boat),
-        phone: () => null,
-      },
+      FROM_AFAR,
     ],
+    ["the same, with a restart after the Silence", 35, 50, { ...FROM_AFAR, restartS: 400 }],
     ["her new address was far from the phone's coarse place twice, twelve minutes apart", 65, 110, FAR_TWICE],
     ["the same, with a restart between", 65, 110, { ...FAR_TWICE, restartS: 1000 }],
   ])("%s", (_, fromM, toM, night) => {
