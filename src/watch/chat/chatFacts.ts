@@ -30,7 +30,7 @@ export interface ChatMember {
   readonly key: boolean;
   /** It is heard now, on any way. */
   readonly heard: boolean;
-  /** When the first active device of its account joined, this one included. Wall ms. */
+  /** Since when the first active device of its account is a member, this one included. Wall ms. */
   readonly since: number;
 }
 

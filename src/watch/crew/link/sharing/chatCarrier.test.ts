@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { madeCrewDoc, wrote } from "../../../../../test/made/madeCrewDoc.ts";
+import { madeCrewDoc, stampAt, written, wrote } from "../../../../../test/made/madeCrewDoc.ts";
 import { MadeStep, madeLink } from "../../../../../test/made/madeLink.ts";
 import type { ChatItem } from "../../../chat/chatItem.ts";
 import type { Replica } from "../../document/replica.ts";
@@ -99,6 +99,13 @@ test("chat knows who is in the crew, and since when each person is", () => {
     { id: ben.link.vault.selfId, account: "ben", chat: true, key: true, heard: true, since: 1 },
     { id: CY, account: "ben", chat: false, key: false, since: 1 },
   ]);
+  // Both are taken off, and one of them is invited again.
+  const benId = ben.link.vault.selfId;
+  let doc = ada.link.replica?.doc ?? madeCrewDoc(benId);
+  for (const id of [benId, CY]) doc = written(doc, { t: "member", id, status: "removed" }, 20);
+  doc = written(doc, { t: "member", id: benId, joinedAt: stampAt(30), status: "active" }, 30);
+  ada.link.replica = { crewId: "c1", doc } as Replica;
+  expect(ada.link.chatFacts(ada.c).members).toMatchObject([{ id: benId, since: 30 }]);
   ada.link.leaving = { untilM: 1, again: [] };
   expect(ada.link.chatFacts(ada.c).members).toEqual([]);
 });

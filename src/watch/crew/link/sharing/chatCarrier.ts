@@ -58,8 +58,9 @@ function chatMembers(link: ChatLink, c: CrewStepContext, doc: CrewDoc | null): r
 function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boolean): readonly ChatMember[] {
   const active = activeMembers(doc);
   const since = new Map<string, number>();
-  for (const { account, joinedAt } of active) {
-    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? joinedAt.wall, joinedAt.wall));
+  // Not since `joinedAt`, which stays the first time for who was taken off and invited again.
+  for (const { account, status } of active) {
+    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? status.at.wall, status.at.wall));
   }
   const others = active.filter(({ id }) => id !== vault.selfId);
   return others.map((member) => {
@@ -71,7 +72,7 @@ function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boo
       chat: member.caps?.v.includes("chat") === true,
       key: member.key !== undefined,
       heard: isHeard(member.id),
-      since: since.get(account ?? "") ?? member.joinedAt.wall,
+      since: since.get(account ?? "") ?? member.status.at.wall,
     };
   });
 }
