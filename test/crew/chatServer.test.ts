@@ -1,8 +1,9 @@
 // The core's chat with the stand-in backend: people who share no crew write to each other, and devices agree.
 import { expect, it } from "vitest";
-import { directThread } from "../../src/watch/chat/chatThreads.ts";
+import { crewThread, directThread } from "../../src/watch/chat/chatThreads.ts";
 import { type MadePerson, madeBackend } from "../made/madeBackend.ts";
 import { MadeChatCrew, type MadeChatDevice } from "../made/madeChat.ts";
+import { type MadePhone, MadePhones } from "../made/madePhones.ts";
 
 let devices = 0;
 
@@ -52,4 +53,27 @@ it("a stranger may write little before a reply, and what is read on one device i
   expect([tablet.view.unread, tablet.lines(thread).length]).toEqual([{}, 4]);
   await serve(anns, ann);
   expect([anns.view.left, anns.view.unread]).toEqual([{ [thread]: null }, { [thread]: 1 }]);
+});
+
+it("whoever was taken off a crew and invited again reads on the phone what the server gives them, and nothing of the time between", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+  const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
+  const write = async (body: string) => {
+    ann.core.command("chat.send", { thread: crewThread(ann.view.crew?.vessel?.id ?? ""), body });
+    await phones.pass(30);
+  };
+  await write("Bread is in the locker");
+  ann.core.command("crew.remove", { id: ben.id });
+  await phones.pass(60);
+  await write("Only for us");
+  ann.core.command("crew.remove", { id: cara.id });
+  await phones.pass(60);
+  await write("Only for me");
+  await phones.join(ann, ben);
+  await phones.pass(60);
+  await write("Welcome back");
+  const { data } = ben.ask("chat_since", { p_after: new Date(0).toISOString(), p_after_id: null, p_n: 50 });
+  const given = (data as { readonly messages: readonly { readonly body: string }[] }).messages.map(({ body }) => body);
+  const shown = ben.core.state?.chat?.batch.map(({ body }) => body);
+  expect([shown, given]).toEqual([given, ["Bread is in the locker", "Welcome back"]]);
 });

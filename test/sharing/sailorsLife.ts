@@ -409,7 +409,8 @@ class Life {
   private isAboard(who: string, name: string, deviceOf: DeviceOf): void {
     const boat = this.boat(name);
     if (!boat.crew.has(who)) boat.crew.set(who, this.world.now);
-    this.takenOff.delete(`${who} ${name}`);
+    // Nothing of the time between is for who comes back.
+    if (this.takenOff.delete(`${who} ${name}`) && boat.owner !== who) this.beginEra(boat);
     this.wasOf(who, boat);
     const pages = this.pagesOf(name, deviceOf);
     if (pages.wordOf(this.id(who)) !== "aboard") pages.write({ account: this.id(who), word: "aboard" });

@@ -20,7 +20,7 @@ export interface Boat {
   owner: string | null;
   /** Since when people are aboard. */
   readonly crew: Map<string, number>;
-  /** Grows as somebody is taken off the crew, and as she is sold. */
+  /** Grows as somebody is taken off the crew and as they come back, and as she is sold. */
   era: number;
   /** In which of them each one was of her crew; those of who sold her stay theirs. */
   readonly eras: Map<string, Set<number>>;

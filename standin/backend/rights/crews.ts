@@ -20,8 +20,22 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
   return boat ? boat.own === 1 : null;
 };
 
+/**
+ * An era begins with who comes back: the last that a crew said of them is that they left or were taken off. What was written
+ * and read since is for those who were aboard.
+ */
+export const beginReturn = (vessel: string, account: string, { db, nowMs }: Asked): number =>
+  db.run(
+    `UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel
+      AND (SELECT word FROM crew_words WHERE vessel = :vessel AND account = :account ORDER BY rowid DESC LIMIT 1) <> 'aboard'
+      AND NOT EXISTS (SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :account AND until_at IS NULL)`,
+    { vessel, account, nowMs },
+  );
+
 /** Who was aboard until the crew's key changed goes on; anybody else sees what is from then on. */
-export function beginStay(vessel: string, account: string, { db }: Asked): void {
+export function beginStay(vessel: string, account: string, asked: Asked): void {
+  beginReturn(vessel, account, asked);
+  const { db } = asked;
   const values = { vessel, account };
   db.run(
     `UPDATE crew_stays SET until_at = NULL, has_left = FALSE WHERE vessel = :vessel AND account = :account AND NOT is_kept

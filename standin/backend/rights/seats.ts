@@ -2,7 +2,7 @@
 import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../asked.ts";
 import { isOfCrew } from "./aboard.ts";
-import { beginStay, wasOfCrew } from "./crews.ts";
+import { beginReturn, beginStay, wasOfCrew } from "./crews.ts";
 import { endTies } from "./ties.ts";
 
 interface Claim {
@@ -218,13 +218,15 @@ export function hearPeople(
 }
 
 /** It takes the place of what the crew said before, as the latest on this boat. The same again is no news. */
-function hearWord(told: CrewPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, { db }: Asked): void {
+function hearWord(told: CrewPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, asked: Asked): void {
+  const { db } = asked;
   const before = db.get<Pick<typeof told, "word" | "proof">>(
     "SELECT word, proof FROM crew_words WHERE vessel = :vessel AND account = :account AND crew = :crew",
     { ...told },
   );
   // Taking them off would have changed the key: they were invited since.
   if (told.word === "off" && before?.word === "aboard" && before.proof === told.proof) return;
+  if (told.word === "aboard" && before?.word !== "aboard") beginReturn(told.vessel, told.account, asked);
   db.run(
     before?.word === told.word
       ? "UPDATE crew_words SET proof = :proof WHERE vessel = :vessel AND account = :account AND crew = :crew"

@@ -93,6 +93,34 @@ it("tells who was taken off a crew nothing any more, and hears nothing from them
   expect(["locker", "Only for us"].map((words) => again.text.includes(words))).toEqual([true, false]);
 });
 
+it.each([
+  ["was taken off", "her crew", "off"],
+  ["was taken off", "their page", "off"],
+  ["left", "her crew", "left"],
+  ["left", "their page", "left"],
+] as const)(
+  "gives who %s and was invited again what they read before, and nothing of the time between, the backend hearing so first from %s",
+  async (_, first, word) => {
+    const { ann, ben, cara, clock, claim, sail, seat, tell, told } = await madeCrew();
+    for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+    await tell(ann, { aboard: [ann, ben, cara] });
+    await sail(ann, HOME, "Bread is in the locker");
+    clock.now += DAY_MS;
+    if (word === "left") await ben.rpc("release_boat", seat(ben));
+    await tell(ann, { aboard: [ann, cara], [word]: [ben] }, undefined, NEW);
+    clock.now += DAY_MS;
+    await sail(ann, AWAY, "Only for us");
+    clock.now += DAY_MS;
+    const steps = [() => tell(ann, { aboard: [ann, ben, cara] }), () => claim(ben, NEW)];
+    for (const step of first === "her crew" ? steps : steps.reverse()) await step();
+    await sail(ann, HOME, "Welcome back");
+    // Cara slept all the while.
+    const [his, hers] = [await told(ben), await told(cara)];
+    const read = ({ text }: typeof his) => ["locker", "Only for us", "Welcome"].map((words) => text.includes(words));
+    expect([read(his), his.away, read(hers)]).toEqual([[true, false, true], false, [true, true, true]]);
+  },
+);
+
 it("ends the seats of who is taken off by a mate while the owner's phone sleeps, whatever that one tells later", async () => {
   const { ann, ben, cara, eve, clock, claim, sail, seat, tell, told, isAboard } = await madeCrew();
   for (const who of [ann, ben, cara]) {
