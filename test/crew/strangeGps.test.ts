@@ -195,6 +195,14 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
       FROM_AFAR,
     ],
     ["the same, with a restart after the Silence", 35, 50, { ...FROM_AFAR, restartS: 400 }],
+    [
+      "the phone was in the dinghy beside her for a quarter of an hour; soon after it is back its GPS ends, and it restarts",
+      ...([60, 75] as const),
+      {
+        ...{ endS: 1500, radius: 60, farM: drags(1350), restartS: 1300 },
+        phone: (s, boat) => (s > 1250 ? null : { at: s > 200 && s < 1100 ? north(40) : boat }),
+      },
+    ],
     ["her new address was far from the phone's coarse place twice, twelve minutes apart", 65, 110, FAR_TWICE],
     ["the same, with a restart between", 65, 110, { ...FAR_TWICE, restartS: 1000 }],
   ])("%s", (_, fromM, toM, night) => {
@@ -286,4 +294,11 @@ it.each<[string, number, (s: number) => number, RegExp]>([
   const { device, sirens } = lived({ endS: 900, farM, stranger: () => null, phone });
   expect([device.alarms, sirens]).toEqual([Array(chimes).fill("anchor-stall: ANCHOR WATCH: NO POSITION"), []]);
   expect([device.out.watchLine, device.out.alarm?.body]).toEqual(Array(2).fill(expect.stringMatching(line)));
+});
+
+it("a friend's boat in her circle swings near her every half hour: each thing chimes once", () => {
+  const stranger = friend((s) => localDestination(east(20).lat, east(20).lon, 37 + 18 * Math.sin(s / 290), 0));
+  const { device, sirens } = lived({ endS: 7200, radius: 60, stranger, phone: (_, at) => ({ at }) });
+  const once = ["ANOTHER GPS", "NO POSITION"].map((what) => `anchor-stall: ANCHOR WATCH: ${what}`);
+  expect([device.alarms, sirens]).toEqual([once, []]);
 });

@@ -424,15 +424,20 @@ export class JudgedPositions {
   }
 
   whose(address: string, place: LatLon | undefined): Whose {
-    return this.armed ? this.standIns.whose(address, place, this.state.drag.state.radius) : "known";
+    return this.armed ? this.standIns.whose(address, place, this.state.drag.state.radius, this.isSeen) : "known";
   }
 
-  /** This device's own GPS has her inside her circle now, and that place lies outside. */
-  isContradicted(place: LatLon): boolean {
+  /** This device's own GPS has her inside her circle now. */
+  private get isSeen(): boolean {
     const { sighting, clock } = this;
     if (!this.isAboard || !sighting || !clock || clock.m - sighting.m >= SOURCE_QUIET_MS) return false;
-    const { anchor, radiusM } = sighting;
-    return distanceM(anchor, sighting) <= radiusM && distanceM(anchor, place) > radiusM;
+    return distanceM(sighting.anchor, sighting) <= sighting.radiusM;
+  }
+
+  /** It has, and that place lies outside. */
+  isContradicted(place: LatLon): boolean {
+    const { sighting } = this;
+    return this.isSeen && sighting !== null && distanceM(sighting.anchor, place) > sighting.radiusM;
   }
 
   private ownTells({ m }: StepClock): boolean {

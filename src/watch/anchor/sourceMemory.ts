@@ -47,7 +47,7 @@ function parseOtherBoat(value: unknown): (readonly [string, OtherBoat])[] {
   const [address, boat]: readonly unknown[] = listOf(value);
   const place = parsePlace(boat);
   if (typeof address !== "string" || !place || !isRecord(boat) || typeof boat.isForGood !== "boolean") return [];
-  return [[address, { ...place, isForGood: boat.isForGood }]];
+  return [[address, { ...place, isForGood: boat.isForGood, ...(boat.isNear === true && { isNear: true }) }]];
 }
 
 export function parseRun({ lat, lon, since }: JsonRecord): PositionRun | null {

@@ -18,6 +18,15 @@ export interface OwnSighting extends LatLon {
 export interface OtherBoat extends LatLon {
   /** She is another boat wherever she goes. */
   readonly isForGood: boolean;
+  /** Yet it last told the same place as this device. */
+  readonly isNear?: true;
+}
+
+/** Since when and until when one told another place than this device, or the same. Monotonic. */
+interface Spell {
+  readonly isApart: boolean;
+  readonly sinceM: number;
+  readonly lastM: number;
 }
 
 /** However coarse one of them is. */
@@ -34,21 +43,24 @@ export const aboardM = (hullM: number, accuracyM: number): number => hullM + Mat
  * While the boat's own GPS is silent at anchor, an address that was never heard beside it may be hers, a new one. What it
  * tells is a guess: the source still counts as lost, and this device's own GPS overrules it while it has her in her circle
  * or finds that she drags. Whoever tells another place than this device is another boat: from outside the circle as long
- * as it stays there, and wherever it goes after ten minutes. One that tells the same place is a guess again.
+ * as it stays there, and wherever it goes after ten minutes. One that tells the same place is a guess again: after those
+ * ten minutes only once it did so for as long, as two boats at anchor swing near each other, or this device falls silent.
  */
 export class StandIns {
   /** Stood in already when the anchor was dropped: whoever did that saw its place. Empty for none. */
   known = "";
   /** The other boats that speak, by their addresses. */
   otherBoats = new Map<string, OtherBoat>();
-  /** Since when and until when each was told apart from this one. Monotonic. */
-  private readonly apart = new Map<string, { readonly sinceM: number; readonly lastM: number }>();
+  private readonly spells = new Map<string, Spell>();
 
-  /** A boat at anchor stays where she was told apart. One that has left that place may be this one, which drags. */
-  whose(address: string, place: LatLon | undefined, radiusM: number): Whose {
+  /**
+   * A boat at anchor stays where she was told apart. One that has left that place may be this one, which drags. `isSeen`:
+   * this device has her in her circle now, and nothing depends on a guess.
+   */
+  whose(address: string, place: LatLon | undefined, radiusM: number, isSeen = false): Whose {
     if (address === "" || address === this.known) return "known";
     const other = this.otherBoats.get(address);
-    if (!other || !place) return "guess";
+    if (!other || !place || (other.isNear && !isSeen)) return "guess";
     return other.isForGood || distanceM(other, place) <= radiusM ? "another boat's" : "guess";
   }
 
@@ -60,13 +72,19 @@ export class StandIns {
   compare(address: string, { lat, lon }: LatLon, own: OwnSighting): boolean {
     const { m, anchor, radiusM, hullM, accuracyM } = own;
     const place = { lat, lon };
-    if (distanceM(place, own) <= aboardM(hullM, accuracyM)) return this.forget(address);
-    if (distanceM(anchor, own) > radiusM) return false;
     const before = this.otherBoats.get(address);
-    // One that was told apart for so long and never agreed is not hers. All the crew's guesses share one address.
-    const isForGood = before?.isForGood || (address !== GUESSED && this.apartMs(address, m) >= FOR_GOOD_MS);
+    const isApart = distanceM(place, own) > aboardM(hullM, accuracyM);
+    if (isApart && distanceM(anchor, own) > radiusM) return false;
+    const isLong = this.spellMs(address, isApart, m) >= FOR_GOOD_MS;
+    if (!isApart) {
+      if (isLong || !before?.isForGood) return this.forget(address);
+      this.otherBoats.set(address, { ...before, isNear: true });
+      return !before.isNear;
+    }
+    // All the crew's guesses share one address.
+    const isForGood = before?.isForGood || (address !== GUESSED && isLong);
     if (!isForGood && distanceM(anchor, place) <= radiusM + hullM) return false;
-    if (before?.isForGood === isForGood && distanceM(before, place) <= SWING_M) return false;
+    if (before?.isForGood === isForGood && !before.isNear && distanceM(before, place) <= SWING_M) return false;
     this.otherBoats.delete(address);
     this.otherBoats.set(address, { ...place, isForGood });
     const [oldest = ""] = this.otherBoats.keys();
@@ -74,17 +92,18 @@ export class StandIns {
     return true;
   }
 
-  /** For how long it has been told apart, just now too. Two moments far from each other say nothing of the time between. */
-  private apartMs(address: string, m: number): number {
-    const before = this.apart.get(address);
-    const sinceM = before && m - before.lastM <= GAP_MS ? before.sinceM : m;
-    this.apart.set(address, { sinceM, lastM: m });
+  /** For how long it has been so, just now too. What was not seen for a while was not apart meanwhile. */
+  private spellMs(address: string, isApart: boolean, m: number): number {
+    const before = this.spells.get(address);
+    const goesOn = before?.isApart === isApart && (!isApart || m - before.lastM <= GAP_MS);
+    const sinceM = goesOn ? before.sinceM : m;
+    this.spells.set(address, { isApart, sinceM, lastM: m });
     return m - sinceM;
   }
 
   /** Answers whether it was taken for another boat's. */
   forget(address: string): boolean {
-    this.apart.delete(address);
+    this.spells.delete(address);
     return this.otherBoats.delete(address);
   }
 
@@ -92,6 +111,6 @@ export class StandIns {
   begin(known: string, otherBoats: StandIns["otherBoats"] = new Map()): void {
     this.known = known;
     this.otherBoats = otherBoats;
-    this.apart.clear();
+    this.spells.clear();
   }
 }
