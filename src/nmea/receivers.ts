@@ -74,7 +74,10 @@ function forgetOne(known: Map<string, Receiver>, { followed, home }: Chosen): vo
   }
 }
 
-/** Whoever speaks between two words of the boat's own receiver. */
+/**
+ * Whoever speaks between two words of the boat's own receiver. One that stands in for it counts as her own, unless it was
+ * taken for hers from beyond her circle.
+ */
 function heardBeside({ known, beside, followed, home, afar }: Receivers, heard: Receiver, before: Receiver): Beside {
   const homeAddress = known.get(home)?.address;
   const isStandIn = followed !== afar && heard.address === known.get(followed)?.address;

@@ -302,3 +302,12 @@ it("a friend's boat in her circle swings near her every half hour: each thing ch
   const once = ["ANOTHER GPS", "NO POSITION"].map((what) => `anchor-stall: ANCHOR WATCH: ${what}`);
   expect([device.alarms, sirens]).toEqual([once, []]);
 });
+
+it("dropped anew where she lies, no word is left of a device that was outside the last circle", () => {
+  const drop = ["anchor.drop", { ...east(200), radius: 35, source: { kind: "boat" } }] as const;
+  const phone: Night["phone"] = (s, boat) => (s < 40 || (s > 600 && s < 700) ? { at: boat } : null);
+  const night: Night = { endS: 690, farM: drags(300), stranger: () => null, phone };
+  expect(lived(night).device.out.watchLine).toMatch(/outside/);
+  const { watchLine } = lived({ ...night, endS: 900, presses: { 719: ["anchor.raise"], 720: drop } }).device.out;
+  expect(watchLine).toMatch(/^No position[^·]*$/);
+});

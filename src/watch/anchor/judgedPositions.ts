@@ -378,6 +378,8 @@ export class JudgedPositions {
   }
 
   anchorDropped(): void {
+    this.ownOutsideSinceM = null;
+    this.isOwnOutside = false;
     const { standIn = "" } = this.boat ?? {};
     // Whom the crew guesses at it may guess at again.
     this.standIns.begin(standIn === GUESSED ? "" : standIn);
@@ -416,8 +418,8 @@ export class JudgedPositions {
 
   /**
    * The boat's GPS fell silent, and a new address of the network speaks in its place: hers, perhaps, or another boat's.
-   * The source is still lost then, and a guess is judged only where nothing better tells: while this device's own GPS is
-   * heard aboard, that is judged in its place.
+   * The source is still lost then. A guess is judged, except while this device's own GPS, heard aboard, has her in her
+   * circle or finds that she drags.
    */
   get isGuess(): boolean {
     return this.source.kind === "boat" && this.boat !== null && this.whose(this.boat.standIn, this.boat) === "guess";
