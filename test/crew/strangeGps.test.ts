@@ -167,6 +167,19 @@ describe("she drags: the siren sounds between so many metres from the anchor", (
       },
     ],
     [
+      "a friend's boat far out was silenced, and she drags in that gap of the phone's GPS",
+      ...([90, 115] as const),
+      {
+        ...{
+          endS: 850,
+          farM: drags(500, 0.4),
+          stranger: friend(() => north(160)),
+          presses: { 400: ["anchor.silence"] },
+        },
+        phone: (s, boat) => (s < 90 || s > 700 ? { at: boat } : null),
+      },
+    ],
+    [
       "the alarm was off for a moment in a gap of the phone's GPS, which is back when she has dragged",
       ...([35, 200] as const),
       {

@@ -394,6 +394,11 @@ export class DragWatch {
     this.trackPushes += 1;
   }
 
+  /** It was given for another boat's place. */
+  forgetSilence(): void {
+    this.set({ silenced: null });
+  }
+
   // ---- the judgement
 
   private evaluate(c: StepClock): void {

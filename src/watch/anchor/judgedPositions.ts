@@ -206,6 +206,8 @@ export class JudgedPositions {
     const isOthers = silenced ? silenced.distance - distance > aboardM(settings.hullM, accuracyM) : this.isGuess;
     const tells = hasLeft || (isOthers && distance <= radius);
     if (!this.isLost(c) || !alarmOn || !this.isAboard || !tells) return;
+    // It was given while she lay inside, for all that this device knew: that says nothing of her own drag.
+    if (silenced && isOthers && !this.standsIn && distance > radius && this.wasInside) drag.forgetSilence();
     this.standsIn = distance > radius;
     drag.update(c, fix);
   }
