@@ -42,7 +42,7 @@ test.each<[string, unknown, Made]>([
     ({ call }) => {
       const sharing = new BoatSharingState(call);
       sharing.setAccount("ann");
-      return { read: () => sharing.read("a"), shown: () => sharing.lineOf("a") };
+      return { read: () => sharing.read("a"), shown: () => sharing.of("a").status };
     },
   ],
   [
