@@ -742,6 +742,7 @@ test("no dialog has its words in a strip where the readouts leave it only the ro
 test("a form over a low page shows why it was not sent, and its first field at once", async () => {
   const page = await opened([740, 360]);
   await page.evaluate(() => window.stage.fill(1));
+  await settled(page);
   const isWhole = (selector: string) =>
     page
       .locator(`[role=dialog] ${selector}`)
