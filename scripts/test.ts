@@ -46,8 +46,8 @@ async function runTests(words: readonly string[], how: { readonly givesWay?: boo
 async function runAll(words: readonly string[]): Promise<Results> {
   // Three runners print at once: none may draw over another.
   process.env.CI ??= "1";
-  // Unit tests are the last to end: with half of the cores the others would have nothing to do by then.
-  const run = (project: string, cores = "50%") =>
+  // Unit tests and browsers share the cores so that neither waits for the other in the end.
+  const run = (project: string, cores = "63%") =>
     runTests(["--passWithNoTests", `--maxWorkers=${cores}`, `--project=${project}`, ...words], {
       givesWay: project !== "waiting",
     });
@@ -57,9 +57,9 @@ async function runAll(words: readonly string[]): Promise<Results> {
   };
   const waiting = async () => {
     await Promise.all([prepared, serverInstalled]);
-    return run("waiting");
+    return run("waiting", "50%");
   };
-  const all = await Promise.all([run("code", "75%"), programs(), waiting()]);
+  const all = await Promise.all([run("code"), programs(), waiting()]);
   return { files: all.flatMap(({ files }) => files), isStray: all.some(({ isStray }) => isStray) };
 }
 
