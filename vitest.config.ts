@@ -16,10 +16,10 @@ const WHOLE_PROGRAMS = [
 /** Of those, what mostly waits, for clocks, servers and sounds that take their time: they run beside the others. */
 const WAITING = ["test/{desktop,service,signalk}/**/*.test.ts", "test/browser/dropSound.test.ts"];
 
-/** They serve the whole application or a chart's data, keep a page that was visited, live through nights, or reckon. */
+/** They serve the whole application to several people, live through nights and whole crews, or reckon. */
 const isLong = ({ moduleId }: TestSpecification) =>
   /\/(test\/(crew|phone|sharing|simulation)|watch\/core|workers\/(autoRoute|chart|markTiles))\//.test(moduleId) ||
-  /\b(served(Application|Sailors)|serveData|(tested|ready)Browser|VisitedPage)\(/.test(readFileSync(moduleId, "utf8"));
+  /\bserved(Application|Sailors)\(/.test(readFileSync(moduleId, "utf8"));
 
 /** Where nothing is known of earlier runs the largest files would begin, and these, which are small, end alone. */
 class LongestFirst extends BaseSequencer {
