@@ -12,17 +12,7 @@ vi.mock("../../elements/dialogs.ts", () => ({
     made.dialog = content;
   },
 }));
-vi.mock("../../elements/view.ts", () => ({
-  View: class {
-    readonly root = {};
-    constructor(template: () => unknown) {
-      made.page = template;
-    }
-    open() {}
-    close() {}
-    draw() {}
-  },
-}));
+vi.mock("../../elements/view.ts", async () => (await import("../../../test/made/shownView.ts")).viewInto(made));
 vi.mock("../../model/places/placeLists.ts", () => ({ readPlaceList: async () => made.list }));
 vi.mock("../../model/places/placeCalls.ts", () => ({
   changeList: async (_: string, change: unknown) => {

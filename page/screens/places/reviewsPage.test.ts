@@ -5,17 +5,7 @@ import { pressesIn } from "../../../test/made/said.ts";
 import { ReviewsPage } from "./reviewsPage.ts";
 
 const made = vi.hoisted(() => ({ page: (): unknown => null, after: [] as (string | null)[] }));
-vi.mock("../../elements/view.ts", () => ({
-  View: class {
-    readonly root = {};
-    constructor(template: () => unknown) {
-      made.page = template;
-    }
-    open() {}
-    close() {}
-    draw() {}
-  },
-}));
+vi.mock("../../elements/view.ts", async () => (await import("../../../test/made/shownView.ts")).viewInto(made));
 vi.mock("../social/reportContent.ts", () => ({ reportContent: async () => true }));
 vi.mock("./placePhotos.ts", () => ({ placePhotos: () => null }));
 vi.mock("../../model/places/placeCalls.ts", () => ({

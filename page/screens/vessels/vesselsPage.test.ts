@@ -11,17 +11,7 @@ vi.mock("../../elements/dialogs.ts", () => ({
     return { close() {} };
   },
 }));
-vi.mock("../../elements/view.ts", () => ({
-  View: class {
-    readonly root = {};
-    constructor(template: () => unknown) {
-      made.page = template;
-    }
-    open() {}
-    close() {}
-    draw() {}
-  },
-}));
+vi.mock("../../elements/view.ts", async () => (await import("../../../test/made/shownView.ts")).viewInto(made));
 vi.mock("../../model/boats/boatProfiles.ts", () => ({
   boatProfiles: { state: () => "ok", profile: () => null, read() {}, onChange() {} },
 }));
