@@ -234,6 +234,14 @@ describe("she lies still: the siren sounds so many times", () => {
       },
     ],
     [
+      "a friend's boat speaks from outside, and the phone below deck is good to no more than the circle",
+      1,
+      {
+        ...{ endS: 1500, stranger: friend(() => north(60), 300), presses: { 310: ["anchor.silence"] } },
+        phone: (s, at) => (s < 90 ? { at } : { at: east(20 + 25 * Math.sin(s / 10)), acc: 40 }),
+      },
+    ],
+    [
       "her antenna just outside is silenced, the phone lies nearer, and her Wi-Fi drops for 3 minutes",
       1,
       {

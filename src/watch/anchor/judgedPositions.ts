@@ -200,11 +200,13 @@ export class JudgedPositions {
     const staysOutside = this.ownOutsideSinceM !== null && c.m - this.ownOutsideSinceM >= OWN_OUTSIDE_MS;
     const hasLeft = this.standsIn || (staysOutside && (this.wasInside || !drag.insideRing));
     this.isOwnOutside = staysOutside && !hasLeft && (this.isAboard || this.isOwnOutside);
-    if (hasLeft || (distance <= radius && accuracyM <= radius)) this.ownSureM = c.m;
+    // A place coarser than the circle tells nothing of it.
+    const isInside = distance <= radius && accuracyM <= radius;
+    if (hasLeft || isInside) this.ownSureM = c.m;
     // A silenced drag was another boat's if it is held further out than two GPS of this one differ.
     const { silenced } = drag.state;
     const isOthers = silenced ? silenced.distance - distance > aboardM(settings.hullM, accuracyM) : this.isGuess;
-    const tells = hasLeft || (isOthers && distance <= radius);
+    const tells = hasLeft || (isOthers && isInside);
     if (!this.isLost(c) || !alarmOn || !this.isAboard || !tells) return;
     // It was given while she lay inside, for all that this device knew: that says nothing of her own drag.
     if (silenced && isOthers && !this.standsIn && distance > radius && this.wasInside) drag.forgetSilence();
