@@ -2,11 +2,12 @@ import "../../../test/made/pageGlobals.ts";
 import { html } from "lit-html";
 import { expect, test, vi } from "vitest";
 import { type Worded, worded } from "../../../src/i18n/index.ts";
-import { pressesIn } from "../../../test/made/said.ts";
+import { pressesIn, said } from "../../../test/made/said.ts";
 import type { TaskOptions, TaskPanel } from "../../layout/tasks.ts";
 import { type MenuPage, MenuPages } from "./menuPages.ts";
 
 let drawn: unknown;
+let drawAgain = () => {};
 vi.mock("../../elements/view.ts", () => ({
   View: class {
     root = {};
@@ -16,6 +17,7 @@ vi.mock("../../elements/view.ts", () => ({
     }
     drawNow() {
       drawn = this.template();
+      drawAgain = () => this.drawNow();
     }
     close() {}
   },
@@ -62,4 +64,24 @@ test("the head of a page, and the way back to it, bear the name of whoever is si
   expect(panel.head).toEqual(["Friends", "Ben"]);
   user = "Cara";
   expect(panel.head).toEqual(["Friends", "Cara"]);
+});
+
+test("a row whose need ends or begins while the menu is open moves no other under the finger", () => {
+  const panel = new Panel();
+  const menu = new MenuPages(panel as unknown as TaskPanel);
+  const needed = new Set(["unsent"]);
+  const page = { icon: "person", summary: () => "", template: () => html``, follows: [] } as const;
+  menu.add({ ...page, name: "unsent", titleKey: "places.notSentYet", isNeeded: () => needed.has("unsent") });
+  menu.add({ ...page, name: "reports", titleKey: "social.friends.heading", isNeeded: () => needed.has("reports") });
+  menu.add({ ...page, name: "units", titleKey: "menu.title" });
+  const open = () => panel.pages.get("menu")?.();
+  open();
+  const before = said(drawn);
+  expect(before).toContain("Not sent yet");
+  needed.clear();
+  needed.add("reports");
+  drawAgain();
+  expect(said(drawn)).toBe(before);
+  open();
+  expect(said(drawn)).toMatch(/^ Friends .*Menu $/);
 });

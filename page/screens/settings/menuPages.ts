@@ -28,7 +28,7 @@ export interface MenuPage {
   readonly leadsTo?: readonly string[];
   /** In place of `titleKey`, once it is open. */
   readonly title?: () => string;
-  /** Without it the page stands in the list at all times. */
+  /** Whether the list has it when it is opened; always without this. */
   readonly isNeeded?: () => boolean;
   /** A button of its own opens it: it stands in no list. */
   readonly hasOwnButton?: boolean;
@@ -92,8 +92,11 @@ export class MenuPages {
     page.opened?.();
   }
 
+  /** As it is opened: a row that came or went later would put another one under the finger. */
   private pagesUnder(name: string | undefined): readonly MenuPage[] {
-    return this.pages.filter(({ under, hasOwnButton }) => under === name && !hasOwnButton);
+    const isShown = ({ under, hasOwnButton, isNeeded }: MenuPage) =>
+      under === name && !hasOwnButton && (isNeeded?.() ?? true);
+    return this.pages.filter(isShown);
   }
 
   private show(name: string, title: Worded, view: View, parts?: Pick<TaskOptions, "back" | "backFrom">): void {
@@ -109,8 +112,7 @@ export class MenuPages {
   }
 
   private list(pages: readonly MenuPage[], isLed = false): unknown {
-    const needed = pages.filter(({ isNeeded }) => isNeeded?.() ?? true);
-    const rows = needed.map(
+    const rows = pages.map(
       (page) => html`<li>
         <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page, isLed)}>
           ${icon(page.icon)}

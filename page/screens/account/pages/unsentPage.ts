@@ -30,7 +30,7 @@ export class UnsentPage {
         const refused = this.writes.all.filter(({ isRefused }) => isRefused).length;
         return refused > 0 ? String(refused) : null;
       },
-      summary: () => [...new Set(this.writes.all.map(({ what }) => what))].join(" · "),
+      summary: () => [...new Set(this.writes.all.map(({ what }) => what))].join(" · ") || t("account.unsent.none"),
       template: () => this.template(),
       follows: [(changed) => this.listeners.add(changed)],
       left: () => this.status.clear(),
