@@ -34,6 +34,9 @@ export class BrowserPositionWatcher {
   private watch: number | undefined;
   private readonly apart = new ClocksApart();
   private lag = new LeastLag();
+  private last = { stamp: Number.NaN, lagMs: Number.NaN };
+  /** Two stamps were as far apart as their positions: a clock gives them, be it another one. */
+  private isClock = false;
   private isBlocked = false;
   private hearsPermission = false;
 
@@ -80,12 +83,21 @@ export class BrowserPositionWatcher {
     );
   }
 
-  /** What to add to the stamps of positions: some devices give them by satellite time, whatever their own clock says. */
+  /**
+   * What to add to the stamps of positions: some devices give them by satellite time, whatever their own clock says. The
+   * first alone may be as late because it is old: browsers also give the last one that anybody asked for.
+   */
   private errorMs(stamp: number): number {
     const now = Date.now();
-    if (this.apart.since({ t: now, m: performance.now() }) !== 0) this.lag = new LeastLag();
-    const leastMs = this.lag.note(now - stamp, now);
-    return leastMs < 0 || leastMs > TAKES_MS ? leastMs : 0;
+    if (this.apart.since({ t: now, m: performance.now() }) !== 0) {
+      this.lag = new LeastLag();
+      this.isClock = false;
+    }
+    const lagMs = now - stamp;
+    const leastMs = this.lag.note(lagMs, now);
+    this.isClock ||= Math.abs(lagMs - this.last.lagMs) < (stamp - this.last.stamp) / 2;
+    this.last = { stamp, lagMs };
+    return leastMs < 0 || (leastMs > TAKES_MS && this.isClock) ? leastMs : 0;
   }
 
   private failed({ code, message }: GeolocationPositionError): void {

@@ -3,7 +3,7 @@
 /** A GPS that is only starting gets so long for its first position. */
 const STARTS_MS = 45_000;
 /** One that worked is given up after this long. */
-const LOST_MS = 120_000;
+export const LOST_MS = 120_000;
 
 export class GpsAvailability {
   private readonly startedAt: number;

@@ -4,7 +4,7 @@ import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { BrowserPositionWatcher, type DeviceFix } from "../../platform/browserPosition.ts";
-import { GpsAvailability } from "../../platform/gpsAvailability.ts";
+import { GpsAvailability, LOST_MS } from "../../platform/gpsAvailability.ts";
 import { nativeHost } from "../../platform/nativeHost.ts";
 import { followPhonePosition } from "../../platform/phonePosition.ts";
 import { PositionSourceRouter } from "../../platform/positionRouter.ts";
@@ -36,7 +36,8 @@ export class PagePositions implements PositionSources {
   private phoneHeardAt = 0;
   private readonly router = new PositionSourceRouter<DeviceFix>({
     nativeActive: () => Date.now() - this.phoneHeardAt < CHECK_MS,
-    admit: () => true,
+    // An older one says where this device was.
+    admit: ({ time }) => Date.now() - time < LOST_MS,
     accept: (fix, origin) => {
       const now = Date.now();
       this.gps.heard(now);
