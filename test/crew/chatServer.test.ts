@@ -55,25 +55,52 @@ it("a stranger may write little before a reply, and what is read on one device i
   expect([anns.view.left, anns.view.unread]).toEqual([{ [thread]: null }, { [thread]: 1 }]);
 });
 
+const write = async (phones: MadePhones, { core, view }: MadePhone, body: string) => {
+  core.command("chat.send", { thread: crewThread(view.crew?.vessel?.id ?? ""), body });
+  await phones.pass(30);
+};
+
+/** What the server gives somebody, and what the phone shows. */
+function readBy(phone: MadePhone) {
+  const { data } = phone.ask("chat_since", { p_after: new Date(0).toISOString(), p_after_id: null, p_n: 50 });
+  const given = (data as { readonly messages: readonly { readonly body: string }[] }).messages.map(({ body }) => body);
+  return { given, shown: phone.core.state?.chat?.batch.map(({ body }) => body) };
+}
+
 it("whoever was taken off a crew and invited again reads on the phone what the server gives them, and nothing of the time between", async () => {
   const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
   const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
-  const write = async (body: string) => {
-    ann.core.command("chat.send", { thread: crewThread(ann.view.crew?.vessel?.id ?? ""), body });
-    await phones.pass(30);
-  };
-  await write("Bread is in the locker");
+  await write(phones, ann, "Bread is in the locker");
   ann.core.command("crew.remove", { id: ben.id });
   await phones.pass(60);
-  await write("Only for us");
+  await write(phones, ann, "Only for us");
   ann.core.command("crew.remove", { id: cara.id });
   await phones.pass(60);
-  await write("Only for me");
+  await write(phones, ann, "Only for me");
   await phones.join(ann, ben);
   await phones.pass(60);
-  await write("Welcome back");
-  const { data } = ben.ask("chat_since", { p_after: new Date(0).toISOString(), p_after_id: null, p_n: 50 });
-  const given = (data as { readonly messages: readonly { readonly body: string }[] }).messages.map(({ body }) => body);
-  const shown = ben.core.state?.chat?.batch.map(({ body }) => body);
+  await write(phones, ann, "Welcome back");
+  const { given, shown } = readBy(ben);
   expect([shown, given]).toEqual([given, ["Bread is in the locker", "Welcome back"]]);
+});
+
+it("a new guest reads on the phone what the server gives them: what was written since they joined, also days before a phone had internet", async () => {
+  const phones = await MadePhones.aboard("Ann");
+  const [ann] = phones.all as [MadePhone];
+  const ben = await phones.add("Ben");
+  await write(phones, ann, "The spare key lies under the mat");
+  for (const phone of phones.all) phone.reach(false);
+  await write(phones, ann, "I am alone until Sunday");
+  await phones.join(ann, ben);
+  await write(phones, ann, "Welcome aboard");
+  await write(phones, ben, "Where is the bread?");
+  await phones.pass(600);
+  for (const phone of [ben, ann]) {
+    phone.reach(true);
+    await phones.pass(60);
+  }
+  const [his, hers] = [readBy(ben), readBy(ann)];
+  const since = ["Welcome aboard", "Where is the bread?"];
+  expect([his.shown, his.given.sort()]).toEqual([since, since]);
+  expect(hers.given).toHaveLength(4);
 });

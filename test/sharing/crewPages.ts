@@ -33,8 +33,13 @@ export class CrewPages {
     return this.versions.at(-1 - ago) ?? (this.versions[0] as Version);
   }
 
-  wordOf = (account: string): CrewPerson["word"] | undefined =>
-    this.version(0).people.find((person) => person.account === account)?.word;
+  saidOf = (account: string): CrewPerson | undefined =>
+    this.version(0).people.find((person) => person.account === account);
+
+  /** Under another key, with the same people. */
+  goOn(key: string): void {
+    this.versions.push({ ...this.version(0), key });
+  }
 
   /** In one write. Who is taken off or leaves never learns the next key. */
   write(person: CrewPerson, key = this.key): void {

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { BoatClaim, type ClaimHost } from "../../page/model/boats/boatClaim.ts";
 import { isSeenBy, SHARES } from "../../src/social/sharingRules.ts";
+import type { CrewPerson } from "../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../../standin/backend/asked.ts";
 import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { BackendServer } from "../../standin/backend/server.ts";
@@ -316,10 +317,10 @@ class Life {
   }
 
   /** Takes the place of the last one of its kind where there can be but one. */
-  fact(fact: Omit<Fact, "n" | "at">, replaces: (fact: Fact) => boolean = () => false): Fact {
+  fact(fact: Omit<Fact, "n" | "at"> & { readonly at?: number }, replaces: (fact: Fact) => boolean = () => false): Fact {
     const { world } = this;
     this.facts += this.facts % 10 === 9 ? 2 : 1;
-    const made = { ...fact, n: this.facts, at: world.now };
+    const made = { at: world.now, ...fact, n: this.facts };
     world.facts = [...world.facts.filter((old) => !replaces(old)), made];
     return made;
   }
@@ -408,14 +409,19 @@ class Life {
 
   private isAboard(who: string, name: string, deviceOf: DeviceOf): void {
     const boat = this.boat(name);
-    if (!boat.crew.has(who)) boat.crew.set(who, this.world.now);
-    // Nothing of the time between is for who comes back.
-    if (this.takenOff.delete(`${who} ${name}`) && boat.owner !== who) this.beginEra(boat);
-    this.wasOf(who, boat);
     const pages = this.pagesOf(name, deviceOf);
-    if (pages.wordOf(this.id(who)) !== "aboard") pages.write({ account: this.id(who), word: "aboard" });
+    if (pages.saidOf(this.id(who))?.word !== "aboard") pages.write(this.person(who, "aboard"));
+    if (!boat.crew.has(who)) {
+      boat.crew.set(who, this.world.now);
+      this.beginStay(who, boat, pages.saidOf(this.id(who))?.since);
+    }
+    this.takenOff.delete(`${who} ${name}`);
     this.tell(who, name, deviceOf);
   }
+
+  private person = (who: string, word: CrewPerson["word"]): CrewPerson => {
+    return { account: this.id(who), word, since: this.world.now };
+  };
 
   /** A device tells the backend what its crew said of people so many changes ago. */
   private tell(who: string, name: string, deviceOf: DeviceOf, ago = 0): void {
@@ -455,14 +461,14 @@ class Life {
   /** Answers whether the crew has a new key for it: who had left gets one. */
   private letIn(by: string, who: string, name: string, deviceOf: DeviceOf): boolean {
     const pages = this.pagesOf(name, deviceOf);
-    const account = this.id(who);
-    if (pages.wordOf(account) === "aboard") {
+    const word = () => pages.saidOf(this.id(who))?.word;
+    if (word() === "aboard") {
       // Without a seat their device did.
-      pages.write({ account, word: "left" });
+      pages.write(this.person(who, "left"));
       this.claim(by, name, deviceOf);
     }
-    const hadLeft = pages.wordOf(account) === "left";
-    pages.write({ account, word: "aboard" }, hadLeft ? this.madeKey() : undefined);
+    const hadLeft = word() === "left";
+    pages.write(this.person(who, "aboard"), hadLeft ? this.madeKey() : undefined);
     return hadLeft;
   }
 
@@ -479,12 +485,11 @@ class Life {
 
   /** They come with another device. */
   inviteToSecond(who: string, name: string): void {
-    const boat = this.boat(name);
-    const { owner } = boat;
+    const { owner } = this.boat(name);
     if (owner === null) return;
     this.goAlone(name);
     this.secondCrews.get(name)?.add(who);
-    if (this.letIn(owner, who, name, this.newPhone)) this.beginEra(boat);
+    this.letIn(owner, who, name, this.newPhone);
     this.claim(owner, name, this.newPhone);
     this.claim(who, name, this.newPhone);
   }
@@ -494,9 +499,8 @@ class Life {
     const [boat, mates] = [this.boat(name), this.secondCrews.get(name)];
     if (!mates?.has(who) || boat.owner === null) return;
     const by = this.any([boat.owner, ...mates].filter((mate) => mate !== who));
-    this.pagesOf(name, this.newPhone).write({ account: this.id(who), word: "off" }, this.madeKey());
+    this.pagesOf(name, this.newPhone).write(this.person(who, "off"), this.madeKey());
     this.isOff(who, name, this.newPhone);
-    this.beginEra(boat);
     this.claim(by, name, this.newPhone);
     for (const mate of mates) if (this.chance(0.5)) this.claim(mate, name, this.newPhone);
   }
@@ -508,7 +512,7 @@ class Life {
     const by = mates.length > 0 ? this.any(mates) : owner;
     if (by === null) return;
     if (this.chance(0.5)) this.bringHelper(who, name);
-    this.pagesOf(name).write({ account: this.id(who), word: "off" }, this.madeKey());
+    this.pagesOf(name).write(this.person(who, "off"), this.madeKey());
     if (this.chance(0.5)) this.bringKeyBetween(who, name, by);
     this.isOff(who, name, this.seat);
     await this.goOn(name, by);
@@ -518,7 +522,7 @@ class Life {
   private bringHelper(who: string, name: string): void {
     const { key: p_proof } = this.pagesOf(name);
     this.ask(HELPER, "claim_boat", { ...this.tablet(HELPER, name), p_name: name, p_proof, p_captain: false });
-    const p_people = [{ account: this.id(HELPER), word: "aboard" }];
+    const p_people = [this.person(HELPER, "aboard")];
     this.isTaken(() => this.ask(who, "crew_people", { ...this.seat(who, name), p_crew: "made up", p_proof, p_people }));
   }
 
@@ -533,13 +537,14 @@ class Life {
   isOff(who: string, name: string, deviceOf: DeviceOf | null): void {
     this.secondCrews.get(name)?.delete(who);
     this.boat(name).crew.delete(who);
+    this.endStay(who, this.boat(name));
     this.takenOff.set(`${who} ${name}`, deviceOf ? this.pagesOf(name, deviceOf).key : "");
   }
 
   /** On the device in their hand, people block somebody: off their boats is who is not of the crew there, or left before. */
   holdsOff(who: string, other: string): readonly string[] {
-    for (const [name, { owner, crew, eras }] of this.world.boats)
-      if (owner === who && !crew.has(other) && eras.has(other)) this.takenOff.set(`${other} ${name}`, "");
+    for (const [name, { owner, crew, stays }] of this.world.boats)
+      if (owner === who && !crew.has(other) && stays.has(other)) this.takenOff.set(`${other} ${name}`, "");
     const boats = [...this.world.boats].filter(([, { owner, crew }]) => owner === who && crew.has(other));
     return boats.flatMap(([name, { crew }]) => {
       if (!crew.has(who)) return name;
@@ -549,15 +554,18 @@ class Life {
     });
   }
 
-  wasOf(who: string, boat: Boat): void {
-    boat.eras.set(who, (boat.eras.get(who) ?? new Set()).add(boat.era));
+  /** Her owner's lasts until she is sold, ashore too. */
+  beginStay(who: string, { stays }: Boat, from = this.world.now): void {
+    const before = stays.get(who) ?? [];
+    if (before.at(-1)?.until !== Infinity) stays.set(who, [...before, { from, until: Infinity }]);
   }
 
-  /** For whoever is aboard, and for her owner also ashore. */
-  beginEra(boat: Boat): void {
-    boat.era += 1;
-    for (const who of boat.crew.keys()) this.wasOf(who, boat);
-    if (boat.owner !== null) this.wasOf(boat.owner, boat);
+  endStay(who: string, { stays }: Boat): void {
+    const until = this.world.now;
+    stays.set(
+      who,
+      (stays.get(who) ?? []).map((stay) => (stay.until === Infinity ? { ...stay, until } : stay)),
+    );
   }
 
   /** A new one for each. */
@@ -567,8 +575,7 @@ class Life {
       ...{
         owner,
         crew: new Map(),
-        era: 0,
-        eras: new Map(),
+        stays: new Map(),
         sold: new Map(),
         soldAt: 0,
         share: "nearby",
@@ -583,19 +590,17 @@ class Life {
 
   /** Of two that follow soon the backend may hear the second alone. */
   async changeKey(name: string, by: string): Promise<void> {
-    if (this.chance(0.3)) this.pagesOf(name).write({ account: this.id(by), word: "aboard" }, this.madeKey());
-    this.pagesOf(name).write({ account: this.id(by), word: "aboard" }, this.madeKey());
+    if (this.chance(0.3)) this.pagesOf(name).goOn(this.madeKey());
+    this.pagesOf(name).goOn(this.madeKey());
     await this.goOn(name, by);
   }
 
   /** The crew has a new key, of which some hear later. */
   async goOn(name: string, by: string): Promise<void> {
     const boat = this.boat(name);
-    this.beginEra(boat);
     const others = [...boat.crew.keys()].filter((who) => who !== by);
     if (boat.crew.has(by)) this.claim(by, name, this.seat, this.chance(0.5));
     else await this.claimLate(by, name);
-    this.wasOf(by, boat);
     for (const who of others) if (this.chance(0.5)) this.claim(who, name, this.seat, this.chance(0.5));
     if (by === boat.owner) this.wakeTablet(by, name);
   }
@@ -628,11 +633,12 @@ class Life {
       if (device.p_device !== asleep?.p_device) this.ask(who, "release_boat", device);
     mates?.delete(who);
     boat.crew.delete(who);
+    if (!isOwner) this.endStay(who, boat);
     // Nobody else makes keys for the second crew.
     if (isOwner) for (const one of mates ?? []) this.ask(one, "release_boat", this.newPhone(one, name));
     if (isOwner) this.secondCrews.delete(name);
     if (mate === undefined) return;
-    this.pagesOf(name).write({ account: this.id(who), word: "left" }, this.madeKey());
+    this.pagesOf(name).write(this.person(who, "left"), this.madeKey());
     await this.goOn(name, mate);
   }
 
@@ -647,8 +653,9 @@ class Life {
       const staying = [seller, buyer].map(this.id);
       // Without a seat their devices did.
       for (const { account, word } of pages.version(0).people)
-        if (word === "aboard" && !staying.includes(account)) pages.write({ account, word: "left" });
-      pages.write({ account: this.id(buyer), word: "aboard" }, this.madeKey());
+        if (word === "aboard" && !staying.includes(account))
+          pages.write({ account, word: "left", since: this.world.now });
+      pages.goOn(this.madeKey());
     } else this.pages.set(name, new CrewPages(this.madeKey(), pages.keys));
     if (isAboard) this.claim(buyer, name);
   }
@@ -670,7 +677,7 @@ class Life {
     boat.where = movedTo(boat.lon, this.world.now, boat.where ?? teller?.where ?? null);
     if (teller) teller.where = movedTo(boat.lon, this.world.now, teller.where);
     const isDoubted = !this.world.isBelieved(boat.where);
-    const fact = this.fact({ kind: "place", by: who, boat: name, era: boat.era, isDoubted });
+    const fact = this.fact({ kind: "place", by: who, boat: name, isDoubted });
     boat.last = fact;
     const [lon, lat, fixed_at] = [boat.lon, latitude(fact), new Date(this.world.now).toISOString()];
     const fix = {
@@ -807,10 +814,7 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     for (const pair of [`${who} ${other}`, `${other} ${who}`]) life.scene.friends.delete(pair);
   },
   blocks(life, { who, other }) {
-    for (const name of life.holdsOff(who, other)) {
-      life.isOff(other, name, null);
-      life.beginEra(life.boat(name));
-    }
+    for (const name of life.holdsOff(who, other)) life.isOff(other, name, null);
     life.ask(who, "block_person", { p_user: life.id(other) });
     life.scene.blocks.add(`${who} ${other}`);
     life.scene.lists.get(who)?.delete(other);
@@ -849,6 +853,12 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     // Somebody of her crew lets them in.
     if (crew.size === 0 && owner !== who) return;
     if (!crew.has(who)) await life.invite(who, boat);
+    const [mate] = crew.keys();
+    if (mate !== undefined && life.chance(0.5)) {
+      // Without internet the seat is taken later.
+      DOINGS["writes to the crew of"]?.(life, { who: mate, other: who, boat });
+      life.scene.now += 12 * HOUR_MS;
+    }
     life.claim(who, boat);
   },
   async "is taken off"(life, { who, boat }) {
@@ -886,18 +896,18 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
       throw new Error(`${name} is ${isSold ? "" : "not "}given to ${other}`);
     if (!isSold) return;
     const { now } = life.scene;
-    boat.sold.set(who, new Set([...(boat.sold.get(who) ?? []), ...(boat.eras.get(who) ?? [])]));
+    for (const mate of boat.stays.keys()) if (mate !== other) life.endStay(mate, boat);
+    boat.sold.set(who, boat.stays.get(who) ?? []);
     Object.assign(boat, {
       owner: other,
       share: "crew",
       sharedAt: now,
       friendsAt: now,
       flotillaAt: null,
-      era: boat.era + 1,
       soldAt: now,
     });
     for (const mate of [...boat.crew.keys()]) if (mate !== other) boat.crew.delete(mate);
-    life.wasOf(other, boat);
+    life.beginStay(other, boat);
     life.scene.links = life.scene.links.filter((link) => link.boat !== name);
     life.changeOwner(who, other, name);
     life.hasFleet();
@@ -923,7 +933,11 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
   "writes to the crew of"(life, { who, boat: name }) {
     const boat = life.boat(name);
     if (!boat.crew.has(who)) return;
-    life.write(who, `c:${name}`, life.fact({ kind: "line", by: who, boat: name, era: boat.era }));
+    // What was written at sea comes later.
+    const { now } = life.scene;
+    const from = boat.stays.get(who)?.at(-1)?.from ?? now;
+    const at = life.chance(0.5) ? now : Math.max(from, now - life.any([1, 12, 48]) * HOUR_MS);
+    life.write(who, `c:${name}`, life.fact({ kind: "line", by: who, boat: name, at }));
   },
   "writes to the flotilla"(life, { who }) {
     if (!life.hasFleet() || !life.scene.isInFlotilla(who)) return;

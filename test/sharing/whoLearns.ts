@@ -16,15 +16,23 @@ export function movedTo(lon: number, now: number, before: Whereabouts | null): W
   return { lon, at: now, believedAt: now + SHARING.doubtedMs };
 }
 
+/** Without an end while it lasts. */
+export interface Stay {
+  readonly from: number;
+  readonly until: number;
+}
+
+const isWithin = (stays: readonly Stay[] | undefined, at: number): boolean =>
+  stays?.some(({ from, until }) => at >= from && at < until) === true;
+
 export interface Boat {
   owner: string | null;
-  /** Since when people are aboard. */
+  /** Since when people have a seat aboard. */
   readonly crew: Map<string, number>;
-  /** Grows as somebody is taken off the crew and as they come back, and as she is sold. */
-  era: number;
-  /** In which of them each one was of her crew; those of who sold her stay theirs. */
-  readonly eras: Map<string, Set<number>>;
-  readonly sold: Map<string, Set<number>>;
+  /** When each one was of her crew, as that says itself; her owner is always. */
+  readonly stays: Map<string, readonly Stay[]>;
+  /** Those of who sold her stay theirs. */
+  readonly sold: Map<string, readonly Stay[]>;
   soldAt: number;
   share: Share;
   /** Since when friends, and since when all others, are shown where she is. */
@@ -55,7 +63,6 @@ export interface Fact {
   /** Who wrote it, or whose it is. */
   readonly by: string;
   readonly boat?: string;
-  readonly era?: number;
   readonly lon?: number;
   /** Of a place to which the boat cannot have come. */
   readonly isDoubted?: boolean;
@@ -91,8 +98,8 @@ export class World {
   }
 
   isBlocked = (a: string, b: string): boolean => this.blocks.has(`${a} ${b}`) || this.blocks.has(`${b} ${a}`);
-  hasSold = (who: string, { boat = "", era = 0 }: Fact): boolean =>
-    (this.boats.get(boat) ?? this.gone.get(boat))?.sold.get(who)?.has(era) === true;
+  hasSold = (who: string, { boat = "", at }: Fact): boolean =>
+    isWithin((this.boats.get(boat) ?? this.gone.get(boat))?.sold.get(who), at);
   isOf = (who: string, { owner, crew }: Boat): boolean => owner === who || crew.has(who);
   looksAfter = (who: string, { owner, crew }: Boat): boolean => owner === who || (owner === null && crew.has(who));
   boatsOf = (who: string): readonly Boat[] => [...this.boats.values()].filter((boat) => this.isOf(who, boat));
@@ -160,14 +167,14 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
     const hasLink = ({ by, at, isWhole }: World["links"][number]) =>
       world.isOf(by, boat) &&
       fact.at >= boat.soldAt &&
-      (fact.at >= at || ((isLast || isWhole) && boat.eras.get(by)?.has(fact.era ?? 0) === true));
+      (fact.at >= at || ((isLast || isWhole) && isWithin(boat.stays.get(by), fact.at)));
     if (who === NOBODY)
       return world.links.some((link) => world.boats.get(link.boat) === boat && hasLink(link)) ? "may" : "never";
     if (world.isOf(who, boat)) {
-      if (fact.era === boat.era) return learns;
+      if (isWithin(boat.stays.get(who), fact.at)) return learns;
       // Nobody learns less for being aboard than everybody does.
       const isForAll = isBelieved && boat.share === "everyone" && fact.at >= boat.sharedAt && !world.isFoe(who, boat);
-      return isForAll || boat.eras.get(who)?.has(fact.era ?? 0) ? "may" : "never";
+      return isForAll ? "may" : "never";
     }
     // What her instruments read stays with who sold her.
     if (world.hasSold(who, fact)) return "may";
@@ -187,7 +194,7 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
   line: (world, who, fact, boat) =>
     told(
       world.hasSold(who, fact) ||
-        (boat !== undefined && world.isOf(who, boat) && boat.eras.get(who)?.has(fact.era ?? 0) === true),
+        (boat !== undefined && world.isOf(who, boat) && isWithin(boat.stays.get(who), fact.at)),
     ),
   setting: (world, who, _, boat) => (boat && world.isOf(who, boat) ? "may" : "never"),
   direct: (world, who, { by, to }) => told(who === by || (who === to && !world.isBlocked(who, by))),

@@ -20,35 +20,85 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
   return boat ? boat.own === 1 : null;
 };
 
-/**
- * An era begins with who comes back: the last that a crew said of them is that they left or were taken off. What was written
- * and read since is for those who were aboard.
- */
-export const beginReturn = (vessel: string, account: string, { db, nowMs }: Asked): number =>
-  db.run(
-    `UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel
-      AND (SELECT word FROM crew_words WHERE vessel = :vessel AND account = :account ORDER BY rowid DESC LIMIT 1) <> 'aboard'
-      AND NOT EXISTS (SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :account AND until_at IS NULL)`,
-    { vessel, account, nowMs },
+interface Stay {
+  readonly id: number;
+  readonly until_at: number | null;
+  readonly is_kept: number;
+  readonly has_left: number;
+  /** It ended as the crew's key last changed. */
+  readonly isByKey: number;
+}
+
+interface LastWord {
+  readonly word: string;
+  /** Since when that is so; null: it did not say. */
+  readonly since: number | null;
+  /** Under its present key. */
+  readonly isPresent: number;
+}
+
+/** What a crew of hers said last of somebody. */
+export const lastWord = (vessel: string, account: string, { db }: Asked): LastWord | undefined =>
+  db.get(
+    `SELECT word, since, (vessel, proof) IN (SELECT vessel, proof FROM crew_proofs WHERE NOT is_over) AS isPresent
+    FROM crew_words WHERE vessel = :vessel AND account = :account ORDER BY rowid DESC LIMIT 1`,
+    { vessel, account },
   );
 
-/** Who was aboard until the crew's key changed goes on; anybody else sees what is from then on. */
+/** Who lost the seat and was aboard all the while: as the crew says, or without a word from it until its key changed. */
+function hasOnlySlept({ until_at, is_kept, has_left, isByKey }: Stay, isOut: boolean, since: number | null): boolean {
+  if (is_kept || isOut) return false;
+  return since === null ? isByKey === 1 : !has_left && since <= Number(until_at);
+}
+
+/**
+ * A stay begins as the seat is taken, and reaches back to what the crew tells. Her owner's, and that of who is aboard first,
+ * begins with the era.
+ */
 export function beginStay(vessel: string, account: string, asked: Asked): void {
-  beginReturn(vessel, account, asked);
-  const { db } = asked;
-  const values = { vessel, account };
+  const { db, nowMs } = asked;
+  const values = { vessel, account, nowMs };
+  const last = db.get<Stay>(
+    `SELECT crew_stays.rowid AS id, until_at, is_kept, has_left, until_at = era_at AS isByKey
+    FROM crew_stays JOIN boats USING (vessel) WHERE vessel = :vessel AND account = :account
+    ORDER BY until_at IS NULL DESC, until_at DESC LIMIT 1`,
+    values,
+  );
+  if (last?.until_at === null) return;
+  const said = lastWord(vessel, account, asked);
+  const isOut = said !== undefined && said.word !== "aboard";
+  const since = said?.isPresent && !isOut ? said.since : null;
+  if (last && hasOnlySlept(last, isOut, since)) {
+    db.run("UPDATE crew_stays SET until_at = NULL, has_left = FALSE WHERE rowid = :id", { id: last.id });
+    return;
+  }
+  // Who was aboard before her first owner began with the era too: the owner's device tells since when they are there.
   db.run(
-    `UPDATE crew_stays SET until_at = NULL, has_left = FALSE WHERE vessel = :vessel AND account = :account AND NOT is_kept
-      AND until_at = (SELECT era_at FROM boats WHERE vessel = :vessel)`,
+    `UPDATE crew_stays SET from_at = :nowMs WHERE vessel = :vessel AND until_at IS NULL
+      AND (from_at, :account) = (SELECT era_at, owner FROM boats WHERE vessel = :vessel)`,
     values,
   );
   db.run(
-    `INSERT INTO crew_stays SELECT vessel, :account, era_at, NULL, FALSE, NULL, FALSE FROM boats WHERE vessel = :vessel AND NOT EXISTS (
-      SELECT 1 FROM crew_stays AS stay WHERE stay.vessel = :vessel AND stay.account = :account AND stay.until_at IS NULL)
+    `INSERT INTO crew_stays SELECT vessel, :account, iif(owner IS :account
+        OR vessel NOT IN (SELECT vessel FROM crew_stays WHERE until_at IS NULL), era_at, :nowMs), NULL, FALSE, NULL, FALSE
+      FROM boats WHERE vessel = :vessel
     ON CONFLICT DO UPDATE SET until_at = NULL, has_left = FALSE`,
     values,
   );
+  if (since !== null) reachBack({ vessel, account, since }, asked);
 }
+
+/** Not over a time in which they were away. */
+export const reachBack = (
+  told: { readonly vessel: string; readonly account: string; readonly since: number },
+  { db }: Asked,
+): number =>
+  db.run(
+    `UPDATE crew_stays SET from_at = :since WHERE vessel = :vessel AND account = :account AND until_at IS NULL
+      AND from_at > :since AND NOT EXISTS (SELECT 1 FROM crew_stays AS before
+        WHERE before.vessel = :vessel AND before.account = :account AND before.until_at >= :since)`,
+    { ...told },
+  );
 
 /** This device, signed in to this account. */
 export const hasSeatAt = (

@@ -2,7 +2,7 @@
 // a log entry.
 import type { Asked } from "../asked.ts";
 import { hasCrewsPast, isAboard, mayPassOn, wasAboard } from "./crews.ts";
-import { isInFlotilla, MY_FLOTILLAS } from "./flotillas.ts";
+import { isInFlotilla, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { areCrewMates, notBlocked, standingTo } from "./people.ts";
 import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 
@@ -67,9 +67,10 @@ export function seesChatFile(path: string, asked: Asked): boolean {
     .some(({ thread }) => readsThread({ p_thread: thread }, asked));
 }
 
-/** Rows of `messages` in threads that the caller reads. */
+/** Rows of `messages` in threads that the caller reads. What a crew wrote at sea comes days later; own words are there always. */
 export const MESSAGES_OF_SEEN = `(CASE WHEN messages.thread GLOB 'c:*'
-  THEN ${wasAboard("substr(messages.thread, 3)", "messages.created_us / 1000")}
+  THEN (${wasAboard("substr(messages.thread, 3)", "messages.sent_ms")}
+    OR (messages.sender IS :me AND substr(messages.thread, 3) IN ${MY_BOATS}))
   ELSE messages.sender IS :me OR ${notBlocked("messages.sender")} END)`;
 /** Those whose thread is the caller's own. Of posts those with a comment or by the caller. */
 export const MY_MESSAGES = `(messages.thread IN (SELECT 'c:' || vessel FROM crew_stays WHERE account = :me)

@@ -2,7 +2,7 @@
 import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../asked.ts";
 import { isOfCrew } from "./aboard.ts";
-import { beginReturn, beginStay, wasOfCrew } from "./crews.ts";
+import { beginStay, lastWord, reachBack, wasOfCrew } from "./crews.ts";
 import { endTies } from "./ties.ts";
 
 interface Claim {
@@ -182,6 +182,9 @@ export function followKey(claim: Claim, asked: Asked): void {
   if (seat && !isPresent(claim, asked)) takeSeat({ ...claim, p_captain: seat.captain === 1 }, asked);
 }
 
+/** Older builds do not say since when. */
+type ToldPerson = Omit<CrewPerson, "since"> & { readonly since: number | null };
+
 /** Of one boat, the latest. */
 const WORDS_MAX = 4096;
 
@@ -191,11 +194,11 @@ const WORDS_MAX = 4096;
  */
 export function hearPeople(
   { p_crew: document, ...claim }: Claim & { readonly p_crew: string },
-  people: readonly CrewPerson[],
+  people: readonly ToldPerson[],
   asked: Asked,
 ): void {
   const { p_vessel: vessel, p_proof: proof } = claim;
-  const { db, me } = asked;
+  const { db, me, nowMs } = asked;
   const seat = seatOf(claim, asked);
   if (!seat) return;
   const heard = keyOf(vessel, seat.proof, asked)?.document ?? document;
@@ -215,24 +218,55 @@ export function hearPeople(
     ...{ vessel, crew, document },
   });
   endTies(asked, "told", { vessel });
+  // The crew may have been without internet since then.
+  for (const person of people) {
+    db.run(
+      `UPDATE crew_stays SET until_at = max(from_at, :since) WHERE vessel = :vessel AND account = :account
+        AND until_at = :nowMs AND :word <> 'aboard' AND :since < :nowMs AND NOT is_kept`,
+      { ...person, vessel, nowMs },
+    );
+  }
 }
 
 /** It takes the place of what the crew said before, as the latest on this boat. The same again is no news. */
-function hearWord(told: CrewPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, asked: Asked): void {
+function hearWord(told: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, asked: Asked): void {
   const { db } = asked;
+  const { vessel, account, word, proof } = told;
   const before = db.get<Pick<typeof told, "word" | "proof">>(
     "SELECT word, proof FROM crew_words WHERE vessel = :vessel AND account = :account AND crew = :crew",
     { ...told },
   );
   // Taking them off would have changed the key: they were invited since.
-  if (told.word === "off" && before?.word === "aboard" && before.proof === told.proof) return;
-  if (told.word === "aboard" && before?.word !== "aboard") beginReturn(told.vessel, told.account, asked);
+  if (word === "off" && before?.word === "aboard" && before.proof === proof) return;
+  const since = word === "aboard" ? aboardSince(told, asked) : Math.min(told.since ?? asked.nowMs, asked.nowMs);
   db.run(
-    before?.word === told.word
-      ? "UPDATE crew_words SET proof = :proof WHERE vessel = :vessel AND account = :account AND crew = :crew"
-      : "INSERT OR REPLACE INTO crew_words SELECT :vessel, id, :crew, :proof, :word FROM accounts WHERE id = :account",
-    { ...told },
+    before?.word === word
+      ? `UPDATE crew_words SET proof = :proof, since = coalesce(min(since, :since), since, :since)
+        WHERE vessel = :vessel AND account = :account AND crew = :crew`
+      : "INSERT OR REPLACE INTO crew_words SELECT :vessel, id, :crew, :proof, :word, :since FROM accounts WHERE id = :account",
+    { ...told, since },
   );
+  if (word === "aboard" && since !== null) reachBack({ vessel, account, since }, asked);
+}
+
+/**
+ * Nobody tells of a time before they were aboard themselves, or a changed program could give itself the boat's past. Who was
+ * away comes back now where the teller has not heard of that. Null: an older build does not say, and they were not away.
+ */
+function aboardSince(
+  { vessel, account, since }: ToldPerson & { readonly vessel: string },
+  asked: Asked,
+): number | null {
+  const { db, me, nowMs } = asked;
+  const last = lastWord(vessel, account, asked);
+  const isBack = last !== undefined && last.word !== "aboard";
+  if (isBack && (since === null || since <= (last.since ?? -1))) return nowMs;
+  if (since === null) return null;
+  const teller = db.get<{ from_at: number }>(
+    "SELECT from_at FROM crew_stays WHERE vessel = :vessel AND account = :me AND until_at IS NULL",
+    { vessel, me },
+  );
+  return Math.min(nowMs, Math.max(since, teller?.from_at ?? nowMs));
 }
 
 /**
@@ -240,7 +274,7 @@ function hearWord(told: CrewPerson & Readonly<Record<"vessel" | "crew" | "proof"
  * left by themselves still has its key. No crew says that.
  */
 export function takeOffBlocked(person: string, asked: Asked): void {
-  const { db, me } = asked;
+  const { db, me, nowMs } = asked;
   const crewsOf = (account: string) =>
     `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE seats.vessel = boats.vessel AND account = ${account}`;
   const boats = db.all<{ vessel: string; isAboard: number }>(
@@ -250,7 +284,11 @@ export function takeOffBlocked(person: string, asked: Asked): void {
     { me, person },
   );
   for (const { vessel, isAboard } of boats) {
-    db.run("INSERT OR REPLACE INTO crew_words VALUES (:vessel, :person, '', '', 'off')", { vessel, person });
+    db.run("INSERT OR REPLACE INTO crew_words VALUES (:vessel, :person, '', '', 'off', :nowMs)", {
+      vessel,
+      person,
+      nowMs,
+    });
     if (isAboard) endTies(asked, "shutOut", { vessel });
   }
 }

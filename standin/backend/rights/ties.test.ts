@@ -13,7 +13,7 @@ const TABLET = "0d0d0d0d0d0d";
 /** With a crew of its own. */
 const NEW_PHONE = "0c0c0c0c0c0c";
 
-type Told = Readonly<Partial<Record<"aboard" | "left" | "off", readonly MadePerson[]>>>;
+type Told = Readonly<Partial<Record<"aboard" | "left" | "off", readonly MadePerson[]>>> & { readonly since?: number };
 
 async function madeCrew() {
   const clock = { now: T0 };
@@ -28,21 +28,24 @@ async function madeCrew() {
     if (body === true) keys.set(p_device, p_proof);
     return body;
   };
+  const write = (who: MadePerson, body: string, sentMs = clock.now) => {
+    const line = { id: randomUUID(), thread: "c:duck", sender: who.id, body, sent_at: new Date(sentMs).toISOString() };
+    return who.rpc("chat_put", { p_msgs: [line] });
+  };
   /** She tells where she is, writes to the crew, and reads her instruments. */
   const sail = async (who: MadePerson, [lon, lat]: readonly [number, number], body: string) => {
     const fixed_at = new Date(clock.now).toISOString();
     const fix = { tier: 2, lon, lat, heading: null, speed: 0, fixed_at, track: [[lon, lat, clock.now]] };
-    const line = { id: randomUUID(), thread: "c:duck", sender: who.id, body, sent_at: fixed_at };
-    await who.rpc("chat_put", { p_msgs: [line] });
+    await write(who, body);
     await who.rpc("publish_boat_instrument_samples", { ...seat(who), p_samples: [{ sample_at: fixed_at, lon, lat }] });
     const crew = [{ device: "0e0e0e0e0e0e", name: `Phone of who sailed with ${who.id}`, kind: "phone", aboard: true }];
     const p_meta = { crew, start: null };
     return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta })).body.status;
   };
-  /** A device tells what its crew says of people. Whoever takes somebody off makes a new key. */
+  /** A device tells what its crew says of people. Whoever takes somebody off makes a new key. Older builds tell no `since`. */
   const tell = async (who: MadePerson, told: Told, p_device = deviceOf(who), p_proof = keys.get(p_device) ?? OLD) => {
     const p_people = (["aboard", "left", "off"] as const).flatMap((word) =>
-      (told[word] ?? []).map(({ id }) => ({ account: id, word })),
+      (told[word] ?? []).map(({ id }) => ({ account: id, word, since: told.since })),
     );
     keys.set(p_device, p_proof);
     const p_crew = p_device === NEW_PHONE ? "second" : "first";
@@ -63,7 +66,7 @@ async function madeCrew() {
     const text = JSON.stringify(answers.map(({ body }) => body));
     return { home: text.includes(String(HOME[0])), away: text.includes(String(AWAY[0])), text };
   };
-  return { ...made, cara, eve, clock, deviceOf, seat, claim, sail, tell, told, isAboard };
+  return { ...made, cara, eve, clock, deviceOf, seat, claim, write, sail, tell, told, isAboard };
 }
 
 it("tells who was taken off a crew nothing any more, and hears nothing from them", async () => {
@@ -120,6 +123,79 @@ it.each([
     expect([read(his), his.away, read(hers)]).toEqual([[true, false, true], false, [true, true, true]]);
   },
 );
+
+const JOINED = T0 + DAY_MS;
+
+it.each<[string, boolean, (made: Awaited<ReturnType<typeof madeCrew>>) => readonly (() => Promise<unknown>)[]]>([
+  [
+    "since they joined, as a mate's phone says before they have their seat",
+    true,
+    ({ ann, ben, claim, tell }) => [() => tell(ann, { aboard: [ann, ben], since: JOINED }), () => claim(ben)],
+  ],
+  [
+    "since they joined, as a mate's phone says afterwards",
+    true,
+    ({ ann, ben, claim, tell }) => [() => claim(ben), () => tell(ann, { aboard: [ann, ben], since: JOINED })],
+  ],
+  [
+    "since they have their seat, where mates have older builds",
+    false,
+    ({ ann, ben, claim, tell }) => [() => tell(ann, { aboard: [ann, ben] }), () => claim(ben)],
+  ],
+  [
+    "since they have their seat, whatever they say themselves, with another account too",
+    false,
+    ({ ben, eve, claim, tell }) => [
+      ...[ben, eve].map((who) => () => claim(who)),
+      ...[ben, eve, ben].map((who) => () => tell(who, { aboard: [ben, eve], since: 0 })),
+    ],
+  ],
+])("gives a new guest what was written and read %s", async (_, hasSince, steps) => {
+  const made = await madeCrew();
+  const { ann, ben, clock, claim, sail, told } = made;
+  await claim(ann, OLD, true);
+  await sail(ann, AWAY, "The key lies under the mat");
+  clock.now = JOINED;
+  await sail(ann, HOME, "Bread is in the locker");
+  clock.now += DAY_MS;
+  for (const step of steps(made)) await step();
+  const { away, home, text } = await told(ben);
+  expect([away, text.includes("mat"), home, text.includes("locker")]).toEqual([false, false, hasSince, hasSince]);
+});
+
+it("gives who came back nothing that was written while they were away, also where the crew was without internet then", async () => {
+  const { ann, ben, clock, claim, write, tell, told } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben], since: T0 });
+  await write(ann, "Bread is in the locker");
+  clock.now += 3 * DAY_MS;
+  await write(ann, "Nor is this for him", T0 + 2 * DAY_MS);
+  await tell(ann, { off: [ben], since: T0 + DAY_MS }, undefined, NEW);
+  clock.now += 3 * DAY_MS;
+  await tell(ann, { aboard: [ben], since: T0 + 5 * DAY_MS });
+  await claim(ben, NEW);
+  await write(ann, "Only for us", T0 + 4 * DAY_MS);
+  await write(ann, "Welcome back", T0 + 5 * DAY_MS);
+  const { text } = await told(ben);
+  const read = ["locker", "Nor is this", "Only for us", "Welcome"].map((words) => text.includes(words));
+  expect(read).toEqual([true, false, false, true]);
+});
+
+it("gives a guest whose phone is heard before the owner's no more than one that is heard later", async () => {
+  const { ann, ben, clock, claim, write, tell, told } = await madeCrew();
+  clock.now += 3 * DAY_MS;
+  await claim(ben);
+  await write(ben, "Where is the bread?", JOINED);
+  expect((await told(ben)).text).toContain("bread");
+  await claim(ann, OLD, true);
+  await write(ann, "The key lies under the mat", T0);
+  await tell(ann, { aboard: [ben], since: JOINED });
+  const [his, hers] = [await told(ben), await told(ann)];
+  expect([his, hers].map(({ text }) => [text.includes("mat"), text.includes("bread")])).toEqual([
+    [false, true],
+    [true, true],
+  ]);
+});
 
 it("ends the seats of who is taken off by a mate while the owner's phone sleeps, whatever that one tells later", async () => {
   const { ann, ben, cara, eve, clock, claim, sail, seat, tell, told, isAboard } = await madeCrew();

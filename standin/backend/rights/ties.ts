@@ -106,7 +106,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       sold: [
         // Her buyer brings the next one, and his crew says with it who is aboard. It may have the seller's devices still.
         "UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel",
-        "INSERT OR REPLACE INTO crew_words VALUES (:vessel, :me, '', '', 'off')",
+        "INSERT OR REPLACE INTO crew_words VALUES (:vessel, :me, '', '', 'off', :nowMs)",
       ],
     },
     hangs: {
@@ -156,7 +156,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       "where she was": "DELETE FROM sent_places WHERE kind = 'boat' AND id NOT IN (SELECT vessel FROM boats)",
       "who was aboard": "DELETE FROM crew_stays WHERE NOT is_kept AND vessel NOT IN (SELECT vessel FROM boats)",
       "the crew's messages": `DELETE FROM messages WHERE ${OF_NO_BOAT} AND NOT EXISTS (SELECT 1 FROM crew_stays
-        WHERE vessel = substr(thread, 3) AND created_us / 1000 >= from_at AND created_us / 1000 < until_at)`,
+        WHERE vessel = substr(thread, 3) AND sent_ms >= from_at AND sent_ms < until_at)`,
       "their files": `DELETE FROM message_files WHERE ${OF_NO_BOAT} AND ${IS_EMPTY}`,
       "what of them was read": `DELETE FROM read_marks WHERE ${OF_NO_BOAT} AND ${IS_EMPTY}`,
     },

@@ -14,8 +14,8 @@ type Word = readonly [by: string, id: string, status: MemberStatus];
 const after = (...words: readonly Word[]): CrewDoc =>
   words.reduce((doc, [by, id, status], i) => written(doc, { t: "member", id, status }, 20 + i, by), BEGUN);
 
-test.each<[string, readonly Word[], string]>([
-  ["is aboard with one device left", [["ann", "ben", "removed"]], "aboard"],
+test.each<[string, readonly Word[], string, number]>([
+  ["is aboard with one device left", [["ann", "ben", "removed"]], "aboard", 3],
   [
     "was taken off with the last",
     [
@@ -23,6 +23,7 @@ test.each<[string, readonly Word[], string]>([
       ["guest", "bens", "removed"],
     ],
     "off",
+    21,
   ],
   [
     "left with the last",
@@ -31,6 +32,7 @@ test.each<[string, readonly Word[], string]>([
       ["bens", "bens", "left"],
     ],
     "left",
+    21,
   ],
   [
     "took his own devices off",
@@ -39,11 +41,22 @@ test.each<[string, readonly Word[], string]>([
       ["ben", "ben", "left"],
     ],
     "left",
+    21,
   ],
-])("who %s", (_, words, word) => {
+  [
+    "was taken off and invited again",
+    [
+      ["ann", "ben", "removed"],
+      ["ann", "bens", "removed"],
+      ["ann", "ben", "active"],
+    ],
+    "aboard",
+    22,
+  ],
+])("who %s", (_, words, word, since) => {
   const people = [...crewPeople(after(...words))].sort((a, b) => a.account.localeCompare(b.account));
   expect(people).toEqual([
-    { account: "A", word: "aboard" },
-    { account: "B", word },
+    { account: "A", word: "aboard", since: 0 },
+    { account: "B", word, since },
   ]);
 });

@@ -1,16 +1,31 @@
 // What a crew says of people, as its document has it, whatever devices they have.
 import type { CrewDoc } from "./crewDoc.ts";
 import { accountOf } from "./crewRights.ts";
+import { activeMembers } from "./crewRoles.ts";
 import { compareHlc } from "./hlc.ts";
 
 export interface CrewPerson {
   readonly account: string;
   /** "left": by themselves; "off": somebody else took them off. */
   readonly word: "aboard" | "left" | "off";
+  /** Since when that is so, wall ms. */
+  readonly since: number;
 }
 
 /** The backend takes no more at once. */
 const PEOPLE_MAX = 64;
+
+/**
+ * By account since when the first of its devices aboard is a member, wall ms: a person gets nothing that the crew wrote earlier.
+ * Not since `joinedAt`, which stays the first time for who was taken off and invited again.
+ */
+export function aboardSince(doc: CrewDoc): ReadonlyMap<string, number> {
+  const since = new Map<string, number>();
+  for (const { account, status } of activeMembers(doc)) {
+    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? status.at.wall, status.at.wall));
+  }
+  return since;
+}
 
 /** Aboard is who has a device there; of the others the last one tells. */
 export function crewPeople(doc: CrewDoc): readonly CrewPerson[] {
@@ -18,12 +33,15 @@ export function crewPeople(doc: CrewDoc): readonly CrewPerson[] {
   const devices = Object.values(doc.members).sort(
     (a, b) => Number(a.status.v === "active") - Number(b.status.v === "active") || compareHlc(a.status.at, b.status.at),
   );
+  const aboard = aboardSince(doc);
   const people = new Map<string, CrewPerson>();
-  for (const { account, status } of devices) {
-    if (!account?.v) continue;
-    const isOff = status.v === "removed" && accountOf(doc, status.by) !== account.v;
-    people.delete(account.v);
-    people.set(account.v, { account: account.v, word: status.v === "active" ? "aboard" : isOff ? "off" : "left" });
+  for (const { account: cell, status } of devices) {
+    const account = cell?.v;
+    if (!account) continue;
+    const isOff = status.v === "removed" && accountOf(doc, status.by) !== account;
+    const word = status.v === "active" ? "aboard" : isOff ? "off" : "left";
+    people.delete(account);
+    people.set(account, { account, word, since: aboard.get(account) ?? status.at.wall });
   }
   return [...people.values()].slice(-PEOPLE_MAX);
 }

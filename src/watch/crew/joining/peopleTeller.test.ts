@@ -25,34 +25,34 @@ it("tells of its crew's people once for each change and each key, at once also w
     const { id } = c.requests.splice(0)[0] ?? {};
     teller.step(c, doc, proof, { kind: "fetched", id, ok, status, body: "null" });
   };
-  const people = (word: string) => [[proof, [{ account: "B", word }]]];
+  const people = (word: string, since: number) => [[proof, [{ account: "B", word, since }]]];
   // The crew may have another key by now.
   expect(step()).toEqual([]);
   isHeard = true;
-  expect([step(0, without), step(), teller.due()]).toEqual([[], people("aboard"), 20_000]);
+  expect([step(0, without), step(), teller.due()]).toEqual([[], people("aboard", 1), 20_000]);
   answered(true);
   doc = wrote(doc, "ben", { label: "Phone" }, 11);
   expect([step(1000), teller.due()]).toEqual([[], null]);
   proof = "second";
-  expect(step()).toEqual(people("aboard"));
+  expect(step()).toEqual(people("aboard", 1));
   answered(true);
 
   doc = written(doc, { t: "member", id: "ben", status: "removed" }, 12, "ann");
   server.online = false;
   expect([step(), teller.due()]).toEqual([[], null]);
   server.online = true;
-  expect(step()).toEqual(people("off"));
+  expect(step()).toEqual(people("off", 12));
   answered(false);
   expect([step(), teller.due()]).toEqual([[], c.m + 600_000]);
   doc = written(doc, { t: "member", id: "ben", status: "active" }, 13, "ann");
-  expect(step(1000)).toEqual(people("aboard"));
+  expect(step(1000)).toEqual(people("aboard", 13));
   answered(false);
-  expect([step(599_999), step(1)]).toEqual([[], people("aboard")]);
+  expect([step(599_999), step(1)]).toEqual([[], people("aboard", 13)]);
   // Its page takes the seat just now.
   answered(false, 403);
-  expect([step(29_999), step(1)]).toEqual([[], people("aboard")]);
+  expect([step(29_999), step(1)]).toEqual([[], people("aboard", 13)]);
   doc = written(doc, { t: "member", id: "ben", status: "removed" }, 14, "ann");
   step();
   answered(false);
-  expect(step(1)).toEqual(people("off"));
+  expect(step(1)).toEqual(people("off", 14));
 });

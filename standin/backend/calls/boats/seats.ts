@@ -1,6 +1,6 @@
 // Which devices are aboard a boat, and which crews have ended.
 import { b64url } from "../../../../src/bytes.ts";
-import { flag, jsonText, list, matching, oneOf, optional, record, text } from "../../arguments.ts";
+import { flag, jsonText, list, matching, oneOf, optional, record, text, whole } from "../../arguments.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
@@ -24,7 +24,9 @@ export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
 /** Who is of the crew can make it; it changes with the crew's key. */
 const proof = matching(/^[0-9a-f]{64}$/);
-const person = record({ account: text(64), word: oneOf("aboard", "left", "off") });
+/** A crew's stamps may be far ahead of any clock. */
+const stamp = whole(0, Number.MAX_SAFE_INTEGER);
+const person = record({ account: text(64), word: oneOf("aboard", "left", "off"), since: optional(stamp) });
 const PEOPLE_MAX = 64;
 /** The document of the largest crew has less. */
 const KEY_MAX = 60_000;
@@ -182,6 +184,8 @@ export const seats: Feature = {
     `CREATE TABLE passed_keys (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, device TEXT NOT NULL,
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, proof TEXT NOT NULL, doc TEXT NOT NULL,
       proofs TEXT NOT NULL, PRIMARY KEY (vessel, device)) STRICT`,
+    // Since when what the crew says is so. Null: it does not tell.
+    "ALTER TABLE crew_words ADD COLUMN since INTEGER",
   ],
   calls: {
     /**

@@ -8,6 +8,7 @@ import { CHAT_KINDS, type ChatItem } from "../../../chat/chatItem.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { sessionAccount } from "../../account/session.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
+import { aboardSince } from "../../document/crewPeople.ts";
 import { activeMembers, crewVessel, memberOf } from "../../document/crewRoles.ts";
 import { BOX_USES } from "../../sealing/labels.ts";
 import { isSealedBox, openBox, type SealedBox, sealBox } from "../../sealing/sealedBox.ts";
@@ -56,13 +57,8 @@ function chatMembers(link: ChatLink, c: CrewStepContext, doc: CrewDoc | null): r
 }
 
 function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boolean): readonly ChatMember[] {
-  const active = activeMembers(doc);
-  const since = new Map<string, number>();
-  // Not since `joinedAt`, which stays the first time for who was taken off and invited again.
-  for (const { account, status } of active) {
-    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? status.at.wall, status.at.wall));
-  }
-  const others = active.filter(({ id }) => id !== vault.selfId);
+  const since = aboardSince(doc);
+  const others = activeMembers(doc).filter(({ id }) => id !== vault.selfId);
   return others.map((member) => {
     const account = member.account?.v || null;
     return {
