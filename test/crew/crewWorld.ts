@@ -445,24 +445,28 @@ class CrewWorld {
     for (const { v } of standingAnchors(device.crew?.doc ?? {})) this.endedM.add(v.radiusM);
   }
 
-  /** The other devices of its account leave with it, and nobody else does. */
+  /** The other devices of its account leave with it, and nobody else does. Who stays has none of them in the crew any more. */
   private leave(device: WorldDevice): void {
     const { clock } = this;
     const { account } = device;
     const crewId = device.crew?.doc.crewId;
     if (device.isRunning) this.ownEnds.add(device);
-    if (!device.command("crew.leave") || crewId === undefined || account === null) return;
+    if (!device.command("crew.leave") || crewId === undefined) return;
     const leftM = clock.m;
-    const others = this.devices.filter((other) => other !== device && other.account === account);
-    for (const other of others) this.leftWith.add(other);
-    const together = others.filter(({ crew }) => crew?.doc.crewId === crewId);
+    const others = this.devices.filter((other) => other !== device);
+    const together = others.filter((other) => account !== null && other.account === account);
+    for (const other of together) this.leftWith.add(other);
+    const gone = [device, ...together.filter(({ crew }) => crew?.doc.crewId === crewId)];
     clock.set(() => {
       const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < leftM - CALM_MS;
       if (this.networks.isBad || this.partedM > leftM - CALM_MS || !isCalm(device)) return;
-      const stays = together.find(
-        (other) => isCalm(other) && canHear(device, other) && other.crew?.doc.crewId === crewId,
-      );
-      if (stays) this.fail(`${stays.name} stays aboard when ${device.name} leaves, of the same account`);
+      for (const other of others) {
+        const { crew } = other;
+        if (crew?.doc.crewId !== crewId || !isCalm(other) || !canHear(device, other)) continue;
+        if (gone.includes(other)) this.fail(`${other.name} stays aboard when ${device.name} leaves, of one account`);
+        const listed = gone.find((one) => one.crew === null && this.isOf(crew.doc, one));
+        if (listed) this.fail(`${other.name} still has ${listed.name} in the crew, who left`);
+      }
     }, REACHED_MS);
   }
 

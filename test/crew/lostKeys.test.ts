@@ -146,6 +146,23 @@ it.each([
 });
 
 it.each([
+  ["", false],
+  [", at anchor", true],
+])("who leaves with a phone and a tablet is of the crew no more, for all that stay%s", async (_, lies) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Ben", "Cara");
+  const [ann, ben, tablet, cara] = phones.all as [MadePhone, MadePhone, MadePhone, MadePhone];
+  if (lies) ann.core.command("anchor.drop", ANCHOR);
+  ben.leave();
+  await phones.pass(5);
+  expect([ann, cara].map(({ view }) => view.members.map(({ id }) => id))).toEqual([[cara.id], [ann.id]]);
+  await phones.pass(300);
+  expect([ben.proof, tablet.proof, together([ann, cara]), seated(phones.all)]).toEqual([
+    ...[undefined, undefined, [true, true]],
+    [true, false, false, true],
+  ]);
+});
+
+it.each([
   ["first", true],
   ["last", false],
 ])("who leaves while all others sleep leaves with a tablet that wakes %s", async (_, isFirst) => {

@@ -22,7 +22,8 @@ test("a new key is for all that are aboard but who leaves; nobody opens another'
   const doc = written(removed, { t: "epoch", ...cell }, 21);
   expect(keyIn(doc, "b", pairs.b.priv)).toEqual({ key, epoch: 5 });
   expect([given(doc, "a"), given(doc, "c"), given(doc, "a", "b")]).toEqual([key, undefined, undefined]);
-  expect(Object.keys(nextKeyCell(bytes, removed, 4, "a").cell.keys)).toEqual(["b"]);
+  const left = wrote(removed, "a", { status: "left" }, 22);
+  expect(Object.keys(nextKeyCell(bytes, left, 4).cell.keys)).toEqual(["b"]);
   expect(keyIn(crew, "a", pairs.a.priv)).toBeNull();
 });
 
@@ -56,7 +57,7 @@ test.each(["removed", "left"] as const)(
     const first = makers(wrote(crew, "c", { status }, 31), "ab");
     expect([makers(crew, "ab"), first]).toEqual([[], status === "left" ? ["a"] : []]);
     // Whoever made it for others has it too.
-    const next = written(gone, { t: "epoch", ...nextKeyCell(bytes, gone, 1, "b").cell }, 32, "b");
+    const next = written(gone, { t: "epoch", ...nextKeyCell(bytes, gone, 1).cell }, 32, "b");
     expect([makers(next, "a"), makers(wrote(next, "b", { status }, 33), "a")]).toEqual([[], ["a"]]);
   },
 );

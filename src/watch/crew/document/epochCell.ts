@@ -99,19 +99,18 @@ export function needsNextKey(doc: CrewDoc, selfId: string, isHeard: (member: str
   return activeMembers(doc).find(({ id }) => id === selfId || isHeard(id))?.id === selfId;
 }
 
-/** A new key for all active members. `epoch`: the number of the present one. `but`: a member that is leaving. */
+/** A new key for all active members. `epoch`: the number of the present one. */
 export function nextKeyCell(
   random: Random,
   doc: CrewDoc,
   epoch: number,
-  but?: string,
 ): { readonly key: string; readonly cell: CrewEpoch } {
   const key = newCrewKey(random);
   // One key pair for all boxes: another for each would take half as long again.
   const sender = newEcKeyPair(random);
   const keys: Record<string, KeyBox> = {};
   for (const { id, key: deviceKey } of activeMembers(doc)) {
-    const box = id !== but && deviceKey ? keyBox(random, deviceKey.v, key, sender) : null;
+    const box = deviceKey ? keyBox(random, deviceKey.v, key, sender) : null;
     if (box) keys[id] = box;
   }
   // The number only counts the changes: a key is known by its channel.

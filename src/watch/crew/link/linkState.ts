@@ -389,7 +389,7 @@ export interface PressOps {
    * document comes later.
    */
   silencesMayDiffer(c: CrewStepContext): void;
-  /** With a new key for those that stay. `leaving`: this device goes too. */
+  /** With a new key for those that stay. `leaving`: this device goes too, which is told with it. */
   removeMembers(c: CrewStepContext, ids: readonly string[], leaving?: boolean): void;
 }
 

@@ -4,7 +4,7 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { forgetCrew } from "../../document/crewRecord.ts";
 import { disembarkAlso } from "../../document/crewRights.ts";
-import { activeMembers, crewVessel, memberName, removedBy, wasRemoved } from "../../document/crewRoles.ts";
+import { activeMembers, crewVessel, memberName, memberOf, removedBy, wasRemoved } from "../../document/crewRoles.ts";
 import type { Replica } from "../../document/replica.ts";
 import { crewEndToken } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -26,9 +26,11 @@ export function leave(link: Link, c: CrewStepContext): void {
 export function disembark(link: Link, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica) return;
-  const also = disembarkAlso(replica.doc, link.vault.selfId);
-  if (also.length > 0) link.removeMembers(c, also, true);
-  link.leave(c);
+  const { selfId } = link.vault;
+  link.removeMembers(c, disembarkAlso(replica.doc, selfId), true);
+  // Told with them, unless it goes alone or the store refused that.
+  if (memberOf(replica.doc, selfId)?.status.v === "left") part(link, c);
+  else link.leave(c);
 }
 
 /** Everybody goes in one document: nobody who hears a part of it stays behind in a crew of one. */
