@@ -90,12 +90,14 @@ export const NIGHTS = {
     { atM: 195 * S, by: B, does: "silence" },
     { atM: 240 * S, by: C, does: "meet" },
   ),
-  "one is away, and removes all others": {
+  "one is away, removes all others, and is closed": {
     ...night(
-      cIsAway(50 * S),
+      // Only C has internet.
+      { atM: 50 * S, by: C, does: "part", places: [0, 0, 1], online: [false, false, true] },
       { atM: 55 * S, by: C, does: "remove", whom: A },
       { atM: 55 * S, by: C, does: "remove", whom: B },
-      { atM: 65 * S, by: C, does: "meet" },
+      { atM: 65 * S, by: C, does: "sleep", ms: 600 * S, counts: true },
+      { atM: 70 * S, by: C, does: "meet" },
     ),
     accounts: [0, 1, 2],
   },

@@ -95,7 +95,7 @@ describe("a rule taken out is found out:", () => {
     ],
     [
       "the server knows who was removed",
-      "one is away, and removes all others",
+      "one is away, removes all others, and is closed",
       () => vi.spyOn(CrewEnds.prototype, "ended").mockReturnValue(),
       /A and C have different keys/,
     ],

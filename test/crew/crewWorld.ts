@@ -6,7 +6,7 @@ import { useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import { standingAnchors } from "../../src/watch/crew/document/crewAnchors.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
-import { activeMembers, crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
+import { crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreLogRow } from "../../src/watch/request.ts";
 import { MadeClock } from "../made/madeClock.ts";
@@ -99,11 +99,6 @@ export function shortest(seed: number): CrewRun {
 }
 
 class BrokenRule extends Error {}
-
-/** It removed all others, and has nobody to speak to. With an account it tells the server, which they ask. */
-function isAlone({ crew }: WorldDevice): boolean {
-  return crew !== null && activeMembers(crew.doc).length === 1 && Object.keys(crew.doc.members).length > 1;
-}
 
 /** On one network, or both signed in and with internet. */
 const canHear = (a: WorldDevice, b: WorldDevice): boolean =>
@@ -260,7 +255,7 @@ class CrewWorld {
       device.setScreen(false);
     }
     clock.pass(plan.healedMs);
-    if (this.ended.size > 0 || devices.some(isAlone)) this.reconnect();
+    if (this.ended.size > 0) this.reconnect();
     // Whoever publishes the boat tells the server of it.
     devices.find(({ crew }) => crew)?.command("crew.person-name", { name: "Last" });
     // What somebody has just written may still be on its way.
@@ -268,7 +263,7 @@ class CrewWorld {
     this.checkEnd();
   }
 
-  /** Who was away when a crew ended, or was left behind, hears it from the server, asked whenever the internet comes back. */
+  /** Who was away when a crew ended hears it from the server, asked whenever the internet comes back. */
   private reconnect(): void {
     for (const { end } of this.devices) end.online = false;
     this.clock.pass(10 * SECOND);
@@ -638,7 +633,7 @@ class CrewWorld {
         const knows =
           memberOf(crew.doc, b.id)?.status.v === "active" || memberOf(other.doc, a.id)?.status.v === "active";
         // Two that removed each other are two crews.
-        if (!knows || [a, b].some((one) => isAlone(one) && !one.hasAccount)) continue;
+        if (!knows) continue;
         const same: readonly [string, unknown, unknown][] = [
           ["keys", crew.key, other.key],
           ["captains", crewCaptainId(crew.doc), crewCaptainId(other.doc)],

@@ -249,3 +249,25 @@ it("a later key of which the server never heard counts, and is not for whom othe
     [true, true, false, false],
   ]);
 });
+
+it("who is alone aboard tells whom a removed phone let in that they are not of her crew", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben");
+  const [ann, ben] = phones.all as [MadePhone, MadePhone];
+  const fay = await phones.add("Fay");
+  ann.core.command("anchor.drop", ANCHOR);
+  // The server tells nobody.
+  for (const phone of phones.all) phone.reach(false);
+  ben.sleep();
+  ann.core.command("crew.remove", { id: ben.id });
+  await phones.pass(5);
+  ann.sleep();
+  ben.wake();
+  await phones.join(ben, fay);
+  ben.sleep();
+  expect(fay.view.crew).not.toBeNull();
+  ann.wake();
+  await phones.pass(180);
+  ben.wake();
+  await phones.pass(60);
+  expect([fay.view.crew, ben.view.crew, ann.view.members]).toEqual([null, null, []]);
+});

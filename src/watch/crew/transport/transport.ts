@@ -86,7 +86,9 @@ export class Transport {
     this.routes = routes;
     const { crew, pairing, members, farewell, rest } = routes;
     this.hearing.list(members, c.m);
-    const isAnybodyWanted = pairing.length > 0 || (crew.length > 0 && (members.length > 0 || farewell));
+    // Under an earlier key somebody may speak who was removed or let in unheard, and has nobody else to learn it from.
+    const isAnybodyThere = members.length > 0 || crew.length > 1 || farewell;
+    const isAnybodyWanted = pairing.length > 0 || (crew.length > 0 && isAnybodyThere);
     this.lan.open(c, isAnybodyWanted);
     this.relay.route(c, isAnybodyWanted ? [...crew, ...pairing] : [], rest);
     this.reachLog.write(c, members, this.hearing, this.relay.open);
