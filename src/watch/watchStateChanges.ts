@@ -1,6 +1,7 @@
 // The watch state as changes and back: a bulky section travels only when it changed.
 import { saysSame } from "../json.ts";
 import type { DragView } from "./anchor/anchorView.ts";
+import { joinChanges } from "./crew/account/accountInbox.ts";
 import type { WatchState } from "./watchState.ts";
 
 /** The sections sent only when they changed. Every other one is in every output in which the core has it. */
@@ -59,12 +60,14 @@ const isDeltaSection = (name: string): name is DeltaSection => DELTA_NAMES.has(n
 export function coalesceWatchState(pending: WatchState | undefined, newer: WatchState): WatchState {
   if (pending === undefined) return newer;
   const drag = newer.drag === undefined ? pending.drag : coalesceDrag(pending.drag, newer.drag);
-  return { ...pending, ...newer, ...(drag !== undefined && { drag }) };
+  const inbox = pending.inbox && newer.inbox && joinChanges(pending.inbox, newer.inbox);
+  return { ...pending, ...newer, ...(drag !== undefined && { drag }), ...(inbox && { inbox }) };
 }
 
-/** The whole state after a delta. */
+/** The whole state after a delta. What changed in the account is told with the delta that brings it, and not again. */
 export function mergeWatchState(full: WatchState | undefined, delta: WatchState): WatchState {
-  return { ...full, ...delta };
+  const told = delta.inbox ? undefined : full?.inbox;
+  return { ...full, ...delta, ...(told && told.frames.length > 0 && { inbox: { ...told, frames: [] } }) };
 }
 
 /** The newer view, with the track that the older one brought while it is still the same watch, and all events. */

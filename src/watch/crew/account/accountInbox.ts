@@ -1,5 +1,5 @@
 // What changed in the account, on its way to the page.
-import { isRecord } from "../../../json.ts";
+import { isRecord, recordOf } from "../../../json.ts";
 
 export interface AccountChanges {
   /** The account's id; empty while signed out. */
@@ -57,6 +57,22 @@ export class AccountInbox {
     this.handedOn = this.state;
     return state;
   }
+}
+
+/**
+ * One that stands for two that are handed on together: whoever hears the later one alone would never learn of the changes in
+ * the earlier one. Of each stream the latest change tells all.
+ */
+export function joinChanges(earlier: AccountChanges, later: AccountChanges): AccountChanges {
+  if (earlier === later || earlier.account !== later.account || earlier.frames.length === 0) return later;
+  const frames = new Map<string, unknown>();
+  for (const frame of [...earlier.frames, ...later.frames]) {
+    const { family, stream } = recordOf(frame);
+    const key = JSON.stringify([family, stream]);
+    frames.delete(key);
+    frames.set(key, frame);
+  }
+  return { ...later, frames: [...frames.values()].slice(-FRAMES_KEPT) };
 }
 
 const sum = (sizes: readonly number[]): number => sizes.reduce((total, size) => total + size, 0);
