@@ -471,6 +471,24 @@ test("a double tap zooms and runs no action of a single one", async () => {
   expect(await taps()).toEqual([300, 500]);
 });
 
+test("what was tapped on the chart does not open over what is pressed beside it a moment later", async () => {
+  const heard = await page.evaluate(async () => {
+    const { chart, map } = window.chartStage;
+    const taps: string[] = [];
+    const press = (on: Element) => on.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, clientX: 700 }));
+    const tapAndPress = (name: string, on: Element) => {
+      chart.taps.after({ clientX: 300, clientY: 200 }, () => taps.push(name));
+      press(on);
+    };
+    press(map.getCanvas());
+    tapAndPress("then beside", document.body);
+    await new Promise((done) => setTimeout(done, 400));
+    tapAndPress("then on the chart", map.getCanvas());
+    return taps;
+  });
+  expect(heard).toEqual(["then on the chart"]);
+});
+
 test("a tap on the anchor is the anchor's, unless the boat lies over it or somebody works on the map", async () => {
   const heard = () => page.evaluate(() => Reflect.get(window, "takers").splice(0));
   await page.evaluate(() => {

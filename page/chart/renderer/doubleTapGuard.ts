@@ -35,6 +35,16 @@ export class DoubleTapGuard {
     map.on("click", ({ originalEvent }) => {
       if (!this.isSecond) this.note(originalEvent);
     });
+    // Whoever presses something beside the chart has gone on: what they tapped would open over it. To act now would move
+    // what they press from under their finger.
+    const pressed = ({ target }: Event) => {
+      if (target instanceof Node && !element.contains(target)) this.drop();
+    };
+    window.addEventListener("pointerdown", pressed, true);
+    map.on("remove", () => {
+      this.drop();
+      window.removeEventListener("pointerdown", pressed, true);
+    });
   }
 
   /** While work on the map takes each tap for itself, two quick ones are two, and zoom nothing. */
@@ -81,6 +91,10 @@ export class DoubleTapGuard {
       return;
     }
     this.tap = null;
+    this.drop();
+  }
+
+  private drop(): void {
     if (this.pending) clearTimeout(this.pending.timer);
     this.pending = null;
   }
