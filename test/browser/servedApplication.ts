@@ -114,7 +114,10 @@ export function openAnewAfterFailure(served: Served, pages: () => Iterable<Page>
       if (page.isClosed()) continue;
       await page.unrouteAll();
       await page.context().setOffline(false);
+      // Where and how near the test had looked at the chart is not where the next one begins.
+      const anew = await page.addInitScript(() => localStorage.removeItem("quillomarn:view"));
       await page.reload();
+      await anew.dispose();
     }
   }, 4 * SLOW_MS);
 }
