@@ -1,5 +1,5 @@
 // The stand-in backend with people who are signed in, for tests. It ends after the tests of its file.
-import { copyFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll } from "vitest";
 import { BackendServer } from "../../standin/backend/server.ts";
@@ -35,9 +35,11 @@ const running: BackendServer[] = [];
 const FILE = "backend.sqlite";
 /**
  * Files with all tables and both people, who have not signed in yet: to make one takes longer than most tests. By the
- * time at which they were made, where that is made up too.
+ * time at which they were made, where that is made up too. Files of tests that follow in the same process find them, too.
  */
-const begun = new Map<number | undefined, string>();
+const BEGUN = Symbol.for("begun backends");
+const begun: Map<number | undefined, Buffer> = Reflect.get(globalThis, BEGUN) ?? new Map();
+Reflect.set(globalThis, BEGUN, begun);
 
 export async function madeBackend(
   options: Omit<Parameters<typeof BackendServer.start>[0], "folder"> = {},
@@ -45,16 +47,12 @@ export async function madeBackend(
   const folder = madeFolder();
   const at = options.now?.();
   const first = begun.get(at);
-  if (first) copyFileSync(first, join(folder, FILE));
+  if (first) writeFileSync(join(folder, FILE), first);
   const backend = await BackendServer.start({ folder, ...options });
   keepInPassing(backend);
   running.push(backend);
   for (const name of ["Ann", "Ben"]) await accountOf(backend, name);
-  if (!first) {
-    const file = join(madeFolder(), FILE);
-    copyFileSync(join(folder, FILE), file);
-    begun.set(at, file);
-  }
+  if (!first) begun.set(at, readFileSync(join(folder, FILE)));
   const [ann, ben] = [await madePerson(backend, "Ann"), await madePerson(backend, "Ben")];
   return { backend, ann, ben, nobody: senderOf(backend) };
 }
