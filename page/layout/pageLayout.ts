@@ -113,7 +113,10 @@ export class PageLayout {
   /** The sizes that the last fit left: an observer that hears of the fit's own changes must not start another. */
   private readonly left = new Map<Element, string>();
   private readonly openSpots = new Map<number, boolean>();
-  private readonly fitJob = () => this.runFit();
+  /** Whoever could not wait for the frame may have fitted the page meanwhile. */
+  private readonly fitJob = () => {
+    if (this.reasons.size > 0) this.runFit();
+  };
 
   constructor(host: HTMLElement) {
     this.parts = buildParts(host);

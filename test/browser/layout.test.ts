@@ -375,17 +375,20 @@ test("a low task shows the end of its first row: the margin over it is no room f
   expect(row).toBeLessThanOrEqual(body ?? 0);
 });
 
-test("a page with room takes no step, and one that fits is left alone", async () => {
+test("a page with room takes no step, and one that was fitted before its frame came is left alone", async () => {
   const page = await opened([1440, 900]);
   await page.evaluate(() => window.stage.fill(2));
   expect(await settled(page)).toMatchObject({ fitLevel: 0, steps: [] });
   const fits = await page.evaluate(async () => {
+    const { layout } = window.stage;
     let count = 0;
-    window.stage.layout.onFitted(() => count++);
+    layout.onFitted(() => count++);
+    layout.queueFit("test");
+    layout.runFit();
     await new Promise((resolve) => setTimeout(resolve, 500));
     return count;
   });
-  expect(fits).toBe(0);
+  expect(fits).toBe(1);
 });
 
 test("a layout that never rests says so", async () => {
