@@ -11,6 +11,9 @@ import { aisSentences } from "./sentences.ts";
 /** How far a masthead antenna hears. */
 const HEARD_M = 20_000;
 const REPORT_S = 10;
+/** A ship that is faster than this reports more often. */
+const FAST_KN = 23;
+const FAST_REPORT_S = 2;
 const NAMED_S = 60;
 /** Where the ship that comes at her starts. */
 const AWAY_M = 2500;
@@ -83,12 +86,13 @@ export class VesselsAbout {
     });
   }
 
-  /** Each vessel reports every ten seconds, and her name every minute. They do not all speak at once. */
+  /** Most vessels report every ten seconds, and their names every minute. They do not all speak at once. */
   private heard(boat: LatLon, nowMs: number): { vessel: Vessel; isNamed: boolean; id: number }[] {
     return this.vesselsAt(nowMs).flatMap((vessel, id) => {
       const turn = (Math.floor(nowMs / 1000) + 3 * id) % NAMED_S;
-      if (turn % REPORT_S !== 0 || distanceM(boat, vessel) > HEARD_M) return [];
-      return [{ vessel, id, isNamed: turn < REPORT_S }];
+      const reportS = vessel.sog > FAST_KN ? FAST_REPORT_S : REPORT_S;
+      if (turn % reportS !== 0 || distanceM(boat, vessel) > HEARD_M) return [];
+      return [{ vessel, id, isNamed: turn < reportS }];
     });
   }
 
