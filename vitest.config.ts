@@ -14,7 +14,7 @@ const WHOLE_PROGRAMS = [
 ];
 
 /** Of those, what mostly waits, for clocks, servers and sounds that take their time: they run beside the others. */
-const WAITING = ["test/{desktop,service,signalk}/**/*.test.ts", "test/browser/dropSound.test.ts"];
+const WAITING = ["test/{desktop,service,signalk}/**/*.test.ts", "test/browser/{core,dropSound,watchOutlives}.test.ts"];
 
 /** They serve the whole application to several people, live through nights and whole crews, or reckon. */
 const isLong = ({ moduleId }: TestSpecification) =>
