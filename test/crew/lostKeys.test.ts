@@ -145,21 +145,41 @@ it.each([
   expect(together([ann, cara, fay])).toEqual(ALL);
 });
 
-it.each([
-  ["", false],
-  [", at anchor", true],
-])("who leaves with a phone and a tablet is of the crew no more, for all that stay%s", async (_, lies) => {
-  const phones = await MadePhones.aboard("Ann", "Ben", "Ben", "Cara");
-  const [ann, ben, tablet, cara] = phones.all as [MadePhone, MadePhone, MadePhone, MadePhone];
+it.each<[string, boolean, (ben: MadePhone, cara: MadePhone, phones: MadePhones) => unknown]>([
+  ["with a phone and a tablet", false, (ben) => ben.leave()],
+  ["with a phone and a tablet, at anchor", true, (ben) => ben.leave()],
+  [
+    "at the same moment as somebody else, at anchor",
+    true,
+    (ben, cara) => {
+      ben.leave();
+      cara.leave();
+    },
+  ],
+  [
+    "as the phone wakes with a key of before, at anchor",
+    true,
+    async (ben, cara, phones) => {
+      cara.sleep();
+      ben.leave();
+      await phones.pass(60);
+      cara.wake();
+      cara.leave();
+    },
+  ],
+])("who leaves %s is of the crew no more, for all that stay", async (_, lies, go) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Ben", "Cara", "Dan");
+  const [ann, ben, tablet, cara, dan] = phones.all as [MadePhone, MadePhone, MadePhone, MadePhone, MadePhone];
   if (lies) ann.core.command("anchor.drop", ANCHOR);
-  ben.leave();
+  await go(ben, cara, phones);
   await phones.pass(5);
-  expect([ann, cara].map(({ view }) => view.members.map(({ id }) => id))).toEqual([[cara.id], [ann.id]]);
+  expect([ben.proof, tablet.proof]).toEqual([undefined, undefined]);
+  const aboard = [ann, ...(cara.proof ? [cara] : []), dan];
+  const mates = aboard.map((phone) => aboard.flatMap(({ id }) => (phone.id === id ? [] : id)));
+  expect(aboard.map(({ view }) => view.members.map(({ id }) => id))).toEqual(mates);
   await phones.pass(300);
-  expect([ben.proof, tablet.proof, together([ann, cara]), seated(phones.all)]).toEqual([
-    ...[undefined, undefined, [true, true]],
-    [true, false, false, true],
-  ]);
+  expect(together(aboard)).not.toContain(false);
+  expect(seated(phones.all)).toEqual(phones.all.map((phone) => aboard.includes(phone)));
 });
 
 it.each([

@@ -314,6 +314,8 @@ export interface WriteOps extends KeyTeller {
   leadFrame(c: CrewStepContext, item: HeardItem): boolean;
   /** The whole document, to one member or to all. */
   announce(c: CrewStepContext, to?: string): void;
+  /** Who is gone, with a proof to each of the others: they may have a later key than this device, which leaves. */
+  sayGone(c: CrewStepContext): void;
   /** Its digest alone: who has another document answers. */
   sendDigest(c: CrewStepContext, how?: SendHow): void;
   /** Every minute, unless the grid does it. */

@@ -79,6 +79,7 @@ function tellEnd({ ends }: Link, c: CrewStepContext, replica: Replica): void {
 
 /** The crew and its key are forgotten now, so a restart does not bring them back; in memory they stay to say farewell. */
 function part(link: Link, c: CrewStepContext): void {
+  link.sayGone(c);
   forget(link, c);
   link.leaving = partingFrom(c.m, false);
   link.viewDirty = true;

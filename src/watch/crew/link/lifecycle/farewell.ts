@@ -55,7 +55,10 @@ export function partingStep(link: Link, c: CrewStepContext): void {
   }
   if (leaving) {
     const { isDue, left } = nextOf(leaving, c.m);
-    if (isDue) link.announce(c);
+    if (isDue) {
+      link.announce(c);
+      link.sayGone(c);
+    }
     if (left) link.leaving = left;
     else link.dropCrew(c, "left");
   }

@@ -7,7 +7,7 @@ import { crewOf, type Link } from "../linkState.ts";
 
 type RemovingLink = Pick<Link, "replica" | "leaving" | "vault" | "ends" | "announce" | "docChanged" | "forgetMembers">;
 
-/** `isLeaving`: this device goes too. Those that stay hear nothing any more that it says without the new key. */
+/** `isLeaving`: this device goes too, and gets no key. */
 export function removeMembers(link: RemovingLink, c: CrewStepContext, ids: readonly string[], isLeaving = false): void {
   const replica = crewOf(link);
   if (!replica) return;
@@ -23,7 +23,7 @@ export function removeMembers(link: RemovingLink, c: CrewStepContext, ids: reado
   if (isLeaving) replica.update(c, { t: "member", id: selfId, status: "left" });
   const { cell } = nextKeyCell((count) => c.rand(count), replica.doc, replica.epoch);
   replica.update(c, { t: "epoch", ...cell });
-  // All in one document: whoever hears who is gone has the new key with it.
+  // All in one document: whoever hears who is gone has the new key with it, and heeds little that comes under the old one.
   link.announce(c);
   // One that is switched off asks the server, under whichever key it has.
   link.ends.ended(

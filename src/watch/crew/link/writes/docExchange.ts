@@ -81,6 +81,17 @@ export function announce(link: ExchangeLink, c: CrewStepContext, to?: string): v
   for (const part of docParts(replica.doc, replica.digest)) link.send(c, "doc", part, how);
 }
 
+/**
+ * This device leaves, and perhaps others with it. The crew may have another key by now, as when two people go at once: who has it
+ * heeds under this one only what is proven.
+ */
+export function sayGone(link: ExchangeLink, c: CrewStepContext): void {
+  const { replica } = link;
+  if (!replica) return;
+  const gone = keyEntry(replica.doc);
+  for (const id of others(link)) link.send(c, "doc", provenDoc(link, id, gone), { only: id });
+}
+
 export function sendDigest(link: ExchangeLink, c: CrewStepContext, how: SendHow = {}): void {
   const { replica } = link;
   if (!replica) return;

@@ -16,6 +16,7 @@ import {
   gridDigest,
   leadFrame,
   newExchangeFields,
+  sayGone,
   sendDigest,
 } from "./docExchange.ts";
 import { newOwnFields, type OwnFields, write, writeOwn } from "./docWrites.ts";
@@ -43,6 +44,7 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       docFrame: (c, item) => docFrame(own, c, item),
       leadFrame: (c, item) => leadFrame(own, c, item),
       announce: (c, to) => announce(own, c, to),
+      sayGone: (c) => sayGone(own, c),
       sendDigest: (c, how) => sendDigest(own, c, how),
       digestStep: (c) => {
         digestStep(own, c);
