@@ -84,6 +84,24 @@ it("whoever was taken off a crew and invited again reads on the phone what the s
   expect([shown, given]).toEqual([given, ["Bread is in the locker", "Welcome back"]]);
 });
 
+it.each([
+  ["", false],
+  [", at anchor", true],
+])("who left with a phone and a tablet reads on both, once back, nothing of the time between%s", async (_, lies) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Ben", "Cara");
+  const [ann, ben, tablet] = phones.all as [MadePhone, MadePhone, MadePhone];
+  if (lies) ann.core.command("anchor.drop", { lat: 43.5, lon: 16.25, radius: 30 });
+  await write(phones, ann, "Bread is in the locker");
+  ben.leave();
+  await phones.pass(60);
+  await write(phones, ann, "Only for us");
+  for (const phone of [ben, tablet]) await phones.join(ann, phone);
+  await phones.pass(60);
+  await write(phones, ann, "Welcome back");
+  const read = ["Bread is in the locker", "Welcome back"];
+  expect([ben, tablet].map(readBy)).toEqual([ben, tablet].map(() => ({ given: read, shown: read })));
+});
+
 it("a new guest reads on the phone what the server gives them: what was written since they joined, also days before a phone had internet", async () => {
   const phones = await MadePhones.aboard("Ann");
   const [ann] = phones.all as [MadePhone];
