@@ -364,7 +364,8 @@ describe("an anchor placed by hand", () => {
     await page.keyboard.press("Enter");
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Enter");
-    // The chip of the position source, Cancel and Set come in this order.
+    // The chip of the position source, Cancel and Set come in this order. It is drawn a moment after them.
+    await button(page, "Change").waitFor();
     for (let i = 0; i < 3; i += 1) await page.keyboard.press("Tab");
     await page.keyboard.press("Enter");
     expect(await watched(page)).toMatchObject({ isDown: true });
