@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
-import { setCharted, testedBrowser } from "./servedApplication.ts";
+import { drawPlainly, setCharted, testedBrowser } from "./servedApplication.ts";
 
 const RATE = 48_000;
 const EVERY_S = 10;
@@ -53,10 +53,9 @@ beforeAll(async () => {
   setCharted(application, false);
   const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
   browser = await testedBrowser([...media, `--use-file-for-fake-audio-capture=${sound}`]);
-  // All pixels of the strip, and few of the chart beside it.
-  const viewport = { width: 844, height: 390 };
-  const context = await browser.newContext({ viewport, permissions: ["microphone"], deviceScaleFactor: 1 });
+  const context = await browser.newContext({ viewport: { width: 844, height: 390 }, permissions: ["microphone"] });
   context.setDefaultTimeout(2 * SLOW_MS);
+  await drawPlainly(context);
   await context.addInitScript(() => {
     localStorage.setItem("quillomarn:record-sound", JSON.stringify({ mode: "anchoring", offered: true }));
     const { mediaDevices } = navigator;
@@ -121,6 +120,8 @@ test(
     await press("Drop");
     await recorded(30);
     await press("Set");
+    // Few pixels of the chart, and all of the strip.
+    await page.evaluate(() => Object.assign(window, { devicePixelRatio: 1 }));
     await press("Adjust drop time");
     await expect.poll(async () => (await loudAt()).length, { timeout: 2 * SLOW_MS }).toBeGreaterThan(1);
     const [first = 0, second = 0] = await loudAt();
