@@ -21,7 +21,7 @@ async function madeCrew() {
   };
   const settle = (who: MadePerson) =>
     who.rpc("set_boat_settings", { p_vessel: "v1", p_base: null, p_values: { draftM: 2 } });
-  return { ann, ben, cara, dan, nobody, claim, sell, settle };
+  return { backend, ann, ben, cara, dan, nobody, claim, sell, settle };
 }
 
 it("lets her owner alone sell a boat, and whoever is aboard one that has none", async () => {
@@ -95,6 +95,17 @@ it("tells somebody of a boat that they were given, who uses her only after choos
   expect(await told()).toMatchObject([{ ...notice, actor: { id: ann.id, name: "Ann" } }]);
   await ann.rpc("delete_my_account");
   expect(await told()).toMatchObject([{ ...notice, actor: null }]);
+});
+
+it("tells everybody who had a seat that the boat is sold, as they lose it", async () => {
+  const { backend, ann, ben, cara, dan, claim, sell } = await madeCrew();
+  await claim(ann, OLD, true);
+  await claim(ben, OLD);
+  const told = new Set<string>();
+  backend.realtime.tell = (topic, _, { family, stream }) => void told.add(`${topic} ${family} ${stream}`);
+  expect([await sell(ann), (await ben.rpc("boat_sharing", { p_vessel: "v1" })).body]).toEqual(["sold", null]);
+  const hears = ({ id }: MadePerson) => told.has(`inbox-${id} records vessels`);
+  expect([ann, ben, cara, dan].map(hears)).toEqual([true, true, false, true]);
 });
 
 it("leaves a boat in use for a mate aboard who buys her", async () => {

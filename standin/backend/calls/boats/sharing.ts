@@ -157,6 +157,8 @@ export const sharing: Feature = {
           { p_vessel },
         );
       }
+      // Whoever loses a seat or a flotilla by it hears so too.
+      tellSettings(asked, p_vessel);
       for (const flotilla of flotillasOf(asked, p_vessel)) tellBoats(asked, flotilla);
       endTies(asked, "sold", { vessel: p_vessel, buyer: account });
       beginStay(p_vessel, account, asked);
