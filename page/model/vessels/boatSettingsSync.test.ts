@@ -22,7 +22,7 @@ afterEach(() => {
   backend.faults.clear();
 });
 
-async function madeDevice(owner = ann) {
+async function madeDevice(owner = ann, pushDelayMs = 1_000_000) {
   const settings = { url: backend.origin, key: backend.accounts.key };
   const client = new BackendClient(settings, madeTexts(), (_, url, options) => fetch(url, options));
   await client.signIn(owner.email, "correct horse");
@@ -31,7 +31,7 @@ async function madeDevice(owner = ann) {
   const state = { mayChange: true, isOnline: true, left: 0 };
   vessels.followCrew(null, true);
   const sync = new BoatSettingsSync({
-    ...{ vessels, client, pushDelayMs: 1_000_000 },
+    ...{ vessels, client, pushDelayMs },
     online: () => state.isOnline,
     mayChangeActive: () => state.mayChange,
     boatLeft: () => {
@@ -132,6 +132,31 @@ test("a vessel that is handed over leaves one account's devices, and comes to th
   expect(await hers.sync.handOver(id, ben.email)).toMatchObject({
     ok: false,
     message: expect.stringContaining("owner"),
+  });
+});
+
+test("a boat that was sold and comes back to a device aboard her is soon in use on the account's others too", async () => {
+  const [phone, laptop] = [await madeDevice(ann, 1), await madeDevice()];
+  const { id } = phone.active();
+  phone.vessels.update(id, { values: { name: "Sanderling" } });
+  await phone.now();
+  await laptop.now();
+  const { name, settings } = phone.vessels.get(id) ?? { name: "", settings: syncedParams(DEFAULT_PARAMS) };
+  const own = { crewId: "c", captain: "Ann", isCaptain: true, mayEdit: true, owned: true, at: null, edit: "" };
+  phone.vessels.followCrew({ ...own, name, vesselId: id, vessel: settings }, true);
+  await phone.sync.syncNow();
+  for (const [seller, buyer] of [
+    [ann, ben],
+    [ben, ann],
+  ] as const) {
+    expect((await seller.rpc("vessel_hand_over", { p_vessel: id, p_to: buyer.id })).status).toBe(200);
+  }
+  await laptop.now();
+  expect(laptop.vessels.get(id)?.archived).toBe(true);
+  phone.sync.heard();
+  await vi.waitFor(async () => {
+    await laptop.now();
+    expect(laptop.vessels.get(id)?.archived).toBeUndefined();
   });
 });
 

@@ -53,6 +53,14 @@ export function applyRows<Result>(state: VesselsState, { put, drop, meta, result
   return result;
 }
 
+/** Whether a vessel has a version to push that she had not before. */
+export const owesMore = (before: VesselsState["rows"], after: VesselsState["rows"]): boolean =>
+  before !== after &&
+  [...after].some(([id, { dirty, updatedAt }]) => {
+    const old = before.get(id);
+    return dirty && !(old?.dirty && old.updatedAt === updatedAt);
+  });
+
 function applyRow(state: VesselsState, { id, updatedAt: ms, archived, removed, dirty, owner }: VesselRow): void {
   if (state.generatedId === id) state.generatedId = null;
   const vessel = state.get(id);

@@ -28,7 +28,7 @@ import {
   withFields,
   withValues,
 } from "./vessel.ts";
-import { applyRows, keptRows, type VesselRow, type VesselRowUpdate } from "./vesselRows.ts";
+import { applyRows, keptRows, owesMore, type VesselRow, type VesselRowUpdate } from "./vesselRows.ts";
 import {
   type ChangeSummary,
   type CrewEdit,
@@ -156,7 +156,6 @@ export class VesselStore {
       this.state.put({ id, name: cleanName(name), settings: defaultSettings, nmea: defaultNmea });
       this.state.markChanged(id);
     });
-    this.tellAccount();
     return id;
   }
 
@@ -177,7 +176,6 @@ export class VesselStore {
       const vessel = this.get(id);
       if (vessel) next = renewVessel(this.state, vessel);
     });
-    this.tellAccount();
     return this.get(next);
   }
 
@@ -211,7 +209,6 @@ export class VesselStore {
       state.markChanged(id);
       if (!vessel) state.setRow(id, { standIn: true });
     });
-    this.tellAccount();
     return true;
   }
 
@@ -305,8 +302,8 @@ export class VesselStore {
     if (listChanged || followed !== state.followed || lockId !== state.lockId) this.keepList();
     const rowsChanged = rows !== state.rows;
     if (rowsChanged || cursors !== state.cursors || generatedId !== state.generatedId) this.keepSync();
-    // She is the account's to know now, or what was typed for her is.
-    if (generatedId !== state.generatedId) this.tellAccount();
+    // She is the account's to know now, or what was typed for her is; or this left more to send, a merge of a pass too.
+    if (generatedId !== state.generatedId || owesMore(rows, state.rows)) this.tellAccount();
     if (!listChanged && !isRead) return NO_CHANGE;
     const summary = state.summary(active, true);
     for (const hear of [...this.listHearers]) hear(summary);
