@@ -36,6 +36,14 @@ test("others see what somebody shows, who in turn sees what is hidden", () => {
   expect(pageOf(true)).not.toContain("once you say yes");
 });
 
+test("only whose trip it is reads that others see it once the boat has sailed on: whoever sees it does already", () => {
+  const trip = { id: "t", vessel: "v", startMs: MAY, endMs: MAY, sketch: [], hidden: false };
+  voyageReads.of("ben").set({ ...voyages, trips: [trip] });
+  const waits = "once the boat has sailed on";
+  expect([false, true].map((isOwn) => pageOf(isOwn).includes(waits))).toEqual([false, true]);
+  expect(pageOf(false)).toContain("1 trip");
+});
+
 test.each([
   [[{ id: "t", vessel: "v" }], "trip t"],
   [[], "boat v"],

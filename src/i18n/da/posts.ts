@@ -140,10 +140,7 @@ export const daPosts: Translation<"da", typeof posts> = {
   "posts.person.hidden": "Skjult på din profil",
   "posts.person.messages": "beskeder fra {name}",
   "posts.person.reportNote": "Din rapport indeholder de seneste beskeder fra {name} i denne chat.",
-  "posts.person.trips": {
-    one: "{n} tur. Den vises, når båden er sejlet videre.",
-    other: "{n} ture. Den nyeste vises, når båden er sejlet videre.",
-  },
+  "posts.person.trips": { one: "{n} tur", other: "{n} ture" },
   "posts.person.tripsMine": {
     one: "{n} tur. De, der kan se båden, ser den, når båden er sejlet videre.",
     other: "{n} ture. De, der kan se båden, ser den nyeste, når båden er sejlet videre.",

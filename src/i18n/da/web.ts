@@ -11,10 +11,7 @@ export const daWeb: Translation<"da", typeof web> = {
   "web.person.aboard": "Om bord på {boat}",
   "web.person.boat": "En båd",
   "web.person.map": "Verdenskort med ture af {name}",
-  "web.person.trips": {
-    one: "{n} tur. Den vises, når båden er sejlet videre.",
-    other: "{n} ture. Den nyeste vises, når båden er sejlet videre.",
-  },
+  "web.person.trips": { one: "{n} tur", other: "{n} ture" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Har sejlet på",
   "web.person.log": "Logbog",

@@ -141,10 +141,7 @@ export const dePosts: Translation<"de", typeof posts> = {
   "posts.person.hidden": "In deinem Profil verborgen",
   "posts.person.messages": "Nachrichten von {name}",
   "posts.person.reportNote": "Deine Meldung enthält die letzten Nachrichten von {name} in diesem Chat.",
-  "posts.person.trips": {
-    one: "{n} Fahrt. Sie erscheint, sobald das Boot weitergesegelt ist.",
-    other: "{n} Fahrten. Die neueste erscheint, sobald das Boot weitergesegelt ist.",
-  },
+  "posts.person.trips": { one: "{n} Fahrt", other: "{n} Fahrten" },
   "posts.person.tripsMine": {
     one: "{n} Fahrt. Wer das Boot sehen kann, sieht sie, sobald es weitergesegelt ist.",
     other: "{n} Fahrten. Wer das Boot sehen kann, sieht die neueste, sobald es weitergesegelt ist.",

@@ -11,10 +11,7 @@ export const deWeb: Translation<"de", typeof web> = {
   "web.person.aboard": "An Bord: {boat}",
   "web.person.boat": "Ein Boot",
   "web.person.map": "Weltkarte der Fahrten von {name}",
-  "web.person.trips": {
-    one: "{n} Fahrt. Sie erscheint, sobald das Boot weitergesegelt ist.",
-    other: "{n} Fahrten. Die neueste erscheint, sobald das Boot weitergesegelt ist.",
-  },
+  "web.person.trips": { one: "{n} Fahrt", other: "{n} Fahrten" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Gesegelt auf",
   "web.person.log": "Logbuch",

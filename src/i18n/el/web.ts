@@ -11,10 +11,7 @@ export const elWeb: Translation<"el", typeof web> = {
   "web.person.aboard": "Στο σκάφος {boat}",
   "web.person.boat": "Ένα σκάφος",
   "web.person.map": "Παγκόσμιος χάρτης ταξιδιών: {name}",
-  "web.person.trips": {
-    one: "{n} ταξίδι. Φαίνεται μόλις το σκάφος συνεχίσει.",
-    other: "{n} ταξίδια. Το νεότερο φαίνεται μόλις το σκάφος συνεχίσει.",
-  },
+  "web.person.trips": { one: "{n} ταξίδι", other: "{n} ταξίδια" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Σκάφη ταξιδιών",
   "web.person.log": "Ημερολόγιο",

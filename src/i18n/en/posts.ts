@@ -147,10 +147,7 @@ export const posts = {
   "posts.person.hidden": "Hidden from your profile",
   "posts.person.messages": "{name}’s messages",
   "posts.person.reportNote": "Your report includes {name}’s last messages in this chat.",
-  "posts.person.trips": {
-    one: "{n} trip. It shows once the boat has sailed on.",
-    other: "{n} trips. The newest shows once the boat has sailed on.",
-  },
+  "posts.person.trips": { one: "{n} trip", other: "{n} trips" },
   "posts.person.tripsMine": {
     one: "{n} trip. Those who can see the boat see it once the boat has sailed on.",
     other: "{n} trips. Those who can see the boat see the newest once the boat has sailed on.",

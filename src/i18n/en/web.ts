@@ -9,10 +9,7 @@ export const web = {
   "web.person.aboard": "Aboard {boat}",
   "web.person.boat": "A boat",
   "web.person.map": "World map of {name}’s trips",
-  "web.person.trips": {
-    one: "{n} trip. It shows once the boat has sailed on.",
-    other: "{n} trips. The newest shows once the boat has sailed on.",
-  },
+  "web.person.trips": { one: "{n} trip", other: "{n} trips" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Boats sailed on",
   "web.person.log": "Log",

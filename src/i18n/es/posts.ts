@@ -141,11 +141,7 @@ export const esPosts: Translation<"es", typeof posts> = {
   "posts.person.hidden": "Oculto en tu perfil",
   "posts.person.messages": "Mensajes de {name}",
   "posts.person.reportNote": "Tu denuncia incluye los últimos mensajes de {name} en este chat.",
-  "posts.person.trips": {
-    one: "{n} viaje. Se muestra cuando el barco ha seguido navegando.",
-    many: "{n} viajes. El más reciente se muestra cuando el barco ha seguido navegando.",
-    other: "{n} viajes. El más reciente se muestra cuando el barco ha seguido navegando.",
-  },
+  "posts.person.trips": { one: "{n} viaje", many: "{n} viajes", other: "{n} viajes" },
   "posts.person.tripsMine": {
     one: "{n} viaje. Quienes pueden ver el barco lo ven cuando el barco ha seguido navegando.",
     many: "{n} viajes. Quienes pueden ver el barco ven el más reciente cuando el barco ha seguido navegando.",

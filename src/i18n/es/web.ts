@@ -11,11 +11,7 @@ export const esWeb: Translation<"es", typeof web> = {
   "web.person.aboard": "A bordo de {boat}",
   "web.person.boat": "Un barco",
   "web.person.map": "Mapamundi de los viajes de {name}",
-  "web.person.trips": {
-    one: "{n} viaje. Se muestra cuando el barco ha seguido navegando.",
-    many: "{n} viajes. El más reciente se muestra cuando el barco ha seguido navegando.",
-    other: "{n} viajes. El más reciente se muestra cuando el barco ha seguido navegando.",
-  },
+  "web.person.trips": { one: "{n} viaje", many: "{n} viajes", other: "{n} viajes" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Barcos en los que ha navegado",
   "web.person.log": "Bitácora",

@@ -140,10 +140,7 @@ export const fiPosts: Translation<"fi", typeof posts> = {
   "posts.person.hidden": "Piilotettu profiilistasi",
   "posts.person.messages": "Viestit: {name}",
   "posts.person.reportNote": "Ilmoitukseesi liitetään tämän keskustelun viimeiset viestit, kirjoittaja {name}.",
-  "posts.person.trips": {
-    one: "{n} matka. Se näkyy, kun vene on purjehtinut eteenpäin.",
-    other: "{n} matkaa. Uusin näkyy, kun vene on purjehtinut eteenpäin.",
-  },
+  "posts.person.trips": { one: "{n} matka", other: "{n} matkaa" },
   "posts.person.tripsMine": {
     one: "{n} matka. Ne, joille vene näkyy, näkevät sen, kun vene on purjehtinut eteenpäin.",
     other: "{n} matkaa. Ne, joille vene näkyy, näkevät uusimman, kun vene on purjehtinut eteenpäin.",

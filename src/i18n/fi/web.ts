@@ -11,10 +11,7 @@ export const fiWeb: Translation<"fi", typeof web> = {
   "web.person.aboard": "Veneessä {boat}",
   "web.person.boat": "Vene",
   "web.person.map": "Matkojen maailmankartta: {name}",
-  "web.person.trips": {
-    one: "{n} matka. Se näkyy, kun vene on purjehtinut eteenpäin.",
-    other: "{n} matkaa. Uusin näkyy, kun vene on purjehtinut eteenpäin.",
-  },
+  "web.person.trips": { one: "{n} matka", other: "{n} matkaa" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Veneet, joilla purjehtinut",
   "web.person.log": "Lokikirja",

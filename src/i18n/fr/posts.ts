@@ -146,11 +146,7 @@ export const frPosts: Translation<"fr", typeof posts> = {
   "posts.person.hidden": "Masqué de votre profil",
   "posts.person.messages": "Messages de {name}",
   "posts.person.reportNote": "Votre signalement contient les derniers messages de {name} dans cette conversation.",
-  "posts.person.trips": {
-    one: "{n} voyage. Il s’affiche une fois que le bateau est reparti.",
-    many: "{n} voyages. Le plus récent s’affiche une fois que le bateau est reparti.",
-    other: "{n} voyages. Le plus récent s’affiche une fois que le bateau est reparti.",
-  },
+  "posts.person.trips": { one: "{n} voyage", many: "{n} voyages", other: "{n} voyages" },
   "posts.person.tripsMine": {
     one: "{n} voyage. Ceux qui peuvent voir le bateau le voient une fois que le bateau est reparti.",
     many: "{n} voyages. Ceux qui peuvent voir le bateau voient le plus récent une fois que le bateau est reparti.",

@@ -11,11 +11,7 @@ export const frWeb: Translation<"fr", typeof web> = {
   "web.person.aboard": "À bord de {boat}",
   "web.person.boat": "Un bateau",
   "web.person.map": "Carte du monde des voyages de {name}",
-  "web.person.trips": {
-    one: "{n} voyage. Il s’affiche une fois que le bateau est reparti.",
-    many: "{n} voyages. Le plus récent s’affiche une fois que le bateau est reparti.",
-    other: "{n} voyages. Le plus récent s’affiche une fois que le bateau est reparti.",
-  },
+  "web.person.trips": { one: "{n} voyage", many: "{n} voyages", other: "{n} voyages" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "A navigué sur",
   "web.person.log": "Journal",

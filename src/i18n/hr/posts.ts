@@ -140,11 +140,7 @@ export const hrPosts: Translation<"hr", typeof posts> = {
   "posts.person.hidden": "Skriveno s vašeg profila",
   "posts.person.messages": "Poruke: {name}",
   "posts.person.reportNote": "Vaša prijava sadrži zadnje poruke u ovom razgovoru: {name}.",
-  "posts.person.trips": {
-    one: "{n} putovanje. Vidi se kad brod otplovi dalje.",
-    few: "{n} putovanja. Najnovije se vidi kad brod otplovi dalje.",
-    other: "{n} putovanja. Najnovije se vidi kad brod otplovi dalje.",
-  },
+  "posts.person.trips": { one: "{n} putovanje", few: "{n} putovanja", other: "{n} putovanja" },
   "posts.person.tripsMine": {
     one: "{n} putovanje. Tko može vidjeti brod, vidi ga kad brod otplovi dalje.",
     few: "{n} putovanja. Tko može vidjeti brod, najnovije vidi kad brod otplovi dalje.",

@@ -11,11 +11,7 @@ export const hrWeb: Translation<"hr", typeof web> = {
   "web.person.aboard": "Na brodu {boat}",
   "web.person.boat": "Brod",
   "web.person.map": "Karta svijeta s putovanjima: {name}",
-  "web.person.trips": {
-    one: "{n} putovanje. Vidi se kad brod otplovi dalje.",
-    few: "{n} putovanja. Najnovije se vidi kad brod otplovi dalje.",
-    other: "{n} putovanja. Najnovije se vidi kad brod otplovi dalje.",
-  },
+  "web.person.trips": { one: "{n} putovanje", few: "{n} putovanja", other: "{n} putovanja" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Brodovi s plovidbi",
   "web.person.log": "Dnevnik",

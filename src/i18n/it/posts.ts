@@ -140,11 +140,7 @@ export const itPosts: Translation<"it", typeof posts> = {
   "posts.person.hidden": "Nascosta dal tuo profilo",
   "posts.person.messages": "Messaggi di {name}",
   "posts.person.reportNote": "La tua segnalazione comprende gli ultimi messaggi di {name} in questa chat.",
-  "posts.person.trips": {
-    one: "{n} viaggio. Appare quando la barca è ripartita.",
-    many: "{n} viaggi. L’ultimo appare quando la barca è ripartita.",
-    other: "{n} viaggi. L’ultimo appare quando la barca è ripartita.",
-  },
+  "posts.person.trips": { one: "{n} viaggio", many: "{n} viaggi", other: "{n} viaggi" },
   "posts.person.tripsMine": {
     one: "{n} viaggio. Chi può vedere la barca lo vede quando la barca è ripartita.",
     many: "{n} viaggi. Chi può vedere la barca vede l’ultimo quando la barca è ripartita.",

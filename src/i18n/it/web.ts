@@ -11,11 +11,7 @@ export const itWeb: Translation<"it", typeof web> = {
   "web.person.aboard": "A bordo di {boat}",
   "web.person.boat": "Una barca",
   "web.person.map": "Mappa del mondo con i viaggi di {name}",
-  "web.person.trips": {
-    one: "{n} viaggio. Appare quando la barca è ripartita.",
-    many: "{n} viaggi. L’ultimo appare quando la barca è ripartita.",
-    other: "{n} viaggi. L’ultimo appare quando la barca è ripartita.",
-  },
+  "web.person.trips": { one: "{n} viaggio", many: "{n} viaggi", other: "{n} viaggi" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Barche su cui ha navigato",
   "web.person.log": "Diario",

@@ -140,10 +140,7 @@ export const nbPosts: Translation<"nb", typeof posts> = {
   "posts.person.hidden": "Skjult på profilen din",
   "posts.person.messages": "meldinger fra {name}",
   "posts.person.reportNote": "Rapporten din inneholder de siste meldingene fra {name} i denne chatten.",
-  "posts.person.trips": {
-    one: "{n} tur. Den vises når båten har seilt videre.",
-    other: "{n} turer. Den nyeste vises når båten har seilt videre.",
-  },
+  "posts.person.trips": { one: "{n} tur", other: "{n} turer" },
   "posts.person.tripsMine": {
     one: "{n} tur. De som kan se båten, ser den når båten har seilt videre.",
     other: "{n} turer. De som kan se båten, ser den nyeste når båten har seilt videre.",

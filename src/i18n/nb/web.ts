@@ -11,10 +11,7 @@ export const nbWeb: Translation<"nb", typeof web> = {
   "web.person.aboard": "Om bord i {boat}",
   "web.person.boat": "En båt",
   "web.person.map": "Verdenskart med turene til {name}",
-  "web.person.trips": {
-    one: "{n} tur. Den vises når båten har seilt videre.",
-    other: "{n} turer. Den nyeste vises når båten har seilt videre.",
-  },
+  "web.person.trips": { one: "{n} tur", other: "{n} turer" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Har seilt med",
   "web.person.log": "Loggbok",

@@ -140,10 +140,7 @@ export const nlPosts: Translation<"nl", typeof posts> = {
   "posts.person.hidden": "Verborgen op je profiel",
   "posts.person.messages": "de berichten van {name}",
   "posts.person.reportNote": "Bij je melding gaan de laatste berichten van {name} in dit gesprek mee.",
-  "posts.person.trips": {
-    one: "{n} tocht. Te zien zodra de boot verder is gevaren.",
-    other: "{n} tochten. De nieuwste is te zien zodra de boot verder is gevaren.",
-  },
+  "posts.person.trips": { one: "{n} tocht", other: "{n} tochten" },
   "posts.person.tripsMine": {
     one: "{n} tocht. Wie de boot kan zien, ziet die zodra de boot verder is gevaren.",
     other: "{n} tochten. Wie de boot kan zien, ziet de nieuwste zodra de boot verder is gevaren.",

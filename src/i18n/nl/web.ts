@@ -11,10 +11,7 @@ export const nlWeb: Translation<"nl", typeof web> = {
   "web.person.aboard": "Aan boord van {boat}",
   "web.person.boat": "Een boot",
   "web.person.map": "Wereldkaart met de tochten van {name}",
-  "web.person.trips": {
-    one: "{n} tocht. Te zien zodra de boot verder is gevaren.",
-    other: "{n} tochten. De nieuwste is te zien zodra de boot verder is gevaren.",
-  },
+  "web.person.trips": { one: "{n} tocht", other: "{n} tochten" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Gevaren op",
   "web.person.log": "Logboek",

@@ -145,12 +145,7 @@ export const plPosts: Translation<"pl", typeof posts> = {
   "posts.person.hidden": "Ukryte w twoim profilu",
   "posts.person.messages": "Wiadomości: {name}",
   "posts.person.reportNote": "Zgłoszenie zawiera ostatnie wiadomości z tego czatu, autor: {name}.",
-  "posts.person.trips": {
-    one: "{n} rejs. Pojawi się, gdy jacht popłynie dalej.",
-    few: "{n} rejsy. Najnowszy pojawi się, gdy jacht popłynie dalej.",
-    many: "{n} rejsów. Najnowszy pojawi się, gdy jacht popłynie dalej.",
-    other: "{n} rejsu. Najnowszy pojawi się, gdy jacht popłynie dalej.",
-  },
+  "posts.person.trips": { one: "{n} rejs", few: "{n} rejsy", many: "{n} rejsów", other: "{n} rejsu" },
   "posts.person.tripsMine": {
     one: "{n} rejs. Kto może widzieć jacht, zobaczy go, gdy jacht popłynie dalej.",
     few: "{n} rejsy. Najnowszy zobaczy ten, kto może widzieć jacht, gdy popłynie on dalej.",

@@ -11,12 +11,7 @@ export const plWeb: Translation<"pl", typeof web> = {
   "web.person.aboard": "Na pokładzie: {boat}",
   "web.person.boat": "Jacht",
   "web.person.map": "Mapa świata z rejsami: {name}",
-  "web.person.trips": {
-    one: "{n} rejs. Pojawi się, gdy jacht popłynie dalej.",
-    few: "{n} rejsy. Najnowszy pojawi się, gdy jacht popłynie dalej.",
-    many: "{n} rejsów. Najnowszy pojawi się, gdy jacht popłynie dalej.",
-    other: "{n} rejsu. Najnowszy pojawi się, gdy jacht popłynie dalej.",
-  },
+  "web.person.trips": { one: "{n} rejs", few: "{n} rejsy", many: "{n} rejsów", other: "{n} rejsu" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Jachty z rejsów",
   "web.person.log": "Dziennik",

@@ -144,11 +144,7 @@ export const ptPosts: Translation<"pt", typeof posts> = {
   "posts.person.hidden": "Oculto do seu perfil",
   "posts.person.messages": "Mensagens de {name}",
   "posts.person.reportNote": "A sua denúncia inclui as últimas mensagens de {name} nesta conversa.",
-  "posts.person.trips": {
-    one: "{n} viagem. Aparece quando o barco tiver seguido viagem.",
-    many: "{n} viagens. A mais recente aparece quando o barco tiver seguido viagem.",
-    other: "{n} viagens. A mais recente aparece quando o barco tiver seguido viagem.",
-  },
+  "posts.person.trips": { one: "{n} viagem", many: "{n} viagens", other: "{n} viagens" },
   "posts.person.tripsMine": {
     one: "{n} viagem. Quem pode ver o barco vê-a quando o barco tiver seguido viagem.",
     many: "{n} viagens. Quem pode ver o barco vê a mais recente quando o barco tiver seguido viagem.",

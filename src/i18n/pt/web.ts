@@ -11,11 +11,7 @@ export const ptWeb: Translation<"pt", typeof web> = {
   "web.person.aboard": "A bordo de {boat}",
   "web.person.boat": "Um barco",
   "web.person.map": "Mapa-múndi das viagens de {name}",
-  "web.person.trips": {
-    one: "{n} viagem. Aparece quando o barco tiver seguido viagem.",
-    many: "{n} viagens. A mais recente aparece quando o barco tiver seguido viagem.",
-    other: "{n} viagens. A mais recente aparece quando o barco tiver seguido viagem.",
-  },
+  "web.person.trips": { one: "{n} viagem", many: "{n} viagens", other: "{n} viagens" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Barcos em que navegou",
   "web.person.log": "Diário",

@@ -140,10 +140,7 @@ export const svPosts: Translation<"sv", typeof posts> = {
   "posts.person.hidden": "Dold på din profil",
   "posts.person.messages": "meddelanden från {name}",
   "posts.person.reportNote": "Din anmälan innehåller de senaste meddelandena från {name} i den här chatten.",
-  "posts.person.trips": {
-    one: "{n} resa. Den visas när båten har seglat vidare.",
-    other: "{n} resor. Den senaste visas när båten har seglat vidare.",
-  },
+  "posts.person.trips": { one: "{n} resa", other: "{n} resor" },
   "posts.person.tripsMine": {
     one: "{n} resa. De som kan se båten ser den när båten har seglat vidare.",
     other: "{n} resor. De som kan se båten ser den senaste när båten har seglat vidare.",

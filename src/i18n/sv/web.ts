@@ -11,10 +11,7 @@ export const svWeb: Translation<"sv", typeof web> = {
   "web.person.aboard": "Ombord på {boat}",
   "web.person.boat": "En båt",
   "web.person.map": "Världskarta med resor av {name}",
-  "web.person.trips": {
-    one: "{n} resa. Den visas när båten har seglat vidare.",
-    other: "{n} resor. Den senaste visas när båten har seglat vidare.",
-  },
+  "web.person.trips": { one: "{n} resa", other: "{n} resor" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Har seglat på",
   "web.person.log": "Loggbok",

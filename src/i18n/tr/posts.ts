@@ -140,10 +140,7 @@ export const trPosts: Translation<"tr", typeof posts> = {
   "posts.person.hidden": "Profilinizden gizlendi",
   "posts.person.messages": "Mesajlar: {name}",
   "posts.person.reportNote": "Şikâyetiniz, bu sohbetteki son mesajları içerir: {name}.",
-  "posts.person.trips": {
-    one: "{n} seyir. Tekne yola devam edince görünür.",
-    other: "{n} seyir. En yenisi, tekne yola devam edince görünür.",
-  },
+  "posts.person.trips": { one: "{n} seyir", other: "{n} seyir" },
   "posts.person.tripsMine": {
     one: "{n} seyir. Tekneyi görebilenler, tekne yola devam edince görür.",
     other: "{n} seyir. Tekneyi görebilenler en yenisini, tekne yola devam edince görür.",

@@ -11,10 +11,7 @@ export const trWeb: Translation<"tr", typeof web> = {
   "web.person.aboard": "{boat} teknesinde",
   "web.person.boat": "Bir tekne",
   "web.person.map": "Seyirlerin dünya haritası: {name}",
-  "web.person.trips": {
-    one: "{n} seyir. Tekne yola devam edince görünür.",
-    other: "{n} seyir. En yenisi, tekne yola devam edince görünür.",
-  },
+  "web.person.trips": { one: "{n} seyir", other: "{n} seyir" },
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Seyir yapılan tekneler",
   "web.person.log": "Seyir defteri",
