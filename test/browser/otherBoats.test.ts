@@ -2,6 +2,7 @@
 // call each other.
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import { tellDelta } from "../../standin/backend/deltas.ts";
 import { addSamplePhoto } from "../../standin/backend/samples/samplePhoto.ts";
 import { goAboard, knownBoat, signedInPage } from "./accountPage.ts";
 import { isWhole, SLOW_MS } from "./builtPage.ts";
@@ -26,6 +27,18 @@ const press = (page: Page, name: string | RegExp) => button(page, name).click();
 async function openInMenu(page: Page, name: RegExp): Promise<void> {
   await press(page, "Menu");
   await press(page, name);
+}
+
+/**
+ * His page reads whose boats he sees, as when another device of his chose who sees one: by itself it does every fifteen
+ * seconds.
+ */
+function readForBen(): void {
+  const { backend, second } = served.application;
+  backend.perform((asked) => {
+    const { id = "" } = asked.db.get<{ id: string }>("SELECT id FROM accounts WHERE email = :email", second) ?? {};
+    tellDelta(asked, id, { family: "records", stream: "vessels", data: null });
+  });
 }
 
 const setSeen = (page: Page, by: string) => page.getByRole("radio", { name: by, exact: true }).first().click();
@@ -70,6 +83,7 @@ test(
     await label(ben, BOAT).waitFor({ state: "attached" });
 
     application.backend.perform(({ db }) => db.run("DELETE FROM friendships"));
+    readForBen();
     await label(ben, BOAT).waitFor({ state: "detached" });
   },
   TEST_MS,
@@ -82,6 +96,7 @@ test(
     await setSeen(ann, "All sailors");
     await press(ann, `Show ${BOAT}`);
     await ann.getByText("Live now on other sailors’ charts.").waitFor();
+    readForBen();
     await label(ben, BOAT).waitFor({ state: "attached" });
 
     await ann.getByRole("switch", { name: "Share a live link" }).click();
@@ -113,11 +128,14 @@ test(
     await old.close();
 
     await ann.getByRole("switch", { name: "Share a live link" }).click();
+    // Who looks elsewhere asks at once, and not only every fifteen seconds.
+    await visitor.setViewportSize({ width: 740, height: 360 });
     await visitor.getByText("This link was cancelled.").waitFor();
     await label(visitor, BOAT).waitFor({ state: "detached" });
     await visitor.context().close();
     await setSeen(ann, "Only its crew");
     await ann.getByText(`Only you see ${BOAT}.`).waitFor();
+    readForBen();
     await label(ben, BOAT).waitFor({ state: "detached" });
   },
   TEST_MS,
@@ -134,9 +152,12 @@ async function sendFlotilla(page: Page, field: string, text: string, button: str
         if (!(await press.isEnabled())) return false;
         await page.getByRole("textbox", { name: field }).fill(text);
         await press.click();
-        return false;
+        return row.waitFor({ timeout: 5000 }).then(
+          () => true,
+          () => false,
+        );
       },
-      { timeout: 4 * SLOW_MS, interval: 5000 },
+      { timeout: 4 * SLOW_MS, interval: 1000 },
     )
     .toBe(true);
   await row.click();
@@ -175,6 +196,7 @@ test(
     await ben.getByRole("dialog").getByRole("button").last().click();
     await ben.evaluate(() => Reflect.deleteProperty(navigator.mediaDevices, "getUserMedia"));
     await sendFlotilla(ben, "Join code", code, "Join");
+    readForBen();
     const boats = ben.getByRole("list", { name: "Boats in this flotilla" });
     const duck = boats.getByRole("listitem").filter({ hasText: BOAT }).first();
     await duck.getByText(/^(Live|Last seen .+)$/).waitFor();
