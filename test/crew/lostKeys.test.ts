@@ -167,6 +167,17 @@ it.each<[string, boolean, (ben: MadePhone, cara: MadePhone, phones: MadePhones) 
       cara.leave();
     },
   ],
+  [
+    "with both as the phone wakes, and slept over a removal, at anchor",
+    true,
+    async (ben, cara, phones) => {
+      ben.sleep();
+      phones.all[0]?.core.command("crew.remove", { id: cara.id });
+      await phones.pass(60);
+      ben.wake();
+      ben.leave();
+    },
+  ],
 ])("who leaves %s is of the crew no more, for all that stay", async (_, lies, go) => {
   const phones = await MadePhones.aboard("Ann", "Ben", "Ben", "Cara", "Dan");
   const [ann, ben, tablet, cara, dan] = phones.all as [MadePhone, MadePhone, MadePhone, MadePhone, MadePhone];

@@ -20,9 +20,6 @@ export function isHlc(value: unknown): value is Hlc {
   return isRecord(value) && typeof value.actor === "string" && isCount(value.wall) && isCount(value.logical);
 }
 
-/** After every stamp that a device makes. Only for what its reader forgets at once. */
-export const lastHlc = (actor: string): Hlc => ({ wall: COUNT_MAX, logical: COUNT_MAX, actor });
-
 /** A whole number from 0 that leaves room to count on. */
 export const isCount = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0 && Number(value) <= COUNT_MAX;

@@ -391,8 +391,8 @@ export interface PressOps {
    * document comes later.
    */
   silencesMayDiffer(c: CrewStepContext): void;
-  /** With a new key for those that stay. `leaving`: this device goes too, which is told with it. */
-  removeMembers(c: CrewStepContext, ids: readonly string[], leaving?: boolean): void;
+  /** With a new key for those that stay. */
+  removeMembers(c: CrewStepContext, ids: readonly string[]): void;
 }
 
 /** `link/lifecycle`: how a crew begins and ends on this device. */

@@ -43,4 +43,8 @@ export const crewEndToken = (key: string): string => token(key, LABELS.crewEnd);
 /** Under which it keeps that the member was removed. */
 export const crewRemovedToken = (key: string, memberId: string): string => token(key, LABELS.crewRemoved(memberId));
 
+/** Of all these: one that is switched off asks the server, under whichever key it has. */
+export const crewRemovedTokens = (keys: readonly { readonly key: string }[], members: readonly string[]): string[] =>
+  members.flatMap((id) => keys.map(({ key }) => crewRemovedToken(key, id)));
+
 const token = (key: string, label: string): string => b64url(hkdf(fromB64url(key), label, TOKEN_BYTES));

@@ -4,9 +4,9 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { forgetCrew } from "../../document/crewRecord.ts";
 import { disembarkAlso } from "../../document/crewRights.ts";
-import { activeMembers, crewVessel, memberName, memberOf, removedBy, wasRemoved } from "../../document/crewRoles.ts";
+import { activeMembers, crewVessel, memberName, removedBy, wasRemoved } from "../../document/crewRoles.ts";
 import type { Replica } from "../../document/replica.ts";
-import { crewEndToken } from "../../sealing/crewKeys.ts";
+import { crewEndToken, crewRemovedTokens } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
 import { notice } from "../notices.ts";
 import { farewellTo, partingFrom } from "./farewell.ts";
@@ -22,15 +22,17 @@ export function leave(link: Link, c: CrewStepContext): void {
   part(link, c);
 }
 
-/** The others of this account may no longer hold the key: whoever has the phone that stays could go on reading. */
+/**
+ * The others of this account may no longer hold the key: whoever has the phone that stays could go on reading. Those that stay
+ * make the next one: this device may not know who was removed since.
+ */
 export function disembark(link: Link, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica) return;
-  const { selfId } = link.vault;
-  link.removeMembers(c, disembarkAlso(replica.doc, selfId), true);
-  // Told with them, unless it goes alone or the store refused that.
-  if (memberOf(replica.doc, selfId)?.status.v === "left") part(link, c);
-  else link.leave(c);
+  const also = disembarkAlso(replica.doc, link.vault.selfId);
+  for (const id of also) link.write(c, { t: "member", id, status: "removed" });
+  link.ends.ended(c, crewRemovedTokens(replica.epochKeys(c.t), also));
+  link.leave(c);
 }
 
 /** Everybody goes in one document: nobody who hears a part of it stays behind in a crew of one. */

@@ -6,7 +6,7 @@ import type { Session } from "../../account/session.ts";
 import { parseCrewHandoff } from "../../document/crewRecord.ts";
 import { Replica } from "../../document/replica.ts";
 import { Vault } from "../../identity/vault.ts";
-import { crewEndToken } from "../../sealing/crewKeys.ts";
+import { crewEndToken, crewRemovedToken } from "../../sealing/crewKeys.ts";
 import { FrameChannel } from "../../sealing/frameChannel.ts";
 import { CREW_KV } from "../../storeKeys.ts";
 import { WireTables } from "../../wire/wireTables.ts";
@@ -235,7 +235,8 @@ describe("the account", () => {
     for (const id of [ann, ben].map(({ vault }) => vault.selfId))
       ann.crew.update(ann.c, { t: "member", id, account: "A" });
     ann.link.disembark(ann.c);
-    expect(ann.calls).toContainEqual(["removeMembers", [ben.vault.selfId], true]);
-    expect(crewOf(ann.link)).toBeNull();
+    const [own, other] = [ann, ben].map(({ vault }) => ann.crew.doc.members[vault.selfId]?.status.v);
+    expect([own, other, crewOf(ann.link)]).toEqual(["left", "removed", null]);
+    expect(ann.ended).toEqual([crewRemovedToken(ann.crew.key, ben.vault.selfId)]);
   });
 });

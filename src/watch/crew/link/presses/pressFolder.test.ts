@@ -224,7 +224,5 @@ it("removes members and gives the others a new key in the same document", () => 
   expect(calls).toEqual([["forgetMembers", cy.selfId], ["docChanged"]]);
   told.length = 0;
   link.removeMembers(c, [me.selfId, "none"]);
-  link.removeMembers(c, [ben.selfId], true);
-  expect(told.map(({ epoch }) => Object.keys(epoch?.v.keys ?? {}))).toEqual([[]]);
-  expect(told[0]?.members[me.selfId]?.status.v).toBe("left");
+  expect(told).toEqual([]);
 });

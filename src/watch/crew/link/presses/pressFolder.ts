@@ -21,7 +21,7 @@ export function pressFolder(link: Link): LinkFolder<PressOps> {
         takeLateSilences(own, c);
       },
       silencesMayDiffer: (c) => silencesMayDiffer(own, c),
-      removeMembers: (c, ids, leaving) => removeMembers(own, c, ids, leaving),
+      removeMembers: (c, ids) => removeMembers(own, c, ids),
     },
     due: () => [...own.bursts.map(({ atM }) => atM), lateSilencesDue(own)],
     crewStarted: (c, joined) => {

@@ -5,7 +5,7 @@ import type { CrewDoc } from "../../document/crewDoc.ts";
 import { wasRemoved } from "../../document/crewRoles.ts";
 import { goneHolders, keyIn, leftUnheard, needsNextKey, nextKeyCell } from "../../document/epochCell.ts";
 import type { Replica } from "../../document/replica.ts";
-import { crewRemovedToken } from "../../sealing/crewKeys.ts";
+import { crewRemovedTokens } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
 
 /** How long frames under the key before are still opened. */
@@ -92,9 +92,5 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   const keys = replica.epochKeys(c.t);
   const { cell } = nextKeyCell((count) => c.rand(count), doc, replica.epoch);
   if (!link.write(c, { t: "epoch", ...cell })) return;
-  // One that is switched off asks the server, under whichever key it has.
-  link.ends.ended(
-    c,
-    removed.flatMap((id) => keys.map(({ key }) => crewRemovedToken(key, id))),
-  );
+  link.ends.ended(c, crewRemovedTokens(keys, removed));
 }

@@ -3,11 +3,10 @@ import { recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { cell } from "../../document/cell.ts";
-import type { CrewDoc } from "../../document/crewDoc.ts";
 import { memberOf } from "../../document/crewRoles.ts";
 import { docParts, keyEntry, ownEntry } from "../../document/docParts.ts";
 import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
-import { lastHlc } from "../../document/hlc.ts";
+import { FLOOR_HLC, tickHlc } from "../../document/hlc.ts";
 import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
@@ -82,14 +81,18 @@ export function announce(link: ExchangeLink, c: CrewStepContext, to?: string): v
 }
 
 /**
- * This device leaves, and perhaps others with it. The crew may have another key by now, as when two people go at once: who has it
- * heeds under this one only what is proven.
+ * This device leaves, and perhaps others with it. Some may have a later key, as after a removal of which it has not heard: they
+ * heed under this one only what is proven.
  */
 export function sayGone(link: ExchangeLink, c: CrewStepContext): void {
   const { replica } = link;
   if (!replica) return;
-  const gone = keyEntry(replica.doc);
-  for (const id of others(link)) link.send(c, "doc", provenDoc(link, id, gone), { only: id });
+  // No key: it may be for whoever was removed.
+  const { epoch, ...gone } = keyEntry(replica.doc);
+  const goAlso = Object.values(gone.members).flatMap(({ id, status }) =>
+    status.v === "removed" && status.by === link.vault.selfId ? [id] : [],
+  );
+  for (const id of [...others(link), ...goAlso]) link.send(c, "doc", provenDoc(link, id, gone), { only: id });
 }
 
 export function sendDigest(link: ExchangeLink, c: CrewStepContext, how: SendHow = {}): void {
@@ -187,8 +190,7 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
   const isDeaf = times >= RESTATE_AFTER && Number.isInteger(Math.log2(times));
   if (isDeaf) link.write(c, { t: "member", id: member, status: "removed" });
   // In a document of the crew it could read on: it gets one that holds its own entry alone.
-  const told = times < RESTATE_AFTER ? ownEntry(replica.doc, member) : removedEntry(link, replica.doc, member);
-  link.send(c, "doc", provenDoc(link, member, told), { only: member, channel });
+  link.send(c, "doc", provenDoc(link, member, ownEntry(replica.doc, member)), { only: member, channel });
 }
 
 /**
@@ -196,17 +198,15 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
  * no member, and would never learn of it: neither side hears the other's alarms.
  */
 function turnAway(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
-  const doc = crewOf(link)?.doc;
-  if (!doc || countNudge(link, c, member, channel) < RESTATE_AFTER) return;
-  const told = provenDoc(link, member, removedEntry(link, doc, member), link.strangers.get(member));
-  link.send(c, "doc", told, { only: member, channel });
-}
-
-/** For somebody who was invited since, nobody here knows when by its clock. It forgets the crew with this document. */
-function removedEntry({ vault }: ExchangeLink, doc: CrewDoc, member: string): CrewDoc {
-  const at = lastHlc(vault.selfId);
-  const removed = { id: member, joinedAt: at, name: cell("", at), status: cell("removed" as const, at) };
-  return ownEntry({ ...doc, members: { [member]: removed } }, member);
+  const crew = crewOf(link);
+  // Who has the present key, too, was invited by a member, whose word is still to come.
+  const isMember = link.heardOn.get(member) === link.channel.open[0]?.channel;
+  if (!crew || isMember || countNudge(link, c, member, channel) < RESTATE_AFTER) return;
+  // As of now: whoever has the earlier key can tell it again, when the member was invited anew.
+  const at = tickHlc(crew.record.clock, c.t, link.vault.selfId);
+  const removed = { id: member, joinedAt: at, name: cell("", FLOOR_HLC), status: cell("removed" as const, at) };
+  const told = ownEntry({ ...crew.doc, members: { [member]: removed } }, member);
+  link.send(c, "doc", provenDoc(link, member, told, link.strangers.get(member)), { only: member, channel });
 }
 
 /** Whoever it was that spoke: the present key is sealed to the device that the document lists. */

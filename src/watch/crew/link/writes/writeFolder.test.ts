@@ -1,5 +1,7 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
+import { RemovedGuest } from "../../../../../test/crew/removedGuest.ts";
 import { MadeCrewDevice, type SentFrame } from "../../../../../test/made/madeCrewDevice.ts";
+import { SeededRandom } from "../../../../../test/made/seededRandom.ts";
 import { b64url } from "../../../../bytes.ts";
 import type { SharedAnchor } from "../../../anchor/sharedAnchor.ts";
 import type { OwnWatches } from "../../../core/crewContracts.ts";
@@ -7,8 +9,8 @@ import type { SwingGrid } from "../../../swing/swingGrids.ts";
 import { cell } from "../../document/cell.ts";
 import { standingAnchors } from "../../document/crewAnchors.ts";
 import type { CrewMember } from "../../document/crewDoc.ts";
+import { activeMembers } from "../../document/crewRoles.ts";
 import { makeCrewDocUpdate } from "../../document/docUpdate.ts";
-import { lastHlc } from "../../document/hlc.ts";
 import { Vault } from "../../identity/vault.ts";
 import { FrameChannel } from "../../sealing/frameChannel.ts";
 import type { ItemKind } from "../../wire/crewItem.ts";
@@ -26,6 +28,9 @@ class Device extends MadeCrewDevice {
 
 let devices: Device[];
 
+/** Hears all that is carried. */
+let listener: RemovedGuest | null;
+
 /** Answers how many frames were carried until all was said. */
 function carry(): number {
   let carried = 0;
@@ -35,6 +40,7 @@ function carry(): number {
     for (const { from, frame } of frames) {
       if (from.away) continue;
       carried += 1;
+      listener?.hear(frame);
       for (const to of devices) {
         if (to !== from && !to.away) to.hear(frame);
       }
@@ -81,6 +87,7 @@ let ann: Device;
 let ben: Device;
 let cy: Device;
 beforeEach(() => {
+  listener = null;
   [ann, ben, cy] = three();
 });
 
@@ -261,12 +268,62 @@ describe("the key", () => {
     expect([hears(ann, last), hears(ann, first.told)]).toEqual([ann.crew.key, ann.crew.key]);
     // As Ann may have told him before he was invited again.
     const { epoch, ...removal } = structuredClone(last.doc);
-    Object.assign(removal.members[ben.id].status, { v: "removed", at: lastHlc(ann.id) });
+    Object.assign(removal.members[ben.id].status, { v: "removed", at: { ...at, wall: 2 ** 52 } });
     const { replica, leaving, vault } = ann.link;
     const proof = proofOf({ replica, leaving, vault, tagKeys: new Map() }, ben.id, removal);
     expect(hears(ann, { doc: removal, proofs: {} }, proof)).toBe(ann.crew.key);
     expect(Object.keys(last.proofs)).toEqual([ben.id]);
     expect([first.key === ann.crew.key, ben.crew.doc.members[dee.id]?.status.v]).toEqual([false, "removed"]);
+  });
+
+  describe("and a removed guest who listens", () => {
+    let guest: RemovedGuest;
+    beforeEach(() => {
+      const gus = new Device(31);
+      devices.push(gus);
+      gus.join(ann);
+      pass(1);
+      guest = new RemovedGuest(gus, new SeededRandom(1));
+      listener = guest;
+      ben.away = true;
+      remove(ann, gus);
+      pass(5);
+      gus.away = true;
+      ben.away = false;
+    });
+
+    it("is not given to him by somebody who slept over his removal, and leaves with two devices", () => {
+      const dee = new Device(43);
+      devices.push(dee);
+      dee.join(ann);
+      for (const { id } of [ben, cy]) ben.crew.update(ben.c, { t: "member", id, account: "acc" });
+      ben.link.disembark(ben.c);
+      const heard = Array.from({ length: 30 }, () => {
+        pass(1);
+        return [ann, dee].some(({ crew }) => guest.hasKeyOf(crew));
+      });
+      expect([heard.includes(true), crewOf(dee), ben.link.replica, cy.link.replica]).toEqual([
+        ...[false, crewOf(ann)],
+        ...[null, null],
+      ]);
+      expect(activeMembers(ann.crew.doc).map(({ id }) => id)).toEqual([ann.id, dee.id]);
+    });
+
+    it("stays with who left and was invited again, whatever he repeats", () => {
+      pass(70);
+      ben.link.leave(ben.c);
+      pass(20);
+      for (let i = 0; i < 6; i += 1) {
+        guest.askAs(ben, ann);
+        pass(31);
+      }
+      ben.join(cy);
+      pass(5);
+      for (const device of [ann, ben, cy]) guest.repeatTo(device, [ann, ben, cy]);
+      pass(5);
+      expect([ben, cy].map(crewOf)).toEqual([crewOf(ann), crewOf(ann)]);
+      expect(activeMembers(ann.crew.doc)).toHaveLength(3);
+    });
   });
 
   it("stays hidden from who was removed while it was away, and is told so, at most every half minute", () => {
