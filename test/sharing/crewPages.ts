@@ -11,6 +11,8 @@ export class CrewPages {
   readonly id: string;
   private readonly versions: Version[];
   private readonly earlier: readonly string[];
+  /** By device, up to which version it has told. */
+  private readonly told = new Map<string, number>();
 
   /** `earlier`: the keys of the boat's crew before this one. */
   constructor(key: string, earlier: readonly string[] = []) {
@@ -31,6 +33,14 @@ export class CrewPages {
   /** That many changes ago. */
   version(ago: number): Version {
     return this.versions.at(-1 - ago) ?? (this.versions[0] as Version);
+  }
+
+  /** As a device tells of it that slept for at most so many changes: of nothing older than it told before. */
+  agoFor = (device: string, ago: number): number => Math.min(ago, this.versions.length - (this.told.get(device) ?? 1));
+
+  tell(device: string, ago: number): Version {
+    this.told.set(device, Math.max(1, this.versions.length - ago));
+    return this.version(ago);
   }
 
   saidOf = (account: string): CrewPerson | undefined =>

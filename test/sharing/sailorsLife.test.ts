@@ -45,7 +45,7 @@ test.each<[string, Spoil, number, RegExp]>([
     ({ db }) =>
       void db.run(`DELETE FROM seats WHERE (vessel, proof) IN (SELECT vessel, proof FROM crew_proofs WHERE is_over)
         AND account IS NOT (SELECT owner FROM boats WHERE boats.vessel = seats.vessel)`),
-    12,
+    5,
     /does not learn .*"kind":"(?:place|line)"/,
   ],
   [

@@ -426,8 +426,9 @@ class Life {
   /** A device tells the backend what its crew said of people so many changes ago. */
   private tell(who: string, name: string, deviceOf: DeviceOf, ago = 0): void {
     const pages = this.pagesOf(name, deviceOf);
-    const { key: p_proof, people: p_people } = pages.version(ago);
-    this.ask(who, "crew_people", { ...deviceOf(who, name), p_crew: pages.id, p_proof, p_people });
+    const seat = deviceOf(who, name);
+    const { key: p_proof, people: p_people } = pages.tell(seat.p_device, ago);
+    this.ask(who, "crew_people", { ...seat, p_crew: pages.id, p_proof, p_people });
   }
 
   /**
@@ -436,8 +437,9 @@ class Life {
    */
   private tellLate(who: string, name: string, deviceOf: DeviceOf): void {
     const { p_device } = deviceOf(who, name);
-    const ago = this.random.whole(1, 6);
-    const { key } = this.pagesOf(name, deviceOf).version(ago);
+    const pages = this.pagesOf(name, deviceOf);
+    const ago = pages.agoFor(p_device, this.random.whole(1, 6));
+    const { key } = pages.version(ago);
     const mayTell = this.backend.db.get(
       `SELECT 1 FROM seats JOIN crew_proofs AS held USING (vessel, proof)
       WHERE vessel = :name AND device = :p_device AND proof <= :key AND (
@@ -642,6 +644,19 @@ class Life {
     await this.goOn(name, mate);
   }
 
+  /** All of it without internet, as is what a mate wrote meanwhile. */
+  async comeBackUnheard(who: string, name: string, mate: string): Promise<void> {
+    const { world } = this;
+    const from = world.now;
+    this.pagesOf(name).write(this.person(who, "left"), this.madeKey());
+    world.now += 12 * HOUR_MS;
+    this.pagesOf(name).write(this.person(who, "aboard"), this.madeKey());
+    world.unheard.push({ who, boat: name, from, until: world.now });
+    this.write(mate, `c:${name}`, this.fact({ kind: "line", by: mate, boat: name, at: from + HOUR_MS }));
+    await this.goOn(name, mate);
+    this.claim(who, name);
+  }
+
   /** The buyer's crew has a new key. It may be the one that he was of, whose document tells of the seller still. */
   changeOwner(seller: string, buyer: string, name: string): void {
     const pages = this.pagesOf(name);
@@ -792,6 +807,7 @@ const ON_BOATS: Readonly<Record<string, (who: string, boat: Boat) => boolean>> =
   "comes aboard": (who, { crew }) => !crew.has(who),
   "is taken off": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "takes off a guest without an account from": (who, { crew }) => crew.has(who) && crew.size > 1,
+  "leaves and comes back unheard to": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "is invited to a second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "is taken off the second crew of": (who, { crew, owner }) => crew.has(who) && owner !== who,
   "goes aboard alone with a new phone, and may block a mate of": (who, { owner, crew }) =>
@@ -886,6 +902,11 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     if (!boat.crew.has(who) || (boat.owner !== who && boat.crew.size < 2)) return;
     await life.leave(who, name);
   },
+  async "leaves and comes back unheard to"(life, { who, boat: name }) {
+    const { owner, crew } = life.boat(name);
+    const [mate] = [...crew.keys()].filter((one) => one !== who);
+    if (owner !== who && crew.has(who) && mate !== undefined) await life.comeBackUnheard(who, name, mate);
+  },
   "loses the phone, and not to": (life, { who }) => life.changePhone(who, null),
   "gives the old phone to": (life, { who, other }) => life.changePhone(who, other),
   sells(life, { who, other, boat: name }) {
@@ -909,6 +930,8 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     for (const mate of [...boat.crew.keys()]) if (mate !== other) boat.crew.delete(mate);
     life.beginStay(other, boat);
     life.scene.links = life.scene.links.filter((link) => link.boat !== name);
+    // No device tells of its crew in the same millisecond.
+    life.scene.now += 1;
     life.changeOwner(who, other, name);
     life.hasFleet();
   },
@@ -985,8 +1008,10 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     if (!boat.crew.has(who)) return;
     const { now } = life.scene;
     const fact = life.fact({ kind: "voyage", by: who, boat: name, lon: boat.lon });
+    // It may have begun before they came aboard.
+    const start_ms = Math.max(boat.soldAt, now - life.any([MINUTE_MS / 2, 24 * HOUR_MS]));
     life.store(who, "trips", {
-      ...{ id: life.remember("trips", randomUUID(), who), vessel_id: name, start_ms: now - MINUTE_MS / 2, end_ms: now },
+      ...{ id: life.remember("trips", randomUUID(), who), vessel_id: name, start_ms, end_ms: now },
       ...{
         sketch: [
           [-40, 40],

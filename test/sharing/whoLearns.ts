@@ -92,6 +92,8 @@ export class World {
   /** Live links, by the boat that each shows, with who made it and since when. `isWhole`: it shows her way before that. */
   links: { readonly boat: string; readonly by: string; readonly at: number; readonly isWhole: boolean }[] = [];
   facts: Fact[] = [];
+  /** Who was off a boat and back before her crew had internet again: the backend can't know since when they had been off. */
+  readonly unheard: (Stay & { readonly who: string; readonly boat: string })[] = [];
 
   constructor(now: number) {
     this.now = now;
@@ -115,11 +117,14 @@ export class World {
   }
 
   /** Since when somebody is shown where a boat is as a friend of hers; never: infinity. */
-  friendSince(who: string, { crew, flotillaAt, friendsAt }: Boat): number {
+  friendSince(who: string, boat: Boat): number {
+    const { crew, flotillaAt, friendsAt } = boat;
     const friends = [...crew].map(([person, since]) =>
       Math.max(since, this.friends.get(`${who} ${person}`) ?? Infinity),
     );
-    const fleets = this.boatsOf(who).map((mine) => Math.max(flotillaAt ?? Infinity, mine.flotillaAt ?? Infinity));
+    const fleets = this.boatsOf(who).map((mine) =>
+      mine === boat ? Infinity : Math.max(flotillaAt ?? Infinity, mine.flotillaAt ?? Infinity),
+    );
     return Math.max(friendsAt, Math.min(Infinity, ...friends, ...fleets));
   }
 
@@ -167,14 +172,14 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
     const hasLink = ({ by, at, isWhole }: World["links"][number]) =>
       world.isOf(by, boat) &&
       fact.at >= boat.soldAt &&
-      (fact.at >= at || ((isLast || isWhole) && isWithin(boat.stays.get(by), fact.at)));
+      (isLast || fact.at >= at || (isWhole && isWithin(boat.stays.get(by), fact.at)));
     if (who === NOBODY)
       return world.links.some((link) => world.boats.get(link.boat) === boat && hasLink(link)) ? "may" : "never";
+    // Whoever is aboard learns no less than others do.
     if (world.isOf(who, boat)) {
-      if (isWithin(boat.stays.get(who), fact.at)) return learns;
-      // Nobody learns less for being aboard than everybody does.
-      const isForAll = isBelieved && boat.share === "everyone" && fact.at >= boat.sharedAt && !world.isFoe(who, boat);
-      return isForAll ? "may" : "never";
+      if (isLast && fact.at >= boat.soldAt) return "told";
+      if (isWithin(boat.stays.get(who), fact.at)) return "may";
+      if (!isBelieved) return "never";
     }
     // What her instruments read stays with who sold her.
     if (world.hasSold(who, fact)) return "may";
@@ -191,11 +196,12 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
     if (who === NOBODY) return told(world.people.get(by)?.isShown === true && boat.share === "everyone");
     return told(world.seesPage(who, by) && world.sees(who, boat));
   },
-  line: (world, who, fact, boat) =>
-    told(
-      world.hasSold(who, fact) ||
-        (boat !== undefined && world.isOf(who, boat) && isWithin(boat.stays.get(who), fact.at)),
-    ),
+  line(world, who, fact, boat) {
+    const wasThere = boat !== undefined && world.isOf(who, boat) && isWithin(boat.stays.get(who), fact.at);
+    if (!wasThere && !world.hasSold(who, fact)) return "never";
+    const unheard = world.unheard.filter((off) => off.who === who && off.boat === fact.boat);
+    return isWithin(unheard, fact.at) ? "may" : "told";
+  },
   setting: (world, who, _, boat) => (boat && world.isOf(who, boat) ? "may" : "never"),
   direct: (world, who, { by, to }) => told(who === by || (who === to && !world.isBlocked(who, by))),
   flotilla: (world, who, { by }) => told(world.isInFlotilla(who) && (who === by || !world.isBlocked(who, by))),

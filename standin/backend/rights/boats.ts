@@ -129,15 +129,23 @@ export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
     { hash, me },
   ) !== undefined;
 
-/** Since when the caller is shown where the boat is, at most since she was sold: as crew, by any friend aboard or by any flotilla. */
-export const SHARED_SINCE = `(CASE WHEN ${BOATS_CREWED} THEN max(sold_at, (SELECT min(from_at) FROM crew_stays
-  WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL)) ELSE max(friends_at, (SELECT min(since) FROM (
-  SELECT max(friendships.since, seats.since) AS since FROM seats JOIN friendships
-    ON requester_id = :me AND addressee_id = seats.account WHERE seats.vessel = boats.vessel AND status = 'accepted'
-  UNION ALL SELECT max(friendships.since, seats.since) FROM seats JOIN friendships
-    ON requester_id = seats.account AND addressee_id = :me WHERE seats.vessel = boats.vessel AND status = 'accepted'
-  UNION ALL SELECT max(hers.at, mine.at) FROM ${FLEETS} AS hers JOIN ${FLEETS} AS mine
-    ON mine.flotilla = hers.flotilla WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS}))) END)`;
+/**
+ * Since when the caller is shown where the boat is, at most since she was sold: as crew, by any friend aboard or by any flotilla.
+ * Who comes aboard goes on seeing what they saw as a friend.
+ */
+export const SHARED_SINCE = `max(sold_at, (SELECT min(since) FROM (
+  SELECT from_at AS since FROM crew_stays WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL
+  UNION ALL SELECT max(friends_at, since) FROM (
+    SELECT max(friendships.since, seats.since) AS since FROM seats JOIN friendships
+      ON requester_id = :me AND addressee_id = seats.account WHERE seats.vessel = boats.vessel AND status = 'accepted'
+    UNION ALL SELECT max(friendships.since, seats.since) FROM seats JOIN friendships
+      ON requester_id = seats.account AND addressee_id = :me WHERE seats.vessel = boats.vessel AND status = 'accepted'
+    UNION ALL SELECT max(hers.at, mine.at) FROM ${FLEETS} AS hers JOIN ${FLEETS} AS mine
+      ON mine.flotilla = hers.flotilla AND mine.vessel <> hers.vessel
+      WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS})
+  WHERE ${SHOWN_TO("friends")} AND ${NO_BLOCK_ABOARD})))`;
+/** The same of where she lies now: whoever is aboard sees that, however long she has lain there. */
+export const SHOWN_SINCE = `iif(${BOATS_CREWED}, sold_at, ${SHARED_SINCE})`;
 
 export function sharedSince(vessel: string, { db, me }: Asked): number {
   const { since } = db.get<{ since: number | null }>(
@@ -149,4 +157,4 @@ export function sharedSince(vessel: string, { db, me }: Asked): number {
 
 /** Nobody learns where she was before they were shown where she is. `atMs`: when she was there. */
 export const placeSeen = (atMs: string): string =>
-  `(${atMs} >= ${SHARED_SINCE} OR (shared_at <= ${atMs} AND ${BOATS_PUBLIC}))`;
+  `(${atMs} >= ${SHOWN_SINCE} OR (shared_at <= ${atMs} AND ${BOATS_PUBLIC}))`;

@@ -20,85 +20,51 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
   return boat ? boat.own === 1 : null;
 };
 
-interface Stay {
-  readonly id: number;
-  readonly until_at: number | null;
-  readonly is_kept: number;
-  readonly has_left: number;
-  /** It ended as the crew's key last changed. */
-  readonly isByKey: number;
-}
-
-interface LastWord {
-  readonly word: string;
-  /** Since when that is so; null: it did not say. */
-  readonly since: number | null;
-  /** Under its present key. */
-  readonly isPresent: number;
-}
-
-/** What a crew of hers said last of somebody. */
-export const lastWord = (vessel: string, account: string, { db }: Asked): LastWord | undefined =>
-  db.get(
-    `SELECT word, since, (vessel, proof) IN (SELECT vessel, proof FROM crew_proofs WHERE NOT is_over) AS isPresent
-    FROM crew_words WHERE vessel = :vessel AND account = :account ORDER BY rowid DESC LIMIT 1`,
-    { vessel, account },
-  );
-
-/** Who lost the seat and was aboard all the while: as the crew says, or without a word from it until its key changed. */
-function hasOnlySlept({ until_at, is_kept, has_left, isByKey }: Stay, isOut: boolean, since: number | null): boolean {
-  if (is_kept || isOut) return false;
-  return since === null ? isByKey === 1 : !has_left && since <= Number(until_at);
-}
-
 /**
- * A stay begins as the seat is taken, and reaches back to what the crew tells. Her owner's, and that of who is aboard first,
- * begins with the era.
+ * A stay begins as the seat is taken, and reaches back to what the crew tells. Her owner's begins as she was sold or with her,
+ * whenever and with which device they come.
  */
 export function beginStay(vessel: string, account: string, asked: Asked): void {
   const { db, nowMs } = asked;
-  const values = { vessel, account, nowMs };
-  const last = db.get<Stay>(
-    `SELECT crew_stays.rowid AS id, until_at, is_kept, has_left, until_at = era_at AS isByKey
-    FROM crew_stays JOIN boats USING (vessel) WHERE vessel = :vessel AND account = :account
-    ORDER BY until_at IS NULL DESC, until_at DESC LIMIT 1`,
-    values,
-  );
-  if (last?.until_at === null) return;
-  const said = lastWord(vessel, account, asked);
-  const isOut = said !== undefined && said.word !== "aboard";
-  const since = said?.isPresent && !isOut ? said.since : null;
-  if (last && hasOnlySlept(last, isOut, since)) {
-    db.run("UPDATE crew_stays SET until_at = NULL, has_left = FALSE WHERE rowid = :id", { id: last.id });
-    return;
-  }
-  // Who was aboard before her first owner began with the era too: the owner's device tells since when they are there.
+  const values = { vessel, account };
   db.run(
-    `UPDATE crew_stays SET from_at = :nowMs WHERE vessel = :vessel AND until_at IS NULL
-      AND (from_at, :account) = (SELECT era_at, owner FROM boats WHERE vessel = :vessel)`,
-    values,
-  );
-  db.run(
-    `INSERT INTO crew_stays SELECT vessel, :account, iif(owner IS :account
-        OR vessel NOT IN (SELECT vessel FROM crew_stays WHERE until_at IS NULL), era_at, :nowMs), NULL, FALSE, NULL, FALSE
-      FROM boats WHERE vessel = :vessel
+    `INSERT INTO crew_stays SELECT :vessel, :account, :nowMs, NULL, FALSE, NULL, FALSE
+      WHERE NOT EXISTS (SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :account AND until_at IS NULL)
     ON CONFLICT DO UPDATE SET until_at = NULL, has_left = FALSE`,
+    { ...values, nowMs },
+  );
+  db.run(
+    `UPDATE OR REPLACE crew_stays SET from_at = sold_at FROM boats WHERE boats.vessel = crew_stays.vessel AND owner = account
+      AND crew_stays.vessel = :vessel AND account = :account AND until_at IS NULL AND from_at > sold_at`,
     values,
   );
-  if (since !== null) reachBack({ vessel, account, since }, asked);
+  const said = db.get<{ word: string; since: number | null }>(
+    "SELECT word, since FROM crew_words WHERE vessel = :vessel AND account = :account ORDER BY rowid DESC LIMIT 1",
+    values,
+  );
+  if (said?.word === "aboard" && said.since !== null) reachBack({ ...values, since: said.since }, asked);
 }
 
-/** Not over a time in which they were away. */
-export const reachBack = (
-  told: { readonly vessel: string; readonly account: string; readonly since: number },
-  { db }: Asked,
-): number =>
-  db.run(
+interface ToldStay {
+  readonly vessel: string;
+  readonly account: string;
+  readonly since: number;
+}
+
+/** Whoever tells that they were aboard since then has not heard of it. */
+export const wasAwaySince = (told: ToldStay, { db }: Asked): boolean =>
+  db.get("SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :account AND until_at >= :since", {
+    ...told,
+  }) !== undefined;
+
+export function reachBack(told: ToldStay, asked: Asked): void {
+  if (wasAwaySince(told, asked)) return;
+  asked.db.run(
     `UPDATE crew_stays SET from_at = :since WHERE vessel = :vessel AND account = :account AND until_at IS NULL
-      AND from_at > :since AND NOT EXISTS (SELECT 1 FROM crew_stays AS before
-        WHERE before.vessel = :vessel AND before.account = :account AND before.until_at >= :since)`,
+      AND from_at > :since`,
     { ...told },
   );
+}
 
 /** This device, signed in to this account. */
 export const hasSeatAt = (

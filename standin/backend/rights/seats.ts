@@ -2,7 +2,7 @@
 import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../asked.ts";
 import { isOfCrew } from "./aboard.ts";
-import { beginStay, lastWord, reachBack, wasOfCrew } from "./crews.ts";
+import { beginStay, reachBack, wasAwaySince, wasOfCrew } from "./crews.ts";
 import { endTies } from "./ties.ts";
 
 interface Claim {
@@ -194,7 +194,7 @@ const WORDS_MAX = 4096;
  */
 export function hearPeople(
   { p_crew: document, ...claim }: Claim & { readonly p_crew: string },
-  people: readonly ToldPerson[],
+  told: readonly ToldPerson[],
   asked: Asked,
 ): void {
   const { p_vessel: vessel, p_proof: proof } = claim;
@@ -205,6 +205,7 @@ export function hearPeople(
   const isAnother = heard !== document && ownerOf(vessel, asked) === me;
   const crew = crewBehind(claim, isAnother ? undefined : seat.proof, asked);
   if (crew === null) return;
+  const people = asFarAsKnown(vessel, told, asked);
   // Before the key: it ends the seats of those whom the crew does not say to be aboard.
   for (const person of people) hearWord({ vessel, crew, proof, ...person }, asked);
   db.run(
@@ -219,54 +220,51 @@ export function hearPeople(
   });
   endTies(asked, "told", { vessel });
   // The crew may have been without internet since then.
-  for (const person of people) {
-    db.run(
-      `UPDATE crew_stays SET until_at = max(from_at, :since) WHERE vessel = :vessel AND account = :account
-        AND until_at = :nowMs AND :word <> 'aboard' AND :since < :nowMs AND NOT is_kept`,
-      { ...person, vessel, nowMs },
-    );
+  for (const { account, word, since } of people) {
+    if (since === null) continue;
+    const stay = { vessel, account, since };
+    if (word === "aboard") reachBack(stay, asked);
+    else {
+      db.run(
+        `UPDATE crew_stays SET until_at = :since WHERE vessel = :vessel AND account = :account AND until_at = :nowMs
+          AND from_at <= :since`,
+        { ...stay, nowMs },
+      );
+    }
   }
 }
 
+/**
+ * Nobody tells of a time before they were aboard themselves, or a changed program could give itself the boat's past, and take
+ * somebody else's away.
+ */
+function asFarAsKnown(vessel: string, people: readonly ToldPerson[], asked: Asked): readonly ToldPerson[] {
+  const { db, me, nowMs } = asked;
+  const { from_at: from } = db.get<{ from_at: number }>(
+    "SELECT from_at FROM crew_stays WHERE vessel = :vessel AND account = :me AND until_at IS NULL",
+    { vessel, me },
+  ) ?? { from_at: nowMs };
+  return people.map(({ account, word, since }) => {
+    const isHeard = since !== null && (word !== "aboard" || !wasAwaySince({ vessel, account, since }, asked));
+    return { account, word, since: isHeard ? Math.min(nowMs, Math.max(since, from)) : null };
+  });
+}
+
 /** It takes the place of what the crew said before, as the latest on this boat. The same again is no news. */
-function hearWord(told: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, asked: Asked): void {
-  const { db } = asked;
-  const { vessel, account, word, proof } = told;
+function hearWord(told: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, { db }: Asked): void {
   const before = db.get<Pick<typeof told, "word" | "proof">>(
     "SELECT word, proof FROM crew_words WHERE vessel = :vessel AND account = :account AND crew = :crew",
     { ...told },
   );
   // Taking them off would have changed the key: they were invited since.
-  if (word === "off" && before?.word === "aboard" && before.proof === proof) return;
-  const since = word === "aboard" ? aboardSince(told, asked) : Math.min(told.since ?? asked.nowMs, asked.nowMs);
+  if (told.word === "off" && before?.word === "aboard" && before.proof === told.proof) return;
   db.run(
-    before?.word === word
+    before?.word === told.word
       ? `UPDATE crew_words SET proof = :proof, since = coalesce(min(since, :since), since, :since)
         WHERE vessel = :vessel AND account = :account AND crew = :crew`
       : "INSERT OR REPLACE INTO crew_words SELECT :vessel, id, :crew, :proof, :word, :since FROM accounts WHERE id = :account",
-    { ...told, since },
+    { ...told },
   );
-  if (word === "aboard" && since !== null) reachBack({ vessel, account, since }, asked);
-}
-
-/**
- * Nobody tells of a time before they were aboard themselves, or a changed program could give itself the boat's past. Who was
- * away comes back now where the teller has not heard of that. Null: an older build does not say, and they were not away.
- */
-function aboardSince(
-  { vessel, account, since }: ToldPerson & { readonly vessel: string },
-  asked: Asked,
-): number | null {
-  const { db, me, nowMs } = asked;
-  const last = lastWord(vessel, account, asked);
-  const isBack = last !== undefined && last.word !== "aboard";
-  if (isBack && (since === null || since <= (last.since ?? -1))) return nowMs;
-  if (since === null) return null;
-  const teller = db.get<{ from_at: number }>(
-    "SELECT from_at FROM crew_stays WHERE vessel = :vessel AND account = :me AND until_at IS NULL",
-    { vessel, me },
-  );
-  return Math.min(nowMs, Math.max(since, teller?.from_at ?? nowMs));
 }
 
 /**

@@ -138,6 +138,20 @@ it.each<[string, boolean, (made: Awaited<ReturnType<typeof madeCrew>>) => readon
     ({ ann, ben, claim, tell }) => [() => claim(ben), () => tell(ann, { aboard: [ann, ben], since: JOINED })],
   ],
   [
+    "since they joined, as a mate's phone says, whatever a later guest's says after it",
+    true,
+    ({ ann, ben, cara, claim, tell }) => [
+      () => claim(cara),
+      ...[ann, cara].map((who) => () => tell(who, { aboard: [ben], since: JOINED })),
+      () => claim(ben),
+    ],
+  ],
+  [
+    "since they have their seat, where they had left before",
+    false,
+    ({ ann, ben, claim, tell }) => [() => tell(ann, { left: [ben], since: JOINED }), () => claim(ben)],
+  ],
+  [
     "since they have their seat, where mates have older builds",
     false,
     ({ ann, ben, claim, tell }) => [() => tell(ann, { aboard: [ann, ben] }), () => claim(ben)],
@@ -159,21 +173,26 @@ it.each<[string, boolean, (made: Awaited<ReturnType<typeof madeCrew>>) => readon
   await sail(ann, HOME, "Bread is in the locker");
   clock.now += DAY_MS;
   for (const step of steps(made)) await step();
-  const { away, home, text } = await told(ben);
-  expect([away, text.includes("mat"), home, text.includes("locker")]).toEqual([false, false, hasSince, hasSince]);
+  const { away, text } = await told(ben);
+  const { body: readings } = await ben.rpc("boat_instrument_history", { p_vessel: "duck", p_from: 0, p_to: 1e15 });
+  expect([away, text.includes("mat")]).toEqual([false, false]);
+  expect([readings.length, text.includes("locker")]).toEqual([hasSince ? 1 : 0, hasSince]);
 });
 
 it("gives who came back nothing that was written while they were away, also where the crew was without internet then", async () => {
-  const { ann, ben, clock, claim, write, tell, told } = await madeCrew();
+  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
   for (const who of [ann, ben]) await claim(who, OLD, who === ann);
   await tell(ann, { aboard: [ann, ben], since: T0 });
   await write(ann, "Bread is in the locker");
   clock.now += 3 * DAY_MS;
   await write(ann, "Nor is this for him", T0 + 2 * DAY_MS);
   await tell(ann, { off: [ben], since: T0 + DAY_MS }, undefined, NEW);
+  await claim(cara, NEW);
   clock.now += 3 * DAY_MS;
   await tell(ann, { aboard: [ben], since: T0 + 5 * DAY_MS });
   await claim(ben, NEW);
+  // Who joined meanwhile has another crew of hers, which never heard that he was away.
+  await tell(cara, { aboard: [ben], since: T0 });
   await write(ann, "Only for us", T0 + 4 * DAY_MS);
   await write(ann, "Welcome back", T0 + 5 * DAY_MS);
   const { text } = await told(ben);
@@ -181,19 +200,105 @@ it("gives who came back nothing that was written while they were away, also wher
   expect(read).toEqual([true, false, false, true]);
 });
 
-it("gives a guest whose phone is heard before the owner's no more than one that is heard later", async () => {
-  const { ann, ben, clock, claim, write, tell, told } = await madeCrew();
+it.each<[string, string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>]>([
+  ["the owner's", OLD, async () => {}],
+  ["the owner's, and brings the crew's next key,", NEW, ({ ben, claim }) => claim(ben, NEW)],
+  ["any of the owner's, of which a tablet is next,", OLD, ({ ann, claim }) => claim(ann, OLD, false, TABLET)],
+])("gives a guest whose phone is heard before %s no more than one that is heard later", async (_, key, happen) => {
+  const made = await madeCrew();
+  const { ann, ben, clock, claim, write, tell, told } = made;
   clock.now += 3 * DAY_MS;
   await claim(ben);
   await write(ben, "Where is the bread?", JOINED);
   expect((await told(ben)).text).toContain("bread");
-  await claim(ann, OLD, true);
+  clock.now += 1;
+  await happen(made);
+  clock.now += 1;
+  await claim(ann, key, true);
   await write(ann, "The key lies under the mat", T0);
   await tell(ann, { aboard: [ben], since: JOINED });
   const [his, hers] = [await told(ben), await told(ann)];
   expect([his, hers].map(({ text }) => [text.includes("mat"), text.includes("bread")])).toEqual([
     [false, true],
     [true, true],
+  ]);
+});
+
+it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>]>([
+  ["left without a word of their crew's", ({ ben, seat }) => ben.rpc("release_boat", seat(ben))],
+  [
+    "was taken off by a phone whose clock is ahead",
+    ({ ann, ben, clock, tell }) => tell(ann, { off: [ben], since: clock.now + 30 * DAY_MS }, undefined, NEW),
+  ],
+])("gives who %s what they read before, and nothing until they are back", async (_, leave) => {
+  const made = await madeCrew();
+  const { ann, ben, clock, claim, write, tell, told } = made;
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ben], since: T0 });
+  await write(ann, "Bread is in the locker");
+  clock.now += DAY_MS;
+  await leave(made);
+  clock.now += DAY_MS;
+  await write(ann, "Only for us");
+  clock.now += DAY_MS;
+  await tell(ann, { aboard: [ben], since: clock.now }, undefined, NEW);
+  await claim(ben, NEW);
+  const { text } = await told(ben);
+  expect(["locker", "Only for us"].map((words) => text.includes(words))).toEqual([true, false]);
+});
+
+it("gives who becomes her owner all that was written aboard, also if they had been there from her beginning and left", async () => {
+  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ben, cara], since: 0 });
+  clock.now += DAY_MS;
+  await tell(ann, { aboard: [cara], left: [ben], since: clock.now }, undefined, NEW);
+  await write(cara, "Bread is in the locker");
+  clock.now += DAY_MS;
+  await ann.rpc("delete_my_account");
+  expect(await claim(ben, NEW, true)).toBe(true);
+  expect((await told(ben)).text).toContain("locker");
+});
+
+it.each<[string, "ann" | "cara", number]>([
+  ["a guest, of a time before their own", "cara", JOINED],
+  ["another crew of hers, of a time before they came", "ann", T0],
+])("leaves who comes back what they read before, whatever is said of them by %s", async (_, teller, since) => {
+  const made = await madeCrew();
+  const { ann, ben, cara, clock, claim, write, tell, told } = made;
+  await claim(ann, OLD, true);
+  clock.now = JOINED;
+  await claim(ben);
+  await write(ann, "Bread is in the locker");
+  clock.now += DAY_MS;
+  await claim(cara);
+  clock.now += DAY_MS;
+  await tell(made[teller], { off: [ben], since }, undefined, NEW);
+  clock.now += DAY_MS;
+  await claim(ann, NEW, true);
+  await tell(ann, { aboard: [ben], since: clock.now });
+  await claim(ben, NEW);
+  expect((await told(ben)).text).toContain("locker");
+});
+
+it("shows who comes aboard where the boat lies, and a friend still where they saw her before", async () => {
+  const { ann, ben, cara, clock, claim, sail, told } = await madeCrew();
+  const { token: invite_token } = (await ann.rpc("create_friend_invite")).body;
+  await ben.rpc("accept_friend_invite", { invite_token });
+  await claim(ann, OLD, true);
+  await ann.rpc("set_boat_sharing", { p_vessel: "duck", p_share: "friends" });
+  clock.now = JOINED;
+  await sail(ann, HOME, "Bread is in the locker");
+  clock.now += 600_000;
+  for (const who of [ben, cara]) {
+    await claim(who);
+    expect(await told(who)).toMatchObject({ home: true, text: expect.not.stringContaining("locker") });
+  }
+  clock.now += DAY_MS;
+  await sail(ann, AWAY, "Welcome aboard");
+  expect([await told(ben), await told(cara)]).toMatchObject([
+    { home: true, away: true },
+    { home: false, away: true },
   ]);
 });
 

@@ -110,7 +110,6 @@ const TIES: Readonly<Record<string, Tie>> = {
       ],
     },
     hangs: {
-      "what is written and read from now on": "UPDATE boats SET era_at = :nowMs WHERE vessel = :vessel",
       "her present key": `DELETE FROM passed_keys WHERE vessel = :vessel
         AND proof IN (SELECT proof FROM crew_proofs WHERE vessel = :vessel AND is_over)`,
       "readings of a time to come": "DELETE FROM boat_samples WHERE vessel = :vessel AND at > :nowMs",

@@ -92,6 +92,16 @@ it.each<[string, string, (made: Made) => Promise<unknown>]>([
   expect(await made.readers()).toBe(readers);
 });
 
+it("shows a guest's first voyage, which had begun before they came aboard", async () => {
+  const { ann, ben, clock, claim, lie, store } = await madeVoyage();
+  await claim(ben, "1");
+  await store(ben, { id: "t2", start_ms: T0, end_ms: clock.now, sketch: [START, BERTH] });
+  clock.now += DAY_MS;
+  await lie(ann, AWAY);
+  const { trips, boats } = (await ann.rpc("person_trips", { p_user: ben.id })).body;
+  expect([trips, boats]).toMatchObject([[{ id: "t2", vessel: "duck" }], { duck: "Duck" }]);
+});
+
 it("leaves the voyages from before a sale with the seller, whatever the buyer chooses", async () => {
   const { ann, ben, clock, claim, lie, readers } = await madeVoyage();
   await lie(ann, AWAY);

@@ -13,9 +13,12 @@ const BERTH_M = 500;
 export const keptOff = (what: "trip" | "boat", id: string): string =>
   `EXISTS (SELECT 1 FROM profile_hidden WHERE profile_hidden.account = trips.user_id AND what = '${what}' AND thing = ${id})`;
 
-/** Rows of `trips`, which say something about a boat only if their owner was aboard all the while: anybody can name one. */
+/**
+ * Rows of `trips`, which say something about a boat only if their owner was aboard as they ended: anybody can name one. A new
+ * guest's phone has the crew's track from its beginning.
+ */
 export const SAILED_HER = `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = trips.vessel_id
-  AND crew_stays.account = trips.user_id AND trips.start_ms >= from_at
+  AND crew_stays.account = trips.user_id AND trips.end_ms >= from_at
   AND (until_at IS NULL OR trips.end_ms <= until_at))`;
 /** Her name on them, also once she is gone. */
 export const SAILED_NAME = `iif(${SAILED_HER}, ${nameKnownTo("trips.user_id", "trips.vessel_id")}, NULL)`;

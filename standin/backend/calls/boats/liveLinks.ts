@@ -13,6 +13,7 @@ import {
   mayEditBoat,
   mayEditLink,
   nameKnownTo,
+  SHOWN_SINCE,
   sharedSince,
 } from "../../rights.ts";
 import { COVER } from "./boatPlaces.ts";
@@ -161,12 +162,12 @@ export const liveLinks: Feature = {
           boatChanged(asked, link.vessel);
         }
         // Who made it may have been taken off the crew meanwhile, and be aboard again.
-        const since = sharedSince(link.vessel, { ...asked, me: link.account });
-        const start = Math.max(link.track_start, since);
+        const start = Math.max(link.track_start, sharedSince(link.vessel, { ...asked, me: link.account }));
         const fix = db.get<{ fixed_at: number; seen_at: number | null }>(
-          `SELECT lon, lat, heading, speed, fixed_at, seen_at FROM boat_live
-          WHERE vessel = :vessel AND lat IS NOT NULL AND believed_at <= :clock AND max(fixed_at, coalesce(seen_at, 0)) >= :since`,
-          { vessel: link.vessel, since },
+          `SELECT lon, lat, heading, speed, fixed_at, seen_at FROM boat_live JOIN boats ON boats.vessel = boat_live.vessel
+          WHERE boats.vessel = :vessel AND lat IS NOT NULL AND believed_at <= :clock
+            AND max(fixed_at, coalesce(seen_at, 0)) >= ${SHOWN_SINCE}`,
+          { vessel: link.vessel, me: link.account },
         );
         const isLive = fix?.seen_at != null && fix.seen_at > nowMs - SHARING.liveMs;
         return {

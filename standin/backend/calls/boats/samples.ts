@@ -4,7 +4,7 @@ import { isFiniteNumber } from "../../../../src/numbers.ts";
 import { json, list, whole } from "../../arguments.ts";
 import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
-import { hasSeatAt, SHARED_SINCE, samplesSince, seesSamples, wasAboard } from "../../rights.ts";
+import { hasSeatAt, SHOWN_SINCE, samplesSince, seesSamples, wasAboard } from "../../rights.ts";
 import { isBelieved } from "./live.ts";
 import { device, vessel } from "./seats.ts";
 
@@ -17,7 +17,7 @@ const LATEST_MS = 900_000;
 
 /** Of a row of `boats`, as JSON text. Each tells where the boat was. */
 export const LATEST_SAMPLE = `(SELECT row FROM boat_samples WHERE boat_samples.vessel = boats.vessel
-  AND at > :clock - ${LATEST_MS} AND at >= ${SHARED_SINCE} ORDER BY at DESC LIMIT 1)`;
+  AND at > :clock - ${LATEST_MS} AND at >= ${SHOWN_SINCE} ORDER BY at DESC LIMIT 1)`;
 
 function timeOf(row: unknown): number {
   const at = isRecord(row) && typeof row.sample_at === "string" ? Date.parse(row.sample_at) : Number.NaN;

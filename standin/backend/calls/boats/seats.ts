@@ -186,6 +186,7 @@ export const seats: Feature = {
       proofs TEXT NOT NULL, PRIMARY KEY (vessel, device)) STRICT`,
     // Since when what the crew says is so. Null: it does not tell.
     "ALTER TABLE crew_words ADD COLUMN since INTEGER",
+    "ALTER TABLE boats DROP COLUMN era_at",
   ],
   calls: {
     /**
