@@ -38,11 +38,15 @@ export function beginStay(vessel: string, account: string, asked: Asked): void {
       AND crew_stays.vessel = :vessel AND account = :account AND until_at IS NULL AND from_at > sold_at`,
     values,
   );
-  const said = db.get<{ word: string; since: number | null }>(
-    "SELECT word, since FROM crew_words WHERE vessel = :vessel AND account = :account ORDER BY rowid DESC LIMIT 1",
+  // The last that any crew said of them, if that is so still. Who slept may have lost the seat to a key of somebody who had not
+  // heard of them.
+  const said = db.get<{ since: number | null }>(
+    `SELECT since FROM crew_words JOIN crew_proofs USING (vessel, proof) WHERE word = 'aboard' AND NOT is_over
+      AND crew_words.rowid = (SELECT max(rowid) FROM crew_words WHERE vessel = :vessel AND account = :account)
+      AND NOT EXISTS (SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :account AND has_left AND until_at >= since)`,
     values,
   );
-  if (said?.word === "aboard" && said.since !== null) reachBack({ ...values, since: said.since }, asked);
+  if (said && said.since !== null) reachBack({ ...values, since: said.since }, asked);
 }
 
 interface ToldStay {
@@ -51,20 +55,18 @@ interface ToldStay {
   readonly since: number;
 }
 
+export const reachBack = (told: ToldStay, { db }: Asked): number =>
+  db.run(
+    `UPDATE OR REPLACE crew_stays SET from_at = :since WHERE vessel = :vessel AND account = :account AND until_at IS NULL
+      AND from_at > :since`,
+    { ...told },
+  );
+
 /** Whoever tells that they were aboard since then has not heard of it. */
 export const wasAwaySince = (told: ToldStay, { db }: Asked): boolean =>
   db.get("SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :account AND until_at >= :since", {
     ...told,
   }) !== undefined;
-
-export function reachBack(told: ToldStay, asked: Asked): void {
-  if (wasAwaySince(told, asked)) return;
-  asked.db.run(
-    `UPDATE crew_stays SET from_at = :since WHERE vessel = :vessel AND account = :account AND until_at IS NULL
-      AND from_at > :since`,
-    { ...told },
-  );
-}
 
 /** This device, signed in to this account. */
 export const hasSeatAt = (

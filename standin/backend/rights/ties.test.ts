@@ -247,6 +247,21 @@ it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown
   expect(["locker", "Only for us"].map((words) => text.includes(words))).toEqual([true, false]);
 });
 
+it("gives who was aboard before a sale, and buys her later, nothing of the time between", async () => {
+  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ben], since: T0 });
+  clock.now += DAY_MS;
+  await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email });
+  await claim(cara, NEW, true);
+  clock.now += DAY_MS;
+  await write(cara, "The key lies under the mat");
+  clock.now += DAY_MS;
+  await cara.rpc("vessel_hand_over", { p_vessel: "duck", p_to: ben.email });
+  expect(await claim(ben, "3".repeat(64), true)).toBe(true);
+  expect((await told(ben)).text).not.toContain("mat");
+});
+
 it("gives who becomes her owner all that was written aboard, also if they had been there from her beginning and left", async () => {
   const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
   for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
@@ -632,19 +647,24 @@ it("keeps nobody aboard by a word of who was taken off", async () => {
 });
 
 it("gives the seat back to who was invited while a mate's phone slept, which then made a key without them", async () => {
-  const { ann, ben, cara, eve, claim, seat, tell, isAboard } = await madeCrew();
+  const { ann, ben, cara, eve, clock, claim, seat, tell, told, write, isAboard } = await madeCrew();
   const third = "3".repeat(64);
   for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
   await tell(ann, { aboard: [ann, ben, cara] });
   await tell(ann, { aboard: [ann, ben, cara] }, undefined, NEW);
   await claim(eve, NEW);
-  await tell(ann, { aboard: [ann, ben, cara, eve] });
+  await tell(ann, { aboard: [ann, ben, cara, eve], since: T0 });
+  clock.now += DAY_MS;
   await tell(cara, { aboard: [ann, cara], off: [ben] }, undefined, third);
   expect(await isAboard(eve)).toBe(false);
   // Their documents are one again. Neither has heard of the third key, and Ben was taken off.
-  await tell(cara, { aboard: [ann, cara, eve], off: [ben] });
+  await tell(cara, { aboard: [ann, cara, eve], off: [ben], since: T0 });
+  clock.now += DAY_MS;
+  await write(cara, "Bread is in the locker");
+  clock.now += DAY_MS;
   const asked = async (who: MadePerson) => (await who.rpc("crew_device_seat", { ...seat(who), p_proof: NEW })).body;
   expect([await asked(eve), await asked(ben), await isAboard(eve)]).toEqual(["mine", "none", true]);
+  expect((await told(eve)).text).toContain("locker");
 });
 
 it("keeps off who brings a key of their own between the crew's next one and its words", async () => {
