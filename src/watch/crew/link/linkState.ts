@@ -16,6 +16,7 @@ import type { CallView, CameraSignal, CrewNotice, MediaSignal } from "../crewVie
 import type { CrewDoc } from "../document/crewDoc.ts";
 import type { CrewHandoff } from "../document/crewRecord.ts";
 import { activeMembers } from "../document/crewRoles.ts";
+import type { Hlc } from "../document/hlc.ts";
 import type { PatchOrMake, Replica } from "../document/replica.ts";
 import type { CrewSilence } from "../document/silenceRecords.ts";
 import type { HistoryRelay } from "../history/historyRelay.ts";
@@ -47,6 +48,8 @@ export interface LinkState extends LinkPieces {
   leaving: Parting | null;
   /** The crew that it left for this one, which is still told so. */
   farewell: Farewell | null;
+  /** The crew that this device left last, and the stamp of its goodbye. */
+  goodbye: { readonly crewId: string; readonly at: Hlc } | null;
   /** When the store is asked again to forget the crew that was left; null when it has. Monotonic. */
   forgetAtM: number | null;
   /** Cleared when the crew changes. */
@@ -163,6 +166,7 @@ export const newLinkState = (pieces: LinkPieces, relay: InstrumentRelay, demand:
   replica: null,
   leaving: null,
   farewell: null,
+  goodbye: null,
   forgetAtM: null,
   instRelay: relay,
   relayNow: null,

@@ -4,7 +4,8 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { forgetCrew } from "../../document/crewRecord.ts";
 import { disembarkAlso } from "../../document/crewRights.ts";
-import { activeMembers, crewVessel, memberName, removedBy, wasRemoved } from "../../document/crewRoles.ts";
+import { activeMembers, crewVessel, memberName, memberOf, removedBy, wasRemoved } from "../../document/crewRoles.ts";
+import { tickHlc } from "../../document/hlc.ts";
 import type { Replica } from "../../document/replica.ts";
 import { crewEndToken, crewRemovedTokens } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -87,8 +88,16 @@ function part(link: Link, c: CrewStepContext): void {
   link.viewDirty = true;
 }
 
+function goodbyeOf({ vault }: Link, c: CrewStepContext, { crewId, doc, record }: Replica): Link["goodbye"] {
+  const status = memberOf(doc, vault.selfId)?.status;
+  // Who goes to another crew says goodbye now, in a copy of the document.
+  return { crewId, at: status?.v === "left" ? status.at : tickHlc(record.clock, c.t, vault.selfId) };
+}
+
 export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed" | "ended", isForgotten = true): void {
-  const doc = link.replica?.doc;
+  const { replica } = link;
+  const doc = replica?.doc;
+  if (replica && why === "left") link.goodbye = goodbyeOf(link, c, replica);
   link.channel.flush(c);
   link.replica = null;
   link.leaving = null;

@@ -2,11 +2,13 @@
 import { recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
-import { cell } from "../../document/cell.ts";
+import { cell, newerOptionalCell } from "../../document/cell.ts";
+import type { MemberStatus } from "../../document/crewDoc.ts";
 import { memberOf } from "../../document/crewRoles.ts";
 import { docParts, keyEntry, ownEntry } from "../../document/docParts.ts";
 import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
-import { FLOOR_HLC, tickHlc } from "../../document/hlc.ts";
+import { FLOOR_HLC, type Hlc } from "../../document/hlc.ts";
+import type { Replica } from "../../document/replica.ts";
 import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
@@ -21,12 +23,20 @@ const RETELL_MS = 60_000;
 const RETELL_MAX_MS = 3_600_000;
 /** Who speaks under an earlier key, or was removed, is told no more often. */
 const NUDGE_EVERY_MS = 30_000;
-/** Who was told so often that it was removed, and speaks on, is removed anew. */
-const RESTATE_AFTER = 4;
+/** The crew is asked about who speaks on so often, then after twice as often, and so on. */
+const ASK_AFTER = 4;
 /** Who was silent for longer may have missed something. */
 const QUIET_MS = 60_000;
 const REFUSALS_KEPT = 64;
 const MEMBERS_KEPT = 64;
+
+/** When a member was last told on a channel that it has an earlier key, or is gone, and how often. */
+interface Nudge {
+  readonly m: number;
+  readonly times: number;
+  /** When the crew was last asked about it: after so many times, in a write with that stamp. */
+  asked?: { readonly times: number; readonly at: Hlc };
+}
 
 export interface ExchangeFields extends ProofFields {
   /** Null in no crew. */
@@ -35,8 +45,8 @@ export interface ExchangeFields extends ProofFields {
   readonly toGreet: Set<string>;
   /** The channel of the key that was the present one when each member was last heard under it. */
   readonly heardOn: Map<string, string>;
-  /** When each member that has an earlier key, or was removed, was last told so on which channel, and how often. */
-  readonly nudges: Map<string, { readonly m: number; readonly times: number }>;
+  /** Of each member that has an earlier key, or is gone, and of the channel on which it speaks. */
+  readonly nudges: Map<string, Nudge>;
   /** The device keys that were told under an earlier key, by members that may be unknown here. */
   readonly strangers: Map<string, string>;
   /** Refused frames that were logged, by sender and reason. */
@@ -166,7 +176,7 @@ export function greet(link: ExchangeLink, c: CrewStepContext, member: string, ch
     greetRemoved(link, c, member, channel);
   } else if (!isCurrent) {
     if (status !== "active") turnAway(link, c, member, channel);
-    else if (countNudge(link, c, member, channel) > 0) handKey(link, c, member, channel);
+    else if (nextNudge(link, c, member, channel)) handKey(link, c, member, channel);
   } else {
     keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
     if (status === "active") giveBox(link, c, member);
@@ -184,13 +194,7 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
     link.write(c, { t: "member", id: member, status: "active" });
     return;
   }
-  const times = countNudge(link, c, member, channel);
-  if (times === 0) return;
-  // It was invited after its removal, by somebody who is gone as well. It would take itself for a member for ever.
-  const isDeaf = times >= RESTATE_AFTER && Number.isInteger(Math.log2(times));
-  if (isDeaf) link.write(c, { t: "member", id: member, status: "removed" });
-  // In a document of the crew it could read on: it gets one that holds its own entry alone.
-  link.send(c, "doc", provenDoc(link, member, ownEntry(replica.doc, member)), { only: member, channel });
+  tellGone(link, c, member, channel);
 }
 
 /**
@@ -198,15 +202,47 @@ function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, ch
  * no member, and would never learn of it: neither side hears the other's alarms.
  */
 function turnAway(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
-  const crew = crewOf(link);
   // Who has the present key, too, was invited by a member, whose word is still to come.
-  const isMember = link.heardOn.get(member) === link.channel.open[0]?.channel;
-  if (!crew || isMember || countNudge(link, c, member, channel) < RESTATE_AFTER) return;
-  // As of now: whoever has the earlier key can tell it again, when the member was invited anew.
-  const at = tickHlc(crew.record.clock, c.t, link.vault.selfId);
-  const removed = { id: member, joinedAt: at, name: cell("", FLOOR_HLC), status: cell("removed" as const, at) };
-  const told = ownEntry({ ...crew.doc, members: { [member]: removed } }, member);
-  link.send(c, "doc", provenDoc(link, member, told, link.strangers.get(member)), { only: member, channel });
+  if (link.heardOn.get(member) !== link.channel.open[0]?.channel) tellGone(link, c, member, channel);
+}
+
+/**
+ * Who was invited by somebody who is gone takes itself for a member until it hears of a later removal. But this device may have
+ * missed an invitation by the crew, and whoever was removed can repeat the word after one. So the crew is asked first, and the
+ * word is as old as the question: who is invited after it stays, whatever the clocks say.
+ */
+function tellGone(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
+  const crew = crewOf(link);
+  const nudge = crew && nextNudge(link, c, member, channel);
+  if (!crew || !nudge) return;
+  const { asked, times } = nudge;
+  const held = memberOf(crew.doc, member)?.status;
+  const removal = held?.v === "removed" ? held : undefined;
+  const status = newerOptionalCell<MemberStatus>(removal, asked && cell("removed", asked.at));
+  if (status) {
+    // In a document of the crew it could read on: it gets one that holds its own entry alone.
+    const gone = { id: member, joinedAt: status.at, name: cell("", FLOOR_HLC), status };
+    const told = ownEntry({ ...crew.doc, members: { [member]: gone } }, member);
+    const deviceKey = removal ? undefined : link.strangers.get(member);
+    const word = provenDoc(link, member, told, deviceKey);
+    link.send(c, "doc", word, { only: member, channel });
+    // Nobody who was late takes it for a member by the earlier invitation.
+    if (removal && status !== removal) crew.receive(c, link.vault.selfId, word, null);
+  }
+  if (times >= (asked ? 2 * asked.times : ASK_AFTER)) nudge.asked = { times, at: askCrew(link, c, crew) };
+}
+
+/**
+ * Whoever has heard of an invitation sends its document. Answers the stamp of the write that goes with the question: one for all
+ * that speak at the same time, since whoever was removed can do so in any number of names.
+ */
+function askCrew(link: ExchangeLink, c: CrewStepContext, crew: Replica): Hlc {
+  const { selfId, self } = link.vault;
+  if (nextNudge(link, c, selfId, "")) {
+    link.write(c, { t: "member", id: selfId, name: self.name });
+    sendDigest(link, c);
+  }
+  return memberOf(crew.doc, selfId)?.name.at ?? FLOOR_HLC;
 }
 
 /** Whoever it was that spoke: the present key is sealed to the device that the document lists. */
@@ -224,15 +260,12 @@ function giveBox(link: ExchangeLink, c: CrewStepContext, member: string): void {
   if (epoch) link.write(c, { t: "epoch", ...epoch });
 }
 
-/**
- * How often the member was told on that channel, with this time; 0 when the last time was just now. Somebody removed who
- * speaks in its name under another key does not use up its turn.
- */
-function countNudge({ nudges }: ExchangeFields, { m }: CrewStepContext, member: string, channel: string): number {
+/** Null when the last one was just now. Somebody removed who speaks in its name under another key does not use up its turn. */
+function nextNudge({ nudges }: ExchangeFields, { m }: CrewStepContext, member: string, channel: string): Nudge | null {
   const under = `${member} ${channel}`;
   const last = nudges.get(under);
-  if (last && m - last.m < NUDGE_EVERY_MS) return 0;
-  const times = (last?.times ?? 0) + 1;
-  keepRecent(nudges, under, { m, times }, MEMBERS_KEPT);
-  return times;
+  if (last && m - last.m < NUDGE_EVERY_MS) return null;
+  const nudge: Nudge = { ...last, m, times: (last?.times ?? 0) + 1 };
+  keepRecent(nudges, under, nudge, MEMBERS_KEPT);
+  return nudge;
 }

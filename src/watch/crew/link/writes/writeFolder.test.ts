@@ -309,21 +309,81 @@ describe("the key", () => {
       expect(activeMembers(ann.crew.doc).map(({ id }) => id)).toEqual([ann.id, dee.id]);
     });
 
-    it("stays with who left and was invited again, whatever he repeats", () => {
+    it.each([
+      ["left", "", 0, false, () => ben.link.leave(ben.c)],
+      ["left", ", by a clock that is ahead", 120_000, false, () => ben.link.leave(ben.c)],
+      ["left", " while who is asked slept", 0, true, () => ben.link.leave(ben.c)],
+      ["was removed", " while who is asked slept", 0, true, () => remove(ann, ben)],
+    ])("stays with who %s and was invited again%s, whatever he repeats", (_, __, aheadMs, sleeps, go) => {
+      ann.c.t += aheadMs;
       pass(70);
-      ben.link.leave(ben.c);
+      go();
       pass(20);
-      for (let i = 0; i < 6; i += 1) {
-        guest.askAs(ben, ann);
+      const stranger = new Device(43);
+      const ask = () => {
+        for (const as of [stranger, ben]) guest.askAs(as, ann);
+      };
+      for (let i = 0; i < (sleeps ? 3 : 6); i += 1) {
+        ask();
         pass(31);
       }
+      ann.away = sleeps;
       ben.join(cy);
-      pass(5);
+      pass(35);
+      ann.away = false;
+      // Before she hears anybody else.
+      ask();
+      pass(1);
       for (const device of [ann, ben, cy]) guest.repeatTo(device, [ann, ben, cy]);
-      pass(5);
+      pass(65);
       expect([ben, cy].map(crewOf)).toEqual([crewOf(ann), crewOf(ann)]);
       expect(activeMembers(ann.crew.doc)).toHaveLength(3);
     });
+
+    it("is asked about once for all the names that he speaks in", () => {
+      const strangers = Array.from({ length: 20 }, (_, i) => new Device(50 + i));
+      const { seq } = ann.crew.record;
+      for (let i = 0; i < 8; i += 1) {
+        for (const as of strangers) guest.askAs(as, ann);
+        pass(31);
+      }
+      expect(ann.crew.record.seq - seq).toBe(2);
+    });
+  });
+
+  it("is taken from who was invited again and is removed by somebody who has not heard it, though its clock is ahead", () => {
+    const dee = new Device(31);
+    devices.push(dee);
+    dee.c.t += 300_000;
+    dee.join(cy);
+    pass(1);
+    dee.link.leave(dee.c);
+    pass(20);
+    dee.join(cy);
+    const said = dee.sent.splice(0);
+    pass(1);
+    ann.away = true;
+    dee.sent.push(...said);
+    carry();
+    ann.away = false;
+    remove(ann, dee);
+    pass(65);
+    expect([dee.link.replica, activeMembers(cy.crew.doc).length]).toEqual([null, 3]);
+  });
+
+  it("stays with who is invited again by a member that has not heard the goodbye, which a clock ahead dated later", () => {
+    ben.c.t += 300_000;
+    cy.away = true;
+    ben.link.leave(ben.c);
+    pass(20);
+    ann.away = true;
+    cy.away = false;
+    ben.join(cy);
+    pass(5);
+    ann.away = false;
+    pass(65);
+    expect([ben, cy].map(crewOf)).toEqual([crewOf(ann), crewOf(ann)]);
+    expect(activeMembers(ann.crew.doc)).toHaveLength(3);
   });
 
   it("stays hidden from who was removed while it was away, and is told so, at most every half minute", () => {
