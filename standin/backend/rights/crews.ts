@@ -57,8 +57,8 @@ interface ToldStay {
 
 export const reachBack = (told: ToldStay, { db }: Asked): number =>
   db.run(
-    `UPDATE OR REPLACE crew_stays SET from_at = :since WHERE vessel = :vessel AND account = :account AND until_at IS NULL
-      AND from_at > :since`,
+    `UPDATE OR REPLACE crew_stays SET from_at = max(:since, sold_at) FROM boats WHERE boats.vessel = crew_stays.vessel
+      AND crew_stays.vessel = :vessel AND account = :account AND until_at IS NULL AND from_at > max(:since, sold_at)`,
     { ...told },
   );
 

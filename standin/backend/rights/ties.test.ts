@@ -262,6 +262,26 @@ it("gives who was aboard before a sale, and buys her later, nothing of the time 
   expect((await told(ben)).text).not.toContain("mat");
 });
 
+it("gives a mate nothing that was written while somebody else had the boat, who gave her back", async () => {
+  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben], since: T0 });
+  await write(ann, "Bread is in the locker");
+  clock.now += DAY_MS;
+  await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email });
+  await claim(cara, NEW, true);
+  clock.now += DAY_MS;
+  await write(cara, "The key lies under the mat");
+  clock.now += DAY_MS;
+  await cara.rpc("vessel_hand_over", { p_vessel: "duck", p_to: ann.email });
+  const third = "3".repeat(64);
+  await claim(ann, OLD, true);
+  await tell(ann, { aboard: [ann, ben], since: T0 }, undefined, third);
+  expect(await claim(ben, third)).toBe(true);
+  const { text } = await told(ben);
+  expect(["locker", "mat"].map((words) => text.includes(words))).toEqual([true, false]);
+});
+
 it("gives who becomes her owner all that was written aboard, also if they had been there from her beginning and left", async () => {
   const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
   for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);

@@ -102,6 +102,15 @@ it("shows a guest's first voyage, which had begun before they came aboard", asyn
   expect([trips, boats]).toMatchObject([[{ id: "t2", vessel: "duck" }], { duck: "Duck" }]);
 });
 
+it("shows a guest's voyage that had ended before the backend heard of anybody aboard", async () => {
+  const { ben, store } = await madeVoyage();
+  const seat = { p_vessel: "raven", p_device: ben.id.replaceAll("-", "").slice(0, 12) };
+  await ben.rpc("claim_boat", { ...seat, p_name: "Raven", p_proof: "3".repeat(64), p_captain: false });
+  await store(ben, { id: "t3", vessel_id: "raven", start_ms: T0, end_ms: T0 + 1000, sketch: [START, BERTH] });
+  const { boats } = (await ben.rpc("person_trips", { p_user: ben.id })).body;
+  expect(boats).toEqual({ raven: "Raven" });
+});
+
 it("leaves the voyages from before a sale with the seller, whatever the buyer chooses", async () => {
   const { ann, ben, clock, claim, lie, readers } = await madeVoyage();
   await lie(ann, AWAY);

@@ -15,10 +15,11 @@ export const keptOff = (what: "trip" | "boat", id: string): string =>
 
 /**
  * Rows of `trips`, which say something about a boat only if their owner was aboard as they ended: anybody can name one. A new
- * guest's phone has the crew's track from its beginning.
+ * guest's phone has the crew's track from its beginning. Whoever was heard aboard first may have sailed her before.
  */
 export const SAILED_HER = `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = trips.vessel_id
-  AND crew_stays.account = trips.user_id AND trips.end_ms >= from_at
+  AND crew_stays.account = trips.user_id AND (trips.end_ms >= from_at
+    OR from_at = (SELECT min(heard.from_at) FROM crew_stays AS heard WHERE heard.vessel = trips.vessel_id))
   AND (until_at IS NULL OR trips.end_ms <= until_at))`;
 /** Her name on them, also once she is gone. */
 export const SAILED_NAME = `iif(${SAILED_HER}, ${nameKnownTo("trips.user_id", "trips.vessel_id")}, NULL)`;
