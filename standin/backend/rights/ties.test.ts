@@ -247,33 +247,35 @@ it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown
   expect(["locker", "Only for us"].map((words) => text.includes(words))).toEqual([true, false]);
 });
 
-it("gives who was aboard before a sale, and buys her later, nothing of the time between", async () => {
-  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
-  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
-  await tell(ann, { aboard: [ben], since: T0 });
+/** Ann sells the boat to Cara, whose crew writes about a key under the mat, and who hands her on. */
+async function passThroughCara(made: Awaited<ReturnType<typeof madeCrew>>, to: MadePerson): Promise<void> {
+  const { ann, cara, clock, claim, write } = made;
   clock.now += DAY_MS;
   await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email });
   await claim(cara, NEW, true);
   clock.now += DAY_MS;
   await write(cara, "The key lies under the mat");
   clock.now += DAY_MS;
-  await cara.rpc("vessel_hand_over", { p_vessel: "duck", p_to: ben.email });
+  await cara.rpc("vessel_hand_over", { p_vessel: "duck", p_to: to.email });
+}
+
+it("gives who was aboard before a sale, and buys her later, nothing of the time between", async () => {
+  const made = await madeCrew();
+  const { ann, ben, claim, tell, told } = made;
+  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ben], since: T0 });
+  await passThroughCara(made, ben);
   expect(await claim(ben, "3".repeat(64), true)).toBe(true);
   expect((await told(ben)).text).not.toContain("mat");
 });
 
 it("gives a mate nothing that was written while somebody else had the boat, who gave her back", async () => {
-  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
+  const made = await madeCrew();
+  const { ann, ben, claim, write, tell, told } = made;
   for (const who of [ann, ben]) await claim(who, OLD, who === ann);
   await tell(ann, { aboard: [ann, ben], since: T0 });
   await write(ann, "Bread is in the locker");
-  clock.now += DAY_MS;
-  await ann.rpc("vessel_hand_over", { p_vessel: "duck", p_to: cara.email });
-  await claim(cara, NEW, true);
-  clock.now += DAY_MS;
-  await write(cara, "The key lies under the mat");
-  clock.now += DAY_MS;
-  await cara.rpc("vessel_hand_over", { p_vessel: "duck", p_to: ann.email });
+  await passThroughCara(made, ann);
   const third = "3".repeat(64);
   await claim(ann, OLD, true);
   await tell(ann, { aboard: [ann, ben], since: T0 }, undefined, third);
