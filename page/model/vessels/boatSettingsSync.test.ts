@@ -160,6 +160,27 @@ test("a boat that was sold and comes back to a device aboard her is soon in use 
   });
 });
 
+test.each([
+  ["a guest", { mayEdit: false, isCaptain: false }],
+  ["her owner, whose anchor watch keeps the settings as they are,", { mayEdit: true, isCaptain: true }],
+])("%s aboard a boat that the account has put away asks it no more than once", async (_, role) => {
+  const phone = await madeDevice(ann, 1);
+  const id = phone.vessels.add("Turnstone");
+  phone.vessels.use(id, true);
+  phone.vessels.setArchived(id, true);
+  await phone.now();
+  phone.state.mayChange = false;
+  const [putAwayAt, crewsAt = null] = [0, 60_000].map((ms) => new Date(Date.now() + ms).toISOString());
+  const settings = { ...syncedParams(DEFAULT_PARAMS), draft: 2.4 };
+  const crew = { crewId: "c", captain: "Cara", owned: true, at: crewsAt, edit: "", name: "Turnstone", ...role };
+  phone.vessels.followCrew({ ...crew, vesselId: id, vessel: settings }, false);
+  await ann.insert("vessels", { id, archived: true, removed: false, updated_at: putAwayAt });
+  const reads = vi.spyOn(phone.client, "select");
+  phone.sync.heard();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(reads.mock.calls.length).toBeLessThan(5);
+});
+
 test("a vessel that another account left on this device can be removed from it, and comes back with that account", async () => {
   const { client, vessels, sync, now, active } = await madeDevice();
   const { id } = active();

@@ -65,9 +65,10 @@ function applyRow(state: VesselsState, { id, updatedAt: ms, archived, removed, d
   if (state.generatedId === id) state.generatedId = null;
   const vessel = state.get(id);
   const isAboard = vessel !== undefined && (vessel.crew !== undefined || state.crewHolds(id));
+  const isPutAway = archived && !isAboard;
   // Who is aboard has her in use: the account's other devices are to hear so.
-  const isInUse = isAboard && archived && !removed;
-  const updatedAt = new Date(isInUse ? Math.max(state.options.now(), ms + 1) : ms).toISOString();
+  const isInUse = archived && isAboard && !removed;
+  const updatedAt = isInUse ? inUseSince(state, id, ms) : new Date(ms).toISOString();
   if (removed && !dirty && vessel) {
     if (id === state.activeId || isAboard) {
       // She is in use: she goes when she no longer is.
@@ -75,8 +76,8 @@ function applyRow(state: VesselsState, { id, updatedAt: ms, archived, removed, d
       return;
     }
     state.remove(id);
-  } else if (vessel && !isAboard && archived !== (vessel.archived ?? false)) {
-    state.put(withFields(vessel, { archived: archived || undefined }));
+  } else if (vessel && isPutAway !== (vessel.archived ?? false)) {
+    state.put(withFields(vessel, { archived: isPutAway || undefined }));
   }
   const isListed = state.get(id) !== undefined;
   state.setRow(id, {
@@ -87,4 +88,11 @@ function applyRow(state: VesselsState, { id, updatedAt: ms, archived, removed, d
     held: undefined,
     archived: !isListed && archived ? true : undefined,
   });
+}
+
+/** What waits to be told already keeps its time: with a new one after each answer, a pass of the sync would follow each pass. */
+function inUseSince({ rows, options }: VesselsState, id: string, putAwayMs: number): string {
+  const held = rows.get(id);
+  if (held?.dirty && timeOf(held.updatedAt) > putAwayMs) return held.updatedAt;
+  return new Date(Math.max(options.now(), putAwayMs + 1)).toISOString();
 }
