@@ -16,14 +16,14 @@ interface Script {
 const SCRIPTS: Readonly<Record<string, Script>> = {
   core: { entry: "src/watch/coreEntry.ts", file: "core/watchCore.js", global: "QuillomarnWatchCore" },
   internet: {
-    entry: "src/watch/host/internetEntry.ts",
+    entry: "src/watch/host/internetScript.ts",
     file: "core/internet.js",
     global: "QuillomarnWatchCore",
   },
-  loss: { entry: "src/watch/host/lossEntry.ts", file: "core/loss.js", global: "QuillomarnWatchCore" },
-  lan: { entry: "src/watch/host/lanEntry.ts", file: "core/lan.js", global: "QuillomarnWatchCore" },
+  loss: { entry: "src/watch/host/lossScript.ts", file: "core/loss.js", global: "QuillomarnWatchCore" },
+  lan: { entry: "src/watch/host/lanScript.ts", file: "core/lan.js", global: "QuillomarnWatchCore" },
   log: {
-    entry: "src/watch/host/logEntry.ts",
+    entry: "src/watch/host/logScript.ts",
     file: "core/log.js",
     global: "QuillomarnWatchCore",
     head: `//${JSON.stringify(LOG_LIMITS)}`,

@@ -251,7 +251,7 @@ export class CrewDevice {
     const { crew, service } = this;
     if (!service?.shown || !crew) return "starting";
     const { state, alarm } = service.shown;
-    return [crewViewText(crew), watchLine(state), relayedLine(state), ...(alarm ? [`ALARM: ${alarm.title}`] : [])]
+    return [crewViewText(crew), anchorLine(state), relayedLine(state), ...(alarm ? [`ALARM: ${alarm.title}`] : [])]
       .filter((line) => line !== "")
       .join("\n");
   }
@@ -313,7 +313,7 @@ export class CrewDevice {
   }
 }
 
-function watchLine({ drag, anchorAlarmOn }: WatchState): string {
+function anchorLine({ drag, anchorAlarmOn }: WatchState): string {
   if (!drag?.anchor) return "";
   return anchorAlarmOn ? `this device's alarm is on, ${drag.radius} m` : "this device's alarm is off";
 }

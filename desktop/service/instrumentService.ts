@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { type LanLink, lanLinks } from "../../node/lanLinks.ts";
 import { NodeStreams } from "../../node/nodeStreams.ts";
 import { NodeTimers } from "../../node/nodeTimers.ts";
-import { type PlotterNetwork, plotterSearchIo } from "../../node/plotterSearch.ts";
+import { type PlotterNetwork, plotterSearchIo } from "../../node/plotterNetwork.ts";
 import { webMono } from "../../node/webMono.ts";
 import { asText, type JsonRecord } from "../../src/json.ts";
 import { isLocalNmeaMode } from "../../src/nmea/networkChanges.ts";

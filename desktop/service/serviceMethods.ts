@@ -1,6 +1,6 @@
 // The page's remote methods by name.
 
-import { type PlotterNetwork, SEARCH_METHODS } from "../../node/plotterSearch.ts";
+import { type PlotterNetwork, SEARCH_METHODS } from "../../node/plotterNetwork.ts";
 import type { ServiceToMain } from "../../src/coreHost/hostMessages.ts";
 import { type JsonRecord, recordOf } from "../../src/json.ts";
 import { parseThemeRecord } from "../../src/settings/themeRecord.ts";

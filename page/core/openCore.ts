@@ -4,7 +4,7 @@ import { nativeHost } from "../platform/nativeHost.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
 import { LinkedCore } from "./linkedCore.ts";
-import { phoneCore } from "./phoneCore.ts";
+import { phoneCoreLink } from "./phoneCoreLink.ts";
 import { openService, type ServiceBridge } from "./serviceBridge.ts";
 import { presentSilence } from "./silentCore.ts";
 import { holdWatch } from "./watchLock.ts";
@@ -18,7 +18,7 @@ export interface OpenCore {
 
 /** Once for each page. */
 export function openCore(): OpenCore {
-  if (nativeHost !== null) return { core: phoneCore(nativeHost), service: undefined };
+  if (nativeHost !== null) return { core: phoneCoreLink(nativeHost), service: undefined };
   const service = openService();
   if (service !== undefined) return coreOfService(service);
   const newWorker = (): CoreWorker =>

@@ -1,7 +1,7 @@
 // The exact squared distance of every cell to the nearest marked one. First up and down the columns, row by row as the
 // cells lie in memory; then along each row, as the lower envelope of the parabolas that stand on its columns.
 import { usedFloat64 } from "../chart/depth/spareArrays.ts";
-import { finish, type Steps } from "./steps.ts";
+import { finish, type Steps } from "./workSteps.ts";
 
 const ROWS_PER_PAUSE = 32;
 

@@ -3,7 +3,6 @@ import { utf8Length } from "../bytes.ts";
 import { asText, isRecord, type JsonRecord, listOf, parseJson, recordOf, recordsOf } from "../json.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
 import { create, type MakeCore, version } from "../watch/core/idleWatchCore.ts";
-import { nativeHost } from "./nativeHost.ts";
 import {
   type NativeCarry,
   type NativeLoopIo,
@@ -14,6 +13,7 @@ import {
   TURN_START,
 } from "./nativeLoopIo.ts";
 import type { NativeCoreHost, NativeTurns } from "./nativeTurns.ts";
+import { openNativeTurns } from "./openNativeTurns.ts";
 
 const RANDOM_MAX = 4096;
 
@@ -55,7 +55,7 @@ class Loop implements NativeLoop {
     if (carryText && !isRecord(carry)) this.log("watch-core-shell-lost", { error: "the carry is not readable" }, true);
     const { own, ...rest } = recordOf(carry);
     this.own = listOf(own);
-    this.turns = nativeHost({
+    this.turns = openNativeTurns({
       config: { version },
       snapshot,
       host: coreHost(io),

@@ -2,9 +2,9 @@
 import { CORE_ENGLISH } from "../i18n/coreEnglish.ts";
 import { useEnglish } from "../i18n/index.ts";
 
-// For a phone's program, which steps the core by turns.
-export { nativeHost } from "../phone/nativeHost.ts";
 export { nativeLoop } from "../phone/nativeLoop.ts";
+// For a phone's program, which steps the core by turns.
+export { openNativeTurns as nativeHost } from "../phone/openNativeTurns.ts";
 export { create, version } from "./core/idleWatchCore.ts";
 // For a host that runs this script alone: what to sound, say and show by itself when the core falls silent.
 export { DeadCoreGuard } from "./host/guards.ts";

@@ -20,7 +20,7 @@ export interface RestartNotice {
 }
 
 /** In the language of the moment, as everything here. */
-export function notice(key: string): RestartNotice {
+export function restartNotice(key: string): RestartNotice {
   const keys = [...key].flatMap((letter) => (letter in THINGS ? THINGS[letter as keyof typeof THINGS] : []));
   const things = andList(keys.map((thing) => t(thing)));
   const title = t("core.restart.title", { things });
@@ -48,6 +48,6 @@ export function restartNotices(): Readonly<Record<string, RestartNotice>> {
       ["s", ""].flatMap((sounder) => ["t", ""].map((track) => anchor + grounding + sounder + track)),
     ),
   );
-  const notices = keys.filter((key) => key !== "").map((key) => [key, notice(key)]);
+  const notices = keys.filter((key) => key !== "").map((key) => [key, restartNotice(key)]);
   return { ...Object.fromEntries(notices), unknown: unknownNotice() };
 }

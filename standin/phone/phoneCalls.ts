@@ -1,7 +1,7 @@
 // What a phone answers its page, by method. What it would show or hand to other applications it says instead.
 import { writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { plotterSearchIo, SEARCH_METHODS } from "../../node/plotterSearch.ts";
+import { plotterSearchIo, SEARCH_METHODS } from "../../node/plotterNetwork.ts";
 import { b64url, utf8 } from "../../src/bytes.ts";
 import { asText, type JsonRecord, listOf, recordOf } from "../../src/json.ts";
 import type { PhoneWatch } from "../../src/phone/phoneMessages.ts";

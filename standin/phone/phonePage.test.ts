@@ -4,7 +4,7 @@ import { beforeAll, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
 import { NodeTimers } from "../../node/nodeTimers.ts";
 import { webMono } from "../../node/webMono.ts";
-import { phoneCore } from "../../page/core/phoneCore.ts";
+import { phoneCoreLink } from "../../page/core/phoneCoreLink.ts";
 import { shareFile } from "../../page/platform/fileShare.ts";
 import type { NativeHost } from "../../page/platform/nativeHost.ts";
 import { PhonePageHost } from "../../page/platform/phonePageHost.ts";
@@ -46,7 +46,7 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
   };
   try {
     const host = open();
-    const core = phoneCore(host);
+    const core = phoneCoreLink(host);
     const refusals: string[] = [];
     const pageHost = new PhonePageHost(host, core, (words) => {
       if (words !== null) refusals.push(words);
@@ -64,7 +64,7 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
     expect(phone.isWatching).toBe(false);
     await vi.waitFor(() => expect(reload).toHaveBeenCalled(), SOON);
     const again = open();
-    const next = phoneCore(again);
+    const next = phoneCoreLink(again);
     const nextHost = new PhonePageHost(again, next, () => {});
     await vi.waitFor(() => expect(next.watchState?.drag?.anchor).toMatchObject(ANCHOR), SOON);
     await vi.waitFor(() => expect(phone.isWatching).toBe(true), SOON);

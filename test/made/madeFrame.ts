@@ -1,7 +1,7 @@
 // A planned chart frame over ground that a function tells, without tiles.
 import { UNKNOWN } from "../../src/chart/depthCodes.ts";
 import { mosaicOrigin } from "../../src/chart/depthSample.ts";
-import { frameGeometry } from "../../src/chart/field/cameraGeometry.ts";
+import { cameraGeometry } from "../../src/chart/field/cameraGeometry.ts";
 import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
 import { type PlannedFrame, planOver } from "../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
@@ -48,7 +48,7 @@ export function madeFrame(
   { rows = [surveyRow([9, 213, 180], { maxzoom: 14 })], z = Math.ceil(cam.zoom) + 1, data = {} }: Options = {},
 ): { frame: ChartFrame; mosaics: Mosaic[] } {
   const margin = frameMargin(style);
-  const geoAt = (vx: number, vy: number) => frameGeometry(cam, z, vx, vy, 0, margin);
+  const geoAt = (vx: number, vy: number) => cameraGeometry(cam, z, vx, vy, 0, margin);
   const plan = planOver(madeRegistry(rows), z, geoAt, 0, 0, margin, true);
   const mosaics = plan.mosaics.map((layout) => {
     const { gx0, gy0 } = mosaicOrigin(plan, layout);

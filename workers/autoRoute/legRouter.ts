@@ -1,5 +1,5 @@
 // Finds the way of one leg: first on coarse cells over a wide box, then ever finer along the way just found.
-import type { Pause } from "../../src/compute/steps.ts";
+import type { Pause } from "../../src/compute/workSteps.ts";
 import { EQUATOR_M, TILE } from "../../src/data/tiles/tileGrid.ts";
 import { DEG, distanceM } from "../../src/geo.ts";
 import { type PolygonSet, polysHold } from "../../src/rings.ts";

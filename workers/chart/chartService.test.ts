@@ -14,7 +14,7 @@ import { installDepthPorts } from "../../src/chart/depth/depthPorts.ts";
 import { Q } from "../../src/chart/depthCodes.ts";
 import { fieldAt } from "../../src/chart/field/depthField.ts";
 import { PainterScratch } from "../../src/chart/field/painterScratch.ts";
-import { cameraGeometry } from "../../src/chart/frame/cameraPlan.ts";
+import { plannedGeometry } from "../../src/chart/frame/cameraPlan.ts";
 import { movePixels, putPixels } from "../../src/chart/shift/frameShift.ts";
 import type { ChartCamera } from "../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../src/chart/style/paintRecord.ts";
@@ -89,7 +89,7 @@ async function madeWorker() {
 
 /** The value that the frame of a data answer gives a place. */
 function valueAt({ data, mosaics, cam, style }: DataAnswer, { lon, lat }: LatLon): number {
-  const frame = { data, geo: cameraGeometry(cam, style, data), paint: paintRecord(cam, style) };
+  const frame = { data, geo: plannedGeometry(cam, style, data), paint: paintRecord(cam, style) };
   const world = 2 ** data.z * 256;
   const [x, y] = [mercX(lon) * world - data.vx, mercY(lat) * world - data.vy].map((texels) => Math.round(texels * Q));
   return fieldAt(new PainterScratch(frame, mosaics), x ?? 0, y ?? 0);

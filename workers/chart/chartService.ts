@@ -12,7 +12,7 @@ import { BuildLog } from "./build/buildLog.ts";
 import type { BuildHooks, ChartMemory, Post } from "./build/frameBuild.ts";
 import { earlyChartRead } from "./build/framePlanning.ts";
 import { firstSeq, KeptFrames } from "./build/keptFrames.ts";
-import { FrameJobs } from "./frameJobs.ts";
+import { ChartFrameJobs } from "./chartFrameJobs.ts";
 import { scheduleChartFrames } from "./frameSchedule.ts";
 import type { ChartGates } from "./gateHold.ts";
 import { Rehearsal } from "./rehearsal.ts";
@@ -38,7 +38,7 @@ export interface ChartServiceOptions {
 export class ChartService {
   private readonly options: ChartServiceOptions;
   private readonly memory: ChartMemory;
-  private readonly jobs: FrameJobs;
+  private readonly jobs: ChartFrameJobs;
   private readonly rehearsal: Rehearsal;
   private readonly schedule: (request: ChartFrameRequest) => void;
   private client: Promise<ChartDataClient>;
@@ -60,7 +60,7 @@ export class ChartService {
     };
     const client = () => this.client;
     this.rehearsal = new Rehearsal(() => !this.jobs.busy, render);
-    this.jobs = new FrameJobs({ client, post, memory: this.memory, gates, render, onOnline });
+    this.jobs = new ChartFrameJobs({ client, post, memory: this.memory, gates, render, onOnline });
     this.schedule = scheduleChartFrames(async (request) => {
       await this.jobs.runChartFrame(request);
       this.rehearsal.goOnLater(request.want === "image" ? request.style : undefined);

@@ -4,13 +4,13 @@ import { depthBuild } from "../../src/chart/depth/depthBuild.ts";
 import type { PickedTile, TilePick } from "../../src/chart/depth/routedMosaics.ts";
 import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
-import { cameraGeometry, planCamera } from "../../src/chart/frame/cameraPlan.ts";
+import { planCamera, plannedGeometry } from "../../src/chart/frame/cameraPlan.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
 import type { ChartCamera, ChartStyle } from "../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../src/chart/style/paintRecord.ts";
-import type { Steps } from "../../src/compute/steps.ts";
+import type { Steps } from "../../src/compute/workSteps.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { routeTileMaybe } from "../../src/data/bathymetry/tileRouting.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
@@ -94,7 +94,7 @@ function* buildMadeUp(
     const { done, value } = build.next();
     if (done) {
       new DataShiftMemo(0).next(data, value, null);
-      const frame = { data, geo: cameraGeometry(cam, style, data), paint: paintRecord(cam, style) };
+      const frame = { data, geo: plannedGeometry(cam, style, data), paint: paintRecord(cam, style) };
       return { frame, mosaics: value.mosaics };
     }
     yield;

@@ -8,7 +8,7 @@ import {
 } from "../../src/compute/anchoring/boatWindow.ts";
 import { buildHeatGrid } from "../../src/compute/anchoring/heatGrid.ts";
 import { fixWindowGrid } from "../../src/compute/depthWindow/windowGrid.ts";
-import type { StageClock } from "../../src/compute/steps.ts";
+import type { StageClock } from "../../src/compute/workSteps.ts";
 import { SayError } from "../../src/data/failureWords.ts";
 import { type LatLon, MERC_MAX_LAT } from "../../src/geo.ts";
 import { fixed, t } from "../../src/i18n/index.ts";

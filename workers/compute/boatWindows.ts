@@ -11,7 +11,7 @@ import {
   windowKey,
 } from "../../src/compute/anchoring/boatWindow.ts";
 import { BOAT_RECENTER_FRAC, finerThanLaid } from "../../src/compute/depthWindow/windowGrid.ts";
-import type { StageClock } from "../../src/compute/steps.ts";
+import type { StageClock } from "../../src/compute/workSteps.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import { plainWords } from "../../src/data/failureWords.ts";

@@ -5,8 +5,8 @@ import { lowConfidence, type WaterAnalysis } from "../../src/compute/anchoring/b
 import { buildHeatGrid, type HeatGrid } from "../../src/compute/anchoring/heatGrid.ts";
 import { tideWords } from "../../src/compute/anchoring/probeWords.ts";
 import type { ChartResultStats, ComputeRequest } from "../../src/compute/computeMessages.ts";
-import type { Pause } from "../../src/compute/steps.ts";
 import { tideLevels, tideStatusOf } from "../../src/compute/tideDatum.ts";
+import type { Pause } from "../../src/compute/workSteps.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import { SayError } from "../../src/data/failureWords.ts";

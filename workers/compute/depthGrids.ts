@@ -7,7 +7,7 @@ import type { DepthSampler } from "../../src/compute/anchoring/boatWindow.ts";
 import { sourceIndexAt } from "../../src/compute/depthWindow/depthSource.ts";
 import { planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
 import { officialCells } from "../../src/compute/depthWindow/officialCells.ts";
-import type { Pause, StageClock } from "../../src/compute/steps.ts";
+import type { Pause, StageClock } from "../../src/compute/workSteps.ts";
 import { officialAreasOf } from "../../src/data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";

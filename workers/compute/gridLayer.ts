@@ -6,7 +6,7 @@ import { withFailedCores } from "../../src/chart/frame/frameCores.ts";
 import { chartReads, readRects } from "../../src/chart/frame/frameReads.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
 import { elevationSteps, type GridPlan, planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
-import { finishWithPauses, type Pause, type StageClock } from "../../src/compute/steps.ts";
+import { finishWithPauses, type Pause, type StageClock } from "../../src/compute/workSteps.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { countReason, type ReasonCounts, reasonOf } from "../../src/data/failureWords.ts";
 import { type Bbox, type Grid, tileBoundsAt } from "../../src/geo.ts";

@@ -2,7 +2,7 @@
 import type { AnchoringParams } from "../../src/compute/anchoring/anchoringGeometry.ts";
 import { confidentRoomPixels } from "../../src/compute/anchoring/confidentRoom.ts";
 import type { HeatGrid } from "../../src/compute/anchoring/heatGrid.ts";
-import { finishWithPauses, type Pause } from "../../src/compute/steps.ts";
+import { finishWithPauses, type Pause } from "../../src/compute/workSteps.ts";
 import type { MapGrid } from "../../src/geo.ts";
 
 export type EncodeImage = (

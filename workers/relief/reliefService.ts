@@ -6,7 +6,7 @@ import type {
   GateMessage,
 } from "../../src/chart/chartMessages.ts";
 import { LEVELS } from "../../src/chart/hachure/reliefGate.ts";
-import { frameErrorAnswer } from "../chart/frameJobs.ts";
+import { frameErrorAnswer } from "../chart/chartFrameJobs.ts";
 import { GateHold } from "../chart/gateHold.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";

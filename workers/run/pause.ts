@@ -1,7 +1,7 @@
 // Lets a worker answer its other messages while long work runs.
-import type { Pause } from "../../src/compute/steps.ts";
+import type { Pause } from "../../src/compute/workSteps.ts";
 
-export type { Pause } from "../../src/compute/steps.ts";
+export type { Pause } from "../../src/compute/workSteps.ts";
 
 /** So long work may run before others have their turn. */
 const SLICE_MS = 8;

@@ -1,6 +1,6 @@
 // How many milliseconds a worker spent in each stage of its work.
 import type { StageMs } from "../../src/compute/computeMessages.ts";
-import type { StageClock } from "../../src/compute/steps.ts";
+import type { StageClock } from "../../src/compute/workSteps.ts";
 
 export class StageTimes implements StageClock {
   private readonly stages = new Map<string, number>();

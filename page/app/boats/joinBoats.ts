@@ -16,7 +16,7 @@ import { FlotillaService } from "../../model/flotillas/flotillaService.ts";
 import { FollowsService } from "../../model/friends/followsService.ts";
 import { FriendsService } from "../../model/friends/friendsService.ts";
 import type { PageParts } from "../pageParts.ts";
-import { trailClient } from "../tracks/pageTrails.ts";
+import { pageTrails } from "../tracks/pageTrails.ts";
 
 /** Others need her way, not each wave; and it goes out anew with every new piece. */
 const TRAIL_POINTS_MAX = 5000;
@@ -71,7 +71,7 @@ export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountB
 
 async function trail(vessel: string, from: number): Promise<readonly TrailPoint[]> {
   const to = Date.now();
-  const { xyt, isCut } = await trailClient().ask("draw", { ctx: { vessel }, from, to, o: { now: to } });
+  const { xyt, isCut } = await pageTrails().ask("draw", { ctx: { vessel }, from, to, o: { now: to } });
   // The same question is answered whole a little later.
   if (isCut) throw new Error("the trail takes longer");
   const points: TrailPoint[] = [];

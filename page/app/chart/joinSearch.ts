@@ -11,7 +11,7 @@ import { chartNamesReader, NamesNear } from "../../model/search/namesNear.ts";
 import { readNamesFile, readNamesIndex } from "../../model/search/namesReader.ts";
 import { RecentPicks } from "../../model/search/recentPicks.ts";
 import { type SocialKnown, socialSources } from "../../model/search/socialSource.ts";
-import { positionSource } from "../../model/search/typedPositionSource.ts";
+import { typedPositionSource } from "../../model/search/typedPositionSource.ts";
 import { accountCopy } from "../../platform/accountCopy.ts";
 import { type PlacedItem, SearchPanel } from "../../screens/search/searchPanel.ts";
 import type { ChartScreen } from "../pageParts.ts";
@@ -29,7 +29,7 @@ export function joinSearch(screen: ChartScreen): void {
   const pins = chart.add(new SearchPins((key) => panel.pickKey(key)));
   const far = new NamesFar({ readIndex: readNamesIndex, readFile: readNamesFile });
   const place = { now: here, onChange: (hear: () => void) => boat.depthChanged.add(hear) };
-  searchSources.push(positionSource, new NamesNear(chartNamesReader(), place), far);
+  searchSources.push(typedPositionSource, new NamesNear(chartNamesReader(), place), far);
   searchSources.push(...socialSourcesOf(screen));
 
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));

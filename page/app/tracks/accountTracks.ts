@@ -14,7 +14,7 @@ import { TripRecordsSync } from "../../model/tracks/tripRecordsSync.ts";
 import { deviceTexts } from "../../platform/deviceTexts.ts";
 import { aloneAs } from "../../run/oneTab.ts";
 import type { PageRecords } from "../pageRecords.ts";
-import { trailClient } from "./pageTrails.ts";
+import { pageTrails } from "./pageTrails.ts";
 
 export interface AccountTracks {
   readonly saved: SavedTracks;
@@ -47,7 +47,7 @@ export function accountTracksOf(records: PageRecords, settings: PageSettings, co
   const vesselId = () => core.watchState?.track?.vessel ?? settings.vessels.active?.id ?? null;
   const device = () => ownHistory.deviceId;
   const settled = () => Promise.all([track.settled().catch(() => undefined), ownHistory.settled()]);
-  const reads = new TrackReads({ trail: trailClient, client: backendClient, settled, runner: work });
+  const reads = new TrackReads({ trail: pageTrails, client: backendClient, settled, runner: work });
   const trips = new TripRecordsSync(
     {
       device,

@@ -14,7 +14,7 @@ import { TrackPage } from "../../screens/tracks/trackPage.ts";
 import { tracksPage } from "../../screens/tracks/tracksPage.ts";
 import { trackLine, trackTitle, trackWhen } from "../../screens/tracks/trackWords.ts";
 import type { ChartScreen } from "../pageParts.ts";
-import { trailClient } from "./pageTrails.ts";
+import { pageTrails } from "./pageTrails.ts";
 
 const TASK = "track";
 const FIT = { maxZoom: 16, ms: 550 } as const;
@@ -161,7 +161,7 @@ function joinLiveTrack({ vessel, positions, records, tracks, crew, status, watch
   const { saved, settled, vesselId } = tracks;
   const nameOf = (id: string) => crew.view.members.find((member) => member.id === id)?.name;
   const live = new LiveTrack({
-    ...{ trail: trailClient, settled, vesselId },
+    ...{ trail: pageTrails, settled, vesselId },
     draw: (track, tail) => vessel.setVesselTrack(track, tail),
     ended: (by, at) => {
       const name = by === null ? null : nameOf(by);

@@ -4,7 +4,7 @@ import { TrailClient, type TrailPort } from "../../../storage/tracks/trailClient
 let client: TrailClient | null = null;
 
 /** It starts with the first question. */
-export function trailClient(): TrailClient {
+export function pageTrails(): TrailClient {
   client ??= new TrailClient(
     new Worker(new URL("../../../workers/trail/trailWorker.ts", import.meta.url), {
       type: "module",

@@ -1,7 +1,7 @@
 // The names of a full chart in each frame of a pan, beside looking for what they cover without a grid.
 import { bench, describe } from "vitest";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
-import { boxAt, type LabelAnchor, type NamedIcon, type NamePlace, placeNames } from "./aisNames.ts";
+import { boxAt, type LabelAnchor, type NamedIcon, type NamePlace, placeAisNames } from "./aisNames.ts";
 
 const VESSELS = 512;
 const SCREEN = { width: 1440, height: 900 };
@@ -37,7 +37,7 @@ describe(`60 frames over ${VESSELS} named vessels (aim: under 4 ms each)`, () =>
   bench("names placed by a grid", () => {
     const before = new Map<number, LabelAnchor>();
     const options = { places: PLACES, screen: SCREEN, obstacles: [], written: [], pictureOf: () => PICTURE, before };
-    for (const icons of frames) placeNames(icons, options);
+    for (const icons of frames) placeAisNames(icons, options);
   });
 
   bench("each compared with every other", () => {

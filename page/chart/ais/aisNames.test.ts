@@ -8,7 +8,7 @@ import {
   type NamedIcon,
   type NameOptions,
   type NamePlace,
-  placeNames,
+  placeAisNames,
 } from "./aisNames.ts";
 import { ApproachLines } from "./approachLines.ts";
 import { engravedName } from "./engravedNames.ts";
@@ -26,7 +26,7 @@ const screen = { width: 400, height: 100 };
 const place = (...icons: NamedIcon[]) => placeBeside([], ...icons);
 const placeBeside = (written: NameOptions["written"], ...icons: NamedIcon[]) => {
   const options = { places: PLACES, screen, obstacles: [], written, before };
-  const placed = placeNames(icons, { ...options, pictureOf: () => ({ box: [40, 14], pad: 2 }) });
+  const placed = placeAisNames(icons, { ...options, pictureOf: () => ({ box: [40, 14], pad: 2 }) });
   return Object.fromEntries(placed.map(({ mmsi, box }) => [mmsi, box.left]));
 };
 

@@ -91,7 +91,7 @@ const about = ({ x, y }: ScreenPoint): NameBox => ({
   bottom: y + ICON_PX / 2,
 });
 
-export function placeNames(
+export function placeAisNames(
   icons: readonly NamedIcon[],
   { places, screen, obstacles, written, pictureOf, before }: NameOptions,
 ): PlacedName[] {

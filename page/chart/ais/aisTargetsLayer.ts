@@ -13,7 +13,7 @@ import {
   type Letters,
   type NamePlace,
   type PlacedName,
-  placeNames,
+  placeAisNames,
 } from "./aisNames.ts";
 import { AisShapes, type RgbaPicture, type Screen } from "./aisShapes.ts";
 
@@ -254,7 +254,7 @@ export class AisTargetsLayer {
       const point = at[i];
       return point ? [{ mmsi, name, rank, at: point, isUrgent: red > 0 || mmsi === this.selected }] : [];
     });
-    const placed = placeNames(icons, {
+    const placed = placeAisNames(icons, {
       ...{ places: this.places, screen, before: this.anchors, obstacles: this.options.obstacles() },
       written: this.options.written(),
       pictureOf: (letters) => this.sizeOf(shapes, letters),

@@ -9,8 +9,8 @@ import { anchorPictureOf, draggedWay, watchFeatures } from "./anchorOverlay.ts";
 import { symbolZooms } from "./anchorSymbol.ts";
 import { guardMarkerDrag } from "./markerDrag.ts";
 import { labelCentre } from "./sourceMark.ts";
-import { heatFeatures } from "./swingHeat.ts";
 import { SwingHeatChoice, type SwingPlace } from "./swingHeatChoice.ts";
+import { heatFeatures } from "./swingHeatLayer.ts";
 
 const ANCHOR = { lon: 2, lat: 46 };
 

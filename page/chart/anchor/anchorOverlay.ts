@@ -4,7 +4,7 @@ import type { StandingSign } from "../../../src/chart/markTiles/standingSign.ts"
 import { bearing, distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
-import { isOutside } from "../../../src/watch/anchor/watchLine.ts";
+import { isOutside } from "../../../src/watch/anchor/anchorWatchLine.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { AnchoringOverlay, MovePicture } from "../../model/anchor/placingPicture.ts";
 import type { SourceFixMark } from "../../model/anchor/sourceFixMark.ts";
@@ -26,7 +26,7 @@ import {
 import { type AnchorDrag, AnchorMove, type MoveTrack } from "./anchorMove.ts";
 import { AnchorSymbol, addSymbolLayers, drawSymbols, pinDiameter } from "./anchorSymbol.ts";
 import { type HeatMark, SourceMark } from "./sourceMark.ts";
-import { type ShownSwingHeat, SwingHeatLayer } from "./swingHeat.ts";
+import { type ShownSwingHeat, SwingHeatLayer } from "./swingHeatLayer.ts";
 import "./anchorOverlay.css";
 
 /** The anchor as the watch has it. */

@@ -6,7 +6,7 @@ import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyl
 import type { Rgba } from "../../../src/chart/style/palettes.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 import { type IntTexture, intTexture } from "../gpu/intTexture.ts";
-import { type CameraImage, type ImageRows, imageHeight, imageWidth, placeImage } from "./imagePlacement.ts";
+import { type CameraImage, type ImageRows, imageHeight, imageRows, imageWidth } from "./imagePlacement.ts";
 
 /** One picture of the chart: of the view, or of its surroundings. */
 export interface ChartImage extends CameraImage {
@@ -186,7 +186,7 @@ function setPlace(
   screen: ChartCamera,
   [rowX, rowY, size]: readonly [rowX: string, rowY: string, size: string],
 ): void {
-  const rows: ImageRows = placeImage(image, screen);
+  const rows: ImageRows = imageRows(image, screen);
   gl.uniform3f(at(rowX), ...rows[0]);
   gl.uniform3f(at(rowY), ...rows[1]);
   gl.uniform2i(at(size), imageWidth(image), imageHeight(image));

@@ -15,7 +15,7 @@ import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { Point } from "../../../src/rings.ts";
 import type { FrameField } from "./depthLayer.ts";
-import { type CameraImage, imageHeight, imageWidth, onRow, placeImage, sameCamera } from "./imagePlacement.ts";
+import { type CameraImage, imageHeight, imageRows, imageWidth, onRow, sameCamera } from "./imagePlacement.ts";
 
 interface ReadableImage extends CameraImage {
   readonly frame: ChartFrame;
@@ -35,7 +35,7 @@ export interface FieldReader extends FrameField {
 export function fieldReader(image: ReadableImage, screen: ChartCamera): FieldReader {
   const { frame, mosaics, sourceMosaics } = image;
   const { geo, data } = frame;
-  const rows = placeImage(image, screen);
+  const rows = imageRows(image, screen);
   const [width, height] = [imageWidth(image), imageHeight(image)];
   const [perX, perY] = [screen.width / screen.cssWidth, screen.height / screen.cssHeight];
 

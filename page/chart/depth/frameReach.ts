@@ -1,5 +1,5 @@
 // How far a chart picture reaches beyond the view, and what it therefore serves.
-import { cameraGeometry, frameZoom } from "../../../src/chart/frame/cameraPlan.ts";
+import { frameZoom, plannedGeometry } from "../../../src/chart/frame/cameraPlan.ts";
 import { type FrameGeometry, type FrameRange, marginOf, sampleBox } from "../../../src/chart/frame/frameGeometry.ts";
 import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import { meetsAny } from "../../../src/chart/masks/texelBoxes.ts";
@@ -7,7 +7,7 @@ import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyl
 import { contourLevels } from "../../../src/chart/style/contourLevels.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
-import { coversScreen, imageHeight, imageWidth, placeImage } from "./imagePlacement.ts";
+import { coversScreen, imageHeight, imageRows, imageWidth } from "./imagePlacement.ts";
 
 /** How far the surroundings reach beyond the view on two sides together, in widths or heights of the screen. */
 const SURROUND = 1;
@@ -56,7 +56,7 @@ export function cameraCovers(
   beyondY = beyondX,
 ): boolean {
   const image = { cam: made, ext };
-  return coversScreen(placeImage(image, grown(view, beyondX, beyondY)), imageWidth(image), imageHeight(image), {
+  return coversScreen(imageRows(image, grown(view, beyondX, beyondY)), imageWidth(image), imageHeight(image), {
     ...view,
     width: view.width + 2 * beyondX,
     height: view.height + 2 * beyondY,
@@ -97,10 +97,10 @@ export function dataReaches({ range }: PlannedFrame, geo: FrameGeometry): boolea
 
 /** Whether depths reach over a view and so many pixels beyond it, at the view's own zoom. */
 export const dataCovers = (data: PlannedFrame, cam: ChartCamera, style: ChartStyle, ext: number): boolean =>
-  frameZoom(data.zoom, cam.zoom) === data.z && dataReaches(data, cameraGeometry(cam, style, data, ext));
+  frameZoom(data.zoom, cam.zoom) === data.z && dataReaches(data, plannedGeometry(cam, style, data, ext));
 
 /** Whether some of the view's depths were still to come, or could not be read. */
 export function dataLacks(data: PlannedFrame, cam: ChartCamera, style: ChartStyle): boolean {
-  const range = rangeOf(cameraGeometry(cam, style, data));
+  const range = rangeOf(plannedGeometry(cam, style, data));
   return meetsAny(data.loading, range) || meetsAny(data.failed, range);
 }

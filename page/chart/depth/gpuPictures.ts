@@ -1,7 +1,7 @@
 // Pictures that the page's graphics processor paints, from depths that the chart worker sends.
 import type { DataAnswer, SurroundDataAnswer } from "../../../src/chart/chartMessages.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
-import { cameraGeometry } from "../../../src/chart/frame/cameraPlan.ts";
+import { plannedGeometry } from "../../../src/chart/frame/cameraPlan.ts";
 import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
@@ -101,7 +101,7 @@ export class GpuPictures {
     if (!dataSuits(data, style)) return null;
     const ext = [imageMargin(cam), 0].find((margin) => dataCovers(data, cam, style, margin));
     if (ext === undefined) return null;
-    const frame: ChartFrame = { data, geo: cameraGeometry(cam, style, data, ext), paint: paintRecord(cam, style) };
+    const frame: ChartFrame = { data, geo: plannedGeometry(cam, style, data, ext), paint: paintRecord(cam, style) };
     const { picture, geo } = this.paint(frame, held, shown);
     this.isNew = false;
     const { mosaics, sourceMosaics, pending, failed, loadingOnScreen: isPartial } = held;
@@ -140,7 +140,7 @@ export class GpuPictures {
     if (!answer || renderer.surroundData !== answer.data || !dataSuits(answer.data, style)) return null;
     const { data, cam, version, pending, failed, loadingOnScreen: isPartial } = answer;
     if (shown?.frame.data === data && sameStyle(shown.style, style)) return null;
-    const frame = { data, geo: cameraGeometry(cam, style, data), paint: paintRecord(cam, style) };
+    const frame = { data, geo: plannedGeometry(cam, style, data), paint: paintRecord(cam, style) };
     const facts = { version, pending, failed, isPartial, mosaics: [], sourceMosaics: [] };
     return { ...own(renderer.renderSurround(frame)), cam, ext: 0, style, frame, ...facts };
   }

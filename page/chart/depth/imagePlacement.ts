@@ -26,7 +26,7 @@ export const imageHeight = ({ cam, ext }: CameraImage): number => cam.height + 2
 
 export const onRow = ([perX, perY, start]: ImageRow, x: number, y: number): number => perX * x + perY * y + start;
 
-export function placeImage(image: CameraImage, screen: ChartCamera): ImageRows {
+export function imageRows(image: CameraImage, screen: ChartCamera): ImageRows {
   const { cam, ext } = image;
   if (sameCamera(cam, screen)) return rowsMoved(ext, ext);
   const start = imageAt(image, screen, 0, 0);
@@ -76,7 +76,7 @@ export function coversScreen(rows: ImageRows, width: number, height: number, scr
 }
 
 export const imageCovers = (image: CameraImage, screen: ChartCamera): boolean =>
-  coversScreen(placeImage(image, screen), imageWidth(image), imageHeight(image), screen);
+  coversScreen(imageRows(image, screen), imageWidth(image), imageHeight(image), screen);
 
 export const cornersOf = (width: number, height: number): readonly Point[] => [
   [0, 0],
@@ -88,7 +88,7 @@ export const cornersOf = (width: number, height: number): readonly Point[] => [
 /** What an image leaves uncovered of a drawing buffer. Null where that is no set of rectangles. */
 export function uncoveredRects(image: CameraImage, screen: ChartCamera): readonly Strip[] | null {
   if (sameCamera(image.cam, screen)) return [];
-  const rows = placeImage(image, screen);
+  const rows = imageRows(image, screen);
   if (!samePan(image.cam, screen)) {
     return coversScreen(rows, imageWidth(image), imageHeight(image), screen) ? [] : null;
   }
@@ -109,7 +109,7 @@ export function uncoveredRects(image: CameraImage, screen: ChartCamera): readonl
 
 /** The image's corners on the screen; nothing where it has no extent there. */
 export function outlineOnScreen(image: CameraImage, screen: ChartCamera): readonly Point[] {
-  const back = inverse(placeImage(image, screen));
+  const back = inverse(imageRows(image, screen));
   if (!back) return [];
   return cornersOf(imageWidth(image), imageHeight(image)).map(([x, y]) => [onRow(back[0], x, y), onRow(back[1], x, y)]);
 }

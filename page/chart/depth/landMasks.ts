@@ -3,7 +3,7 @@ import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
 import type { IntTexture } from "../gpu/intTexture.ts";
 import type { ChartImage } from "./chartImages.ts";
-import { imageHeight, imageWidth, placeImage } from "./imagePlacement.ts";
+import { imageHeight, imageRows, imageWidth } from "./imagePlacement.ts";
 
 /** What `uLand0On` and `uLand1On` say. */
 const NO_IMAGE = 0;
@@ -29,7 +29,7 @@ export function bindLand(
     gl.uniform1i(at(name), firstUnit + slot);
     gl.uniform1i(at(`${name}On`), image ? (image.land ? MASKED : UNMASKED) : NO_IMAGE);
     if (!image) continue;
-    const rows = placeImage(image, screen);
+    const rows = imageRows(image, screen);
     gl.uniform2f(at(`${name}Size`), imageWidth(image), imageHeight(image));
     gl.uniform3f(at(`${name}R0`), ...rows[0]);
     gl.uniform3f(at(`${name}R1`), ...rows[1]);

@@ -6,9 +6,9 @@ import {
   coversScreen,
   type ImageRow,
   type ImageRows,
+  imageRows,
   inverse,
   onRow,
-  placeImage,
   sameCamera,
   samePan,
 } from "./imagePlacement.ts";
@@ -34,7 +34,7 @@ export class NoDataMask implements CameraImage {
     if (sameCamera(this.cam, screen)) return true;
     if (this.ext === 0) return false;
     const { block, cols, rows } = this.mask;
-    if (!coversScreen(placeImage(this, screen), cols * block, rows * block, screen)) return false;
+    if (!coversScreen(imageRows(this, screen), cols * block, rows * block, screen)) return false;
     return samePan(this.cam, screen) || this.blockOn(screen, 1) === this.blockOn(screen, -1);
   }
 
@@ -47,7 +47,7 @@ export class NoDataMask implements CameraImage {
   private blockOn(screen: ChartCamera, side: 1 | -1): boolean {
     const { block, cols, rows } = this.mask;
     this.sums ??= sumsOf(this.mask);
-    const back = inverse(placeImage(this, screen));
+    const back = inverse(imageRows(this, screen));
     if (!back) return false;
     const [[a, b], [c, d]] = back;
     const tolerance = side * (block * Math.SQRT1_2 * Math.sqrt(Math.abs(a * d - b * c)) + 1);

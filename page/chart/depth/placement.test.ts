@@ -5,7 +5,7 @@ import { latOfMercY, lonOfMercX, mercX, mercY, wrapLon } from "../../../src/geo.
 import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
 import { fieldReader } from "./fieldReader.ts";
 import { dataCovers, dataSuits, surroundCamera, surroundServes } from "./frameReach.ts";
-import { imageCovers, onRow, placeImage, uncoveredRects } from "./imagePlacement.ts";
+import { imageCovers, imageRows, onRow, uncoveredRects } from "./imagePlacement.ts";
 import { NoDataMask } from "./noDataMask.ts";
 
 const home = madeCamera({ width: 600, height: 400, dpr: 2 });
@@ -17,7 +17,7 @@ function panned(cam: ChartCamera, x: number, y: number): ChartCamera {
 }
 
 const imageAt = (cam: ChartCamera, ext: number, screen: ChartCamera, x: number, y: number) =>
-  placeImage({ cam, ext }, screen).map((row) => onRow(row, x, y));
+  imageRows({ cam, ext }, screen).map((row) => onRow(row, x, y));
 
 test.each([
   ["the same camera", home, [310, 210]],
@@ -38,7 +38,7 @@ test("across the antimeridian an image stays where it is", () => {
   const west = { ...home, lon: 179.999 };
   const east = panned(west, 400, 0);
   expect(east.lon).toBeLessThan(0);
-  expect(placeImage({ cam: west, ext: 0 }, east)).toEqual([
+  expect(imageRows({ cam: west, ext: 0 }, east)).toEqual([
     [1, 0, 400],
     [0, 1, 0],
   ]);

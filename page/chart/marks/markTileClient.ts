@@ -38,7 +38,7 @@ export interface MarkTileClientOptions {
 }
 
 /** A tile is the same one in each edition. */
-export const tileKey = (url: string): string => url.split("?", 1)[0] ?? url;
+export const markTileKey = (url: string): string => url.split("?", 1)[0] ?? url;
 
 const aborted = (): DOMException => new DOMException("aborted", "AbortError");
 
@@ -210,7 +210,7 @@ export class MarkTileClient {
     const pending = this.tiles.get(answer.id);
     if (!pending) return;
     this.tiles.delete(answer.id);
-    const key = tileKey(pending.url);
+    const key = markTileKey(pending.url);
     this.unread.delete(key);
     if (!answer.ok) {
       pending.reject(new Error(answer.message));

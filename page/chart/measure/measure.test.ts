@@ -4,7 +4,7 @@ import { FREE_MIN, SENTINEL } from "../../../src/chart/field/fieldCodes.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import type { FrameField } from "../depth/depthLayer.ts";
 import { lineAcrossView } from "./acrossView.ts";
-import { labelOffset, type MeasurePicture } from "./measureOverlay.ts";
+import { type MeasurePicture, measureLabelOffset } from "./measureOverlay.ts";
 import { MeasureTool } from "./measureTool.ts";
 import { nearestShore } from "./nearestShore.ts";
 
@@ -155,14 +155,16 @@ test.each<[string, x: number, y: number, offset: [number, number]]>([
   ["with its point, out of sight", -50, 200, [0, -18]],
 ])("the figure of a measure stands %s", (_, x, y, offset) => {
   const covered = { top: 100, left: 0, bottom: 70, right: 60 };
-  expect(labelOffset({ x, y }, { width: 100, height: 24 }, { width: 660, height: 375 }, covered)).toEqual(offset);
+  expect(measureLabelOffset({ x, y }, { width: 100, height: 24 }, { width: 660, height: 375 }, covered)).toEqual(
+    offset,
+  );
 });
 
 test("the figure of a measure stands beside what lies on the chart, as near to its point as that allows", () => {
   const covered = { top: 0, left: 0, bottom: 70, right: 60 };
   const position = { left: 40, top: 260, right: 268, bottom: 284 };
   const place = (x: number, y: number) =>
-    labelOffset({ x, y }, { width: 100, height: 24 }, { width: 740, height: 360 }, covered, [position]);
+    measureLabelOffset({ x, y }, { width: 100, height: 24 }, { width: 740, height: 360 }, covered, [position]);
   expect(place(300, 290)).toEqual([22, -18]);
   expect(place(150, 250)).toEqual([0, -18]);
   expect(place(150, 246 + 50)).toEqual([172, -18]);

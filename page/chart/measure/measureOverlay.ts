@@ -43,7 +43,7 @@ interface Size {
  * How far the middle of the label's lower edge lies from its point: above it where the chart is open, else below, and
  * beside what lies on the chart there. `blocks`: in pixels of the view.
  */
-export function labelOffset(
+export function measureLabelOffset(
   point: ScreenPoint,
   label: Size,
   view: Size,
@@ -193,7 +193,7 @@ export class MeasureOverlay implements ChartGroup {
     const blocks = this.blocks().map(({ left, top, right, bottom }) => {
       return { left: left - x, top: top - y, right: right - x, bottom: bottom - y };
     });
-    this.label.setOffset(labelOffset(point, size, { width, height }, this.covered(), blocks));
+    this.label.setOffset(measureLabelOffset(point, size, { width, height }, this.covered(), blocks));
     this.label.setLngLat([at.lon, at.lat]);
   }
 

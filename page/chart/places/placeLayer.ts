@@ -10,9 +10,9 @@ import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import { project } from "../map/project.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
+import { ChartPhotos, PHOTO_ZOOM } from "./chartPhotos.ts";
 import { besideMarks, IN_PLACE, knownMarks, markRoom } from "./clearOfMarks.ts";
 import { DISC_PX, type DiscStyle, imageId, PHOTO_PX, photoOfImage, placeImage } from "./placeImages.ts";
-import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
 const SOURCE = "destination-src";
 /** Around the place whose card is open. */
@@ -72,11 +72,11 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   /** Photos that came or went since the places were drawn. */
   private readonly newPhotos = new Set<string>();
 
-  readonly photos: PlacePhotos;
+  readonly photos: ChartPhotos;
 
   constructor(select: (id: string) => void, readPhoto: (photoId: string) => Promise<Blob | null>) {
     this.select = select;
-    this.photos = new PlacePhotos(readPhoto, (photo) => {
+    this.photos = new ChartPhotos(readPhoto, (photo) => {
       this.dropImages(photo);
       this.newPhotos.add(photo);
       this.host?.art.soon("photos of places", () => this.drawPhotos());

@@ -8,7 +8,7 @@ import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import { markPicture } from "../icons/markIcons.ts";
 
 /** In full. One source for all is named once. */
-export function featureRows(features: readonly SpotFeature[], isNight: boolean): unknown {
+export function spotFeatureRows(features: readonly SpotFeature[], isNight: boolean): unknown {
   if (features.length === 0) return nothing;
   return html`<ul class="qm-feats">
     ${features.map((feature, i) => featureRow(feature, isNight, feature.source !== features[i + 1]?.source))}

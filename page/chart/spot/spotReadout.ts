@@ -18,7 +18,7 @@ import { featureLines } from "../marks/featureCard.ts";
 import { openAnchorMapInfo } from "./anchorMapInfo.ts";
 import { chartedWords, editionWords } from "./chartedWords.ts";
 import { seabedWords } from "./seabedWords.ts";
-import { chartObjectList, featureRows } from "./spotFeatures.ts";
+import { chartObjectList, spotFeatureRows } from "./spotFeatures.ts";
 import { depthWords, NO_WORDS, type SpotFigure, type SpotTime, type SpotWords, verdictWords } from "./spotWords.ts";
 
 /** All that is known of the spot by now. */
@@ -156,7 +156,7 @@ export class SpotReadout {
       <summary>${restCaption(more.length, features.length)}</summary>
       ${more.length > 0 ? html`<div class="qm-readout-figs">${more.map(figureOf)}</div>` : nothing}
       ${tideLine ? html`<p class="qm-readout-tide">${tideLine}</p>` : nothing}
-      ${featureRows(features, this.parts.look().theme === "night")}
+      ${spotFeatureRows(features, this.parts.look().theme === "night")}
       ${
         sheet
           ? html`<p class="qm-readout-chart">${editionWords(sheet)}</p>

@@ -3,7 +3,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
-import { isOutside } from "../../../src/watch/anchor/watchLine.ts";
+import { isOutside } from "../../../src/watch/anchor/anchorWatchLine.ts";
 import { clockHere } from "../timeHere.ts";
 
 export interface SourceFixMark {

@@ -3,7 +3,7 @@ import { type Bbox, bboxCovers, normalizeBbox } from "../../../src/geo.ts";
 import { recordOf } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { TrackPoint } from "../../../src/social/liveBoat.ts";
-import { SharedTrackReader, type TrackPages, type TrackRead } from "../../../src/social/sharedTrack.ts";
+import { SharedTrackReader, type TrackPages, type TrackRead } from "../../../src/social/sharedTrackReader.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { isRateLimit, RATE_LIMIT_MS, SHARING_POLL_MS } from "./boatSharingState.ts";

@@ -2,7 +2,7 @@
 import { hex, utf8 } from "../../../src/bytes.ts";
 import { sha256 } from "../../../src/crypto.ts";
 import { PAGE_CACHES } from "../../../src/data/pageCaches.ts";
-import type { TrackPages } from "../../../src/social/sharedTrack.ts";
+import type { TrackPages } from "../../../src/social/sharedTrackReader.ts";
 
 const IN_MEMORY_MAX = 144;
 /** A cache names its entries by addresses. */

@@ -3,7 +3,7 @@ import { type Bbox, type LatLon, parsePlace } from "../../../src/geo.ts";
 import { asText, isRecord, type JsonRecord, recordOf } from "../../../src/json.ts";
 import { finiteOrNull } from "../../../src/numbers.ts";
 import { type TrackPoint, timeOf } from "../../../src/social/liveBoat.ts";
-import { SharedTrackReader, type TrackPages } from "../../../src/social/sharedTrack.ts";
+import { SharedTrackReader, type TrackPages } from "../../../src/social/sharedTrackReader.ts";
 import type { CallBackend } from "../../backend/backendCall.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { isRateLimit, RATE_LIMIT_MS } from "./boatSharingState.ts";

@@ -2,6 +2,7 @@
 // In a crew the watch core carries it (`coreCarriedCall.ts`), everywhere else the page (`pageCarriedCall.ts`).
 import { callerName, callOwner } from "../../../src/watch/calls/callIdentity.ts";
 import type { CallAudio } from "./callAudio.ts";
+import { CallJoinRequests } from "./callJoinRequests.ts";
 import { CallMedia, type MediaSources, NoMicrophone } from "./callMedia.ts";
 import type { CallPeer } from "./callPeer.ts";
 import { CallPeers } from "./callPeers.ts";
@@ -20,7 +21,6 @@ import {
 import type { CallPhase, CoreCallPort, PeerState } from "./callSnapshot.ts";
 import { EarlyCandidates } from "./earlyCandidates.ts";
 import { isCallToken } from "./flotillaCallChannels.ts";
-import { JoinRequests } from "./joinRequests.ts";
 import { PeerLink } from "./peerLink.ts";
 
 /** How long an offer waits for its answer, and then for the voices. */
@@ -57,7 +57,7 @@ export abstract class CarriedCall {
   /** Everybody whom the call is to join. */
   protected members: ReadonlySet<string> = new Set();
   private readonly tell: (change: CallChange) => void;
-  private readonly requests = new JoinRequests(PEER_TIMEOUT_MS, () => this.changed());
+  private readonly requests = new CallJoinRequests(PEER_TIMEOUT_MS, () => this.changed());
   private readonly early = new EarlyCandidates();
 
   constructor(id: string, parts: CallParts, tell: (change: CallChange) => void) {

@@ -149,7 +149,7 @@ function failureOf(error: unknown): CaptureFailure {
 }
 
 /** In full, where the user looks for the reason. */
-export function failureWords(failure: CaptureFailure): string {
+export function captureFailureWords(failure: CaptureFailure): string {
   switch (failure) {
     case "unsupported":
       return t("ops.audio.notInBrowser");

@@ -8,7 +8,7 @@ import { RecentPicks } from "./recentPicks.ts";
 import { routeSource } from "./routeSource.ts";
 import { SearchRun } from "./searchRun.ts";
 import { trackSource } from "./trackSource.ts";
-import { positionSource } from "./typedPositionSource.ts";
+import { typedPositionSource } from "./typedPositionSource.ts";
 import { vesselSource } from "./vesselSource.ts";
 
 const name = (title: string): SearchItem => nameItem({ name: title, cls: "bay", rank: 3, lon: 20, lat: 38 }, new Set());
@@ -27,7 +27,7 @@ it("shows nothing that was found for older words, and goes on when a source fail
     },
   };
   const run = new SearchRun(
-    [slow, broken, worse, positionSource],
+    [slow, broken, worse, typedPositionSource],
     () => ({ lat: 38, lon: 20, kind: "boat" }),
     () => {},
   );
@@ -68,7 +68,7 @@ it("finds again what was picked before as it is now, with whoever opens it, and 
   const place = (id: string, title: string): SearchItem => ({ ...name(title), key: `place:${id}`, kind: "place" });
   const places: SearchSource = { id: "places", items: () => [place("1", "New name")], open: () => {} };
   const run = new SearchRun(
-    [positionSource, places],
+    [typedPositionSource, places],
     () => ({ lat: 38, lon: 20, kind: "boat" }),
     () => {},
   );

@@ -22,7 +22,7 @@ const positionItem = (at: LatLon): SearchItem => ({
   drawn: false,
 });
 
-export const positionSource: SearchSource = {
+export const typedPositionSource: SearchSource = {
   id: "position",
   items({ text }) {
     const at = parsePosition(text);

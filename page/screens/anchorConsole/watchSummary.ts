@@ -3,7 +3,7 @@ import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
-import { dragHeldText, fromCentreWords } from "../../../src/watch/anchor/watchLine.ts";
+import { dragHeldText, fromCentreWords } from "../../../src/watch/anchor/anchorWatchLine.ts";
 import { steadyPress } from "../../elements/steadyPress.ts";
 import { View } from "../../elements/view.ts";
 import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";

@@ -2,7 +2,7 @@
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { DropAudio } from "../../model/dropAudio/dropAudio.ts";
-import { failureWords } from "../../model/dropAudio/dropAudioCapture.ts";
+import { captureFailureWords } from "../../model/dropAudio/dropAudioCapture.ts";
 import { RECORD_MODES } from "../../model/dropAudio/recordSoundSetting.ts";
 import { choiceRow } from "./settingRows.ts";
 
@@ -13,6 +13,6 @@ export function recordSoundRow({ setting, capture }: DropAudio): unknown {
     ${choiceRow(t("ops.record.label"), choices, setting.mode, (mode) => setting.set(mode))}
     <p class="qm-hint" ?hidden=${setting.mode !== "always"}>${t("ops.record.alwaysHint")}</p>
     <p class="qm-hint">${t("ops.record.hint")}</p>
-    <p class="qm-line" role="status" ?hidden=${failure === null}>${failure && failureWords(failure)}</p>
+    <p class="qm-line" role="status" ?hidden=${failure === null}>${failure && captureFailureWords(failure)}</p>
   `;
 }

@@ -18,7 +18,7 @@ import type { Ring } from "../../rings.ts";
 import { FREE_E0, FREE_LAND, UNKNOWN } from "../depthCodes.ts";
 import { mosaicOrigin } from "../depthSample.ts";
 import { referenceField } from "../field/depthField.ts";
-import { cameraGeometry, planCamera } from "../frame/cameraPlan.ts";
+import { planCamera, plannedGeometry } from "../frame/cameraPlan.ts";
 import { type EncFrame, type GeometryAt, type PlannedFrame, planOver } from "../frame/framePlan.ts";
 import { chartReads } from "../frame/frameReads.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
@@ -287,7 +287,7 @@ describe("after another build", () => {
     );
     const [shown, expected] = [data, wider].map((frame) => {
       const { mosaics } = finished(depthBuild(chart, frame, tiles, "chart"));
-      const chartFrame = { geo: cameraGeometry(cam, style, frame), data: frame, paint: paintRecord(cam, style) };
+      const chartFrame = { geo: plannedGeometry(cam, style, frame), data: frame, paint: paintRecord(cam, style) };
       return [false, true].map((line) => referenceField(chartFrame, mosaics, null, line));
     });
     expect(shown).toEqual(expected);

@@ -1,6 +1,6 @@
 // Builds a planned frame's depth mosaics in stages, between which a worker may answer others. The alarms' builds read
 // depths alone; the chart's also draw on the land map.
-import { finish, type Steps } from "../../compute/steps.ts";
+import { finish, type Steps } from "../../compute/workSteps.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { PlannedFrame } from "../frame/framePlan.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";

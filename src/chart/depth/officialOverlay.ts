@@ -1,6 +1,6 @@
 // Lays official chart depths over the survey depths. Where a chart covers the ground its word holds, also when it has no
 // depth there; where several do, the shoalest.
-import type { Steps } from "../../compute/steps.ts";
+import type { Steps } from "../../compute/workSteps.ts";
 import type { EncRoute } from "../../data/bathymetry/officialRouting.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";

@@ -1,5 +1,5 @@
 // Fills a frame's mosaics from the survey and base tiles that are routed to them.
-import { finish, type Steps } from "../../compute/steps.ts";
+import { finish, type Steps } from "../../compute/workSteps.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { BathyLayer, SourceTile, TileRoute } from "../../data/bathymetry/tileRouting.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";

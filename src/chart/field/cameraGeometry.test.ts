@@ -2,12 +2,12 @@ import { expect, test } from "vitest";
 import { madeCamera } from "../../../test/made/madeFrame.ts";
 import { latOfMercY, lonOfMercX } from "../../geo.ts";
 import { sampleBox } from "../frame/frameGeometry.ts";
-import { frameGeometry, viewBounds } from "./cameraGeometry.ts";
+import { cameraGeometry, viewBounds } from "./cameraGeometry.ts";
 
 test("a pixel of a frame at the map's own scale is one texel", () => {
   const cam = madeCamera({ lon: 0, lat: 0, width: 300, height: 201, zoom: 12 });
   const origin = 2 ** 13 * 128 - 1000;
-  expect(frameGeometry(cam, 13, origin, origin, 7, 12)).toEqual({
+  expect(cameraGeometry(cam, 13, origin, origin, 7, 12)).toEqual({
     width: 314,
     height: 215,
     ext: 7,
@@ -33,7 +33,7 @@ test.each([
   const z = Math.ceil(zoom) + 1;
   const world = 256 * 2 ** z;
   const [vx, vy] = [Math.floor(world * 0.4), Math.floor(world * 0.35)];
-  const [x0, x1, y0, y1] = sampleBox(frameGeometry(cam, z, vx, vy), 0, 899, 0, 599);
+  const [x0, x1, y0, y1] = sampleBox(cameraGeometry(cam, z, vx, vy), 0, 899, 0, 599);
   const lon = (x: number) => lonOfMercX((vx + x / 4096) / world);
   const lat = (y: number) => latOfMercY((vy + y / 4096) / world);
   // The outermost pixels' middles lie up to a pixel within; rounded steps add up to little.

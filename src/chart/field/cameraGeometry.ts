@@ -9,7 +9,7 @@ const TILE = 256;
 const halfUp = (value: number): number => Math.floor(value + 0.5);
 
 /** `originX` and `originY`: the frame's origin in pixels of its zoom. */
-export function frameGeometry(
+export function cameraGeometry(
   cam: ChartCamera,
   z: number,
   originX: number,

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
-import { finish } from "../steps.ts";
+import { finish } from "../workSteps.ts";
 import { anchoringGeometry, rodeNeeded } from "./anchoringGeometry.ts";
 import { anchorVerdict, confidentClass, evaluateCell, keelWithinSigma } from "./cellVerdict.ts";
 import { confidentRoomPixels, HEAT_DEEPEST_M } from "./confidentRoom.ts";

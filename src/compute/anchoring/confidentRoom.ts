@@ -2,7 +2,7 @@
 
 import type { MapGrid } from "../../geo.ts";
 import { hullLoaM, keelDraftM } from "../../settings/boatParams.ts";
-import type { Steps } from "../steps.ts";
+import type { Steps } from "../workSteps.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";
 import { anchorVerdict } from "./cellVerdict.ts";
 import type { DistanceRecord, HeatGrid } from "./heatGrid.ts";

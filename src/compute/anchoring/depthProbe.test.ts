@@ -3,7 +3,7 @@ import { madeRegistry, surveyRow } from "../../../test/made/madeChart.ts";
 import { layDepthGrid } from "../../../test/made/madeDepthWindow.ts";
 import { offsetMetres } from "../../geo.ts";
 import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
-import { finish } from "../steps.ts";
+import { finish } from "../workSteps.ts";
 import { lowConfidence, type WaterAnalysis } from "./boatWindow.ts";
 import { lowconfAt, type ProbeContext, type ProbeRequest, probeCell } from "./depthProbe.ts";
 import { heatGridSteps } from "./heatGrid.ts";

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { type Bbox, metresPerDegLat, metresPerDegLon, normalizeBbox, wrapLon } from "../../geo.ts";
 import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
-import { finish } from "../steps.ts";
+import { finish } from "../workSteps.ts";
 import { type HeatInputs, heatGridSteps } from "./heatGrid.ts";
 
 const BOAT = { ...DEFAULT_PARAMS, draft: 1.8, safetyMargin: 0.5 };

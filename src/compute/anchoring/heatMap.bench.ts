@@ -2,7 +2,7 @@
 import { bench, describe } from "vitest";
 import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
 import { squaredDistance } from "../squaredDistance.ts";
-import { finish } from "../steps.ts";
+import { finish } from "../workSteps.ts";
 import { confidentRoomPixels } from "./confidentRoom.ts";
 import { heatGridSteps } from "./heatGrid.ts";
 

@@ -1,6 +1,6 @@
 // How steep the sea bed is at each cell that is wet.
 import type { MapGrid } from "../../geo.ts";
-import type { Steps } from "../steps.ts";
+import type { Steps } from "../workSteps.ts";
 
 interface SeaBed {
   readonly grid: MapGrid;

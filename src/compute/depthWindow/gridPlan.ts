@@ -10,7 +10,7 @@ import { maxzoomInBbox } from "../../data/bathymetry/officialRouting.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { coverRange, TILE } from "../../data/tiles/tileGrid.ts";
 import { type Grid, mercX, mercY } from "../../geo.ts";
-import { finish, type Steps } from "../steps.ts";
+import { finish, type Steps } from "../workSteps.ts";
 
 /** At its zoom a grid covers no more tiles. */
 export const MAX_GRID_TILES = 256;

@@ -4,10 +4,10 @@ import { isRecord, type JsonRecord } from "../../json.ts";
 import { mmsiOf } from "../../nmea/aisRecord.ts";
 import type { Draft } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
+import { RELAY_POSITION_FIELDS, RELAY_STATIC_FIELDS } from "./aisRelayFields.ts";
 import { accurateFirst } from "./aisShown.ts";
 import { parseAisStaticRecord } from "./aisStatic.ts";
 import { AIS_MAX_TARGETS, type AisSnapshot, type AisStaticRecord, type AisTarget } from "./aisTarget.ts";
-import { RELAY_POSITION_FIELDS, RELAY_STATIC_FIELDS } from "./relayFields.ts";
 
 /** Of each list in an answer. */
 const ROWS_MAX = 2 * AIS_MAX_TARGETS;

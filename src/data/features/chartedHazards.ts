@@ -58,7 +58,7 @@ export interface MarkFeatures {
 }
 
 /** A line or an area; nothing for points. */
-export function hazardShape(geometry: Geometry): LineGeometry | AreaGeometry | undefined {
+export function hazardGeometry(geometry: Geometry): LineGeometry | AreaGeometry | undefined {
   switch (geometry.type) {
     case "LineString":
     case "MultiLineString":
@@ -167,7 +167,7 @@ function hazardIn(
 ): ChartedHazard[] {
   const { id, properties, geometry: whole } = feature;
   if (!isHazard(properties)) return [];
-  const geometry = hazardShape(whole);
+  const geometry = hazardGeometry(whole);
   const [lon, lat] = centreOf(whole);
   const inside = geometry
     ? bboxIntersects(featureBbox(feature), bbox)

@@ -1,7 +1,7 @@
 // What the alarms of the watch know from step to step, and the questions that all of them ask of it.
 import { asText, isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import type { SourceDoubt } from "../anchor/watchLine.ts";
+import type { SourceDoubt } from "../anchor/anchorWatchLine.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeed } from "../depth/depthFeed.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";

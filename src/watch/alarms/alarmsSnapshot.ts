@@ -1,7 +1,7 @@
 // What the alarms keep for a restart.
 import { type JsonRecord, listOf, withoutInfinities } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { DOUBT_KINDS } from "../anchor/watchLine.ts";
+import { DOUBT_KINDS } from "../anchor/anchorWatchLine.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeedSnapshot } from "../depth/depthFeed.ts";
 import { type AlarmState, readWeatherAlarm, type SoundedWeather } from "./alarmState.ts";

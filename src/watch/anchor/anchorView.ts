@@ -7,13 +7,13 @@ import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import type { GpsHold } from "../../position/gpsTrust.ts";
 import { type AnchorSource, SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
+import type { ShownCircle } from "./anchorWatchLine.ts";
 import type { BoatAnchor } from "./boatAnchor.ts";
 import type { DragAnchor, DragEventRow, ToldEvent } from "./dragEvents.ts";
 import type { DragHold, DragPoint, MeasuredFix } from "./dragSnapshot.ts";
 import type { DragWatch } from "./dragWatch.ts";
 import type { JudgedPositions } from "./judgedPositions.ts";
 import type { AnchorChain, AnchorMark, LeftOutMarks, SharedAnchor, TiedUp } from "./sharedAnchor.ts";
-import type { ShownCircle } from "./watchLine.ts";
 
 /** Distances in metres, times wall ms. */
 export interface DragView {

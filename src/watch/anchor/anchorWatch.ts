@@ -19,12 +19,12 @@ import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
 import { type AnchorSource, sourceKey } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import { Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.ts";
+import { anchorWatchLine, type SourceDoubt, sourceDoubts, watchDoubts } from "./anchorWatchLine.ts";
 import { BoatAnchor, type CrewsAnchor, type WatchEnd } from "./boatAnchor.ts";
 import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
 import { type BowFix, JudgedPositions, withoutPosition } from "./judgedPositions.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
-import { anchorWatchLine, type SourceDoubt, sourceDoubts, watchDoubts } from "./watchLine.ts";
 import type { WatchSpan } from "./watchSpans.ts";
 
 /** What the alarms make the drag alarm and the watch's notification of. */

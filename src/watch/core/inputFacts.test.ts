@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CoreInput, HostFacts } from "../input.ts";
 import { errorText, guarded } from "./guarded.ts";
-import { caughtUp, debugCrew, hostLog, inputKind, wakeFromCommand } from "./inputFacts.ts";
+import { caughtUp, debugCrew, hostLogRows, inputKind, wakeFromCommand } from "./inputFacts.ts";
 
 const HOST: HostFacts = {
   receiptWallMs: 1000,
@@ -28,11 +28,11 @@ test("an input that waited is judged at the time it runs; a sentence keeps its r
 
 test("what a host reports is logged with the queue's facts and without its power record", () => {
   const input = { kind: "host", event: 7, store: "kv", power: { front: true }, host: HOST };
-  expect(hostLog(input)).toEqual([{ kind: "host-event", event: 7, store: "kv", host: HOST }]);
-  expect(hostLog({ kind: "host", event: "storage-kept" })).toEqual([
+  expect(hostLogRows(input)).toEqual([{ kind: "host-event", event: 7, store: "kv", host: HOST }]);
+  expect(hostLogRows({ kind: "host", event: "storage-kept" })).toEqual([
     { kind: "host-storage-kept", event: "storage-kept" },
   ]);
-  expect(hostLog({ kind: "wake", host: HOST })).toEqual([]);
+  expect(hostLogRows({ kind: "wake", host: HOST })).toEqual([]);
 });
 
 test("debugging commands are read field by field", () => {

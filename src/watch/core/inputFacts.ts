@@ -38,7 +38,7 @@ export function commandOf(input: CoreInput, type: string): CoreCommand | null {
 }
 
 /** What the host reports goes into the log as it stands. */
-export function hostLog({ kind, host, power: _, ...fields }: CoreInput): CoreLogRow[] {
+export function hostLogRows({ kind, host, power: _, ...fields }: CoreInput): CoreLogRow[] {
   if (kind !== "host") return [];
   const event = typeof fields.event === "string" ? fields.event : "event";
   return [{ ...fields, ...(host && { host }), kind: `host-${event}` }];

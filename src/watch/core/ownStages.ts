@@ -9,7 +9,7 @@ import { batteryCharging, batteryFact } from "../power/battery.ts";
 import type { CoreLogRow } from "../request.ts";
 import type { CoreState } from "./coreState.ts";
 import { guarded } from "./guarded.ts";
-import { commandOf, hostLog, inputKind } from "./inputFacts.ts";
+import { commandOf, hostLogRows, inputKind } from "./inputFacts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 const IGNORED_INPUT = { kind: "ignored-input" };
@@ -52,7 +52,7 @@ export const ownStages = {
       core.lastInputKind = inputKind(input);
       if (isFiniteNumber(input.m)) core.lastMonotonicMs = input.m;
       if (isFiniteNumber(input.t)) core.lastWallMs = input.t;
-      logs.push(...hostLog(input));
+      logs.push(...hostLogRows(input));
     },
     IGNORED_INPUT,
   ),

@@ -169,7 +169,7 @@ export interface TakeMark {
 export const tileName = ({ source, z, x, y }: TileKey): string => `${source}/${z}/${x}/${y}`;
 export const dayOf = (wallMs: number): number => Math.floor(wallMs / DAY_MS);
 
-export const storeKeys = (use: string) => ({
+export const blockStoreKeys = (use: string) => ({
   release: `${use}.release`,
   /** The one that follows, while its files are on their way. */
   next: `${use}.next`,
@@ -183,7 +183,7 @@ export const storeKeys = (use: string) => ({
   codedTile: (id: string, i: number) => `${use}.t.${id}.${i}`,
   taking: `${use}.taking`,
 });
-export type StoreKeys = ReturnType<typeof storeKeys>;
+export type BlockStoreKeys = ReturnType<typeof blockStoreKeys>;
 
 // ---- reads under way
 

@@ -4,13 +4,13 @@ import { hex, utf8 } from "../../bytes.ts";
 import { sha256 } from "../../crypto.ts";
 import { parseJson } from "../../json.ts";
 import type { IoContext } from "../context.ts";
-import { type BlockUse, type StoreKeys, storeKeys } from "./blockUse.ts";
+import { type BlockStoreKeys, type BlockUse, blockStoreKeys } from "./blockUse.ts";
 
 export type KeyValueStore = Pick<IoContext, "kvGet" | "kvPut">;
 
 export class UseStore {
   readonly use: BlockUse;
-  readonly keys: StoreKeys;
+  readonly keys: BlockStoreKeys;
   /** Nothing before the first step of a use that was given none. */
   kv: KeyValueStore | undefined;
   /** Grows when what a tile or a document reads may have changed. */
@@ -20,7 +20,7 @@ export class UseStore {
 
   constructor(use: BlockUse, kv?: KeyValueStore) {
     this.use = use;
-    this.keys = storeKeys(use.name);
+    this.keys = blockStoreKeys(use.name);
     this.kv = kv;
   }
 

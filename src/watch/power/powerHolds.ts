@@ -23,7 +23,7 @@ export interface LossSummary {
   readonly depth: boolean;
 }
 
-export function watchLoss(held: HostPower, anchorAlarmOn: boolean): LossSummary {
+export function lossSummary(held: HostPower, anchorAlarmOn: boolean): LossSummary {
   const depth = any(held, "grounding", "sounder");
   const anchor = any(held, "anchor");
   return { watching: anchor || depth, armed: (anchor && anchorAlarmOn) || depth, depth };

@@ -1,7 +1,7 @@
 // Chooses the one alarm to present, and words it. A warning that a louder alarm masks stays owed by whoever owes it.
 import { t } from "../../i18n/index.ts";
 import type { StallKind, StoppedWatch } from "../alarms/liveness.ts";
-import type { SourceDoubt } from "../anchor/watchLine.ts";
+import type { SourceDoubt } from "../anchor/anchorWatchLine.ts";
 import type { DepthJudge } from "../depth/depthFeed.ts";
 import { type DepthTouch, depthTiming, firstLeads, touchAground, touchShown } from "../depth/depthTouch.ts";
 import { type AlarmKind, made, type PresentedAlarm, toneOf } from "./alarmKinds.ts";

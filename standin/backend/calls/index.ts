@@ -2,11 +2,11 @@
 
 export { sampleFleet } from "../samples/sampleFleet.ts";
 export { boatProfiles } from "./boats/boatProfiles.ts";
+export { samples } from "./boats/boatSamples.ts";
 export { flotillas } from "./boats/flotillas.ts";
 export { joinRequests } from "./boats/joinRequests.ts";
 export { live } from "./boats/live.ts";
 export { liveLinks } from "./boats/liveLinks.ts";
-export { samples } from "./boats/samples.ts";
 export { seats } from "./boats/seats.ts";
 export { boatSettings } from "./boats/settings.ts";
 export { sharing } from "./boats/sharing.ts";

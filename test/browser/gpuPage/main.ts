@@ -13,7 +13,7 @@ import { holeCases, type SelfTestCase, SIZES, selfTestCases } from "../../../pag
 import type { DataAnswer } from "../../../src/chart/chartMessages.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { referenceField } from "../../../src/chart/field/depthField.ts";
-import { cameraGeometry } from "../../../src/chart/frame/cameraPlan.ts";
+import { plannedGeometry } from "../../../src/chart/frame/cameraPlan.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { paintStrip } from "../../../src/chart/paint/paintStrip.ts";
@@ -129,7 +129,7 @@ class RealFrame {
   readonly mosaics: readonly Mosaic[];
 
   constructor({ data, mosaics }: DataAnswer, cam: ChartCamera, style: ChartStyle) {
-    this.frame = { geo: cameraGeometry(cam, style, data), data, paint: paintRecord(cam, style) };
+    this.frame = { geo: plannedGeometry(cam, style, data), data, paint: paintRecord(cam, style) };
     this.mosaics = mosaics;
   }
 

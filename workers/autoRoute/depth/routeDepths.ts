@@ -2,8 +2,8 @@
 import { letArraysGo } from "../../../src/chart/depth/spareArrays.ts";
 import type { EncFrame } from "../../../src/chart/frame/framePlan.ts";
 import { planGrid } from "../../../src/compute/depthWindow/gridPlan.ts";
-import type { Pause } from "../../../src/compute/steps.ts";
 import { depthBelowDatum } from "../../../src/compute/tideDatum.ts";
+import type { Pause } from "../../../src/compute/workSteps.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { tileBoundsAt } from "../../../src/geo.ts";

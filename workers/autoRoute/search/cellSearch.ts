@@ -1,5 +1,5 @@
 // Best-first search for the cheapest way over the cells of a grid.
-import type { Pause } from "../../../src/compute/steps.ts";
+import type { Pause } from "../../../src/compute/workSteps.ts";
 import { type CellPoint, corridorKey } from "./cellWalk.ts";
 import type { RouteGrid } from "./routeGrid.ts";
 import { SearchNodes } from "./searchNodes.ts";

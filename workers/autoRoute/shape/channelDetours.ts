@@ -1,5 +1,5 @@
 // Keeps a way within the channel that it uses: where it would leave one and come back, it stays.
-import type { Pause } from "../../../src/compute/steps.ts";
+import type { Pause } from "../../../src/compute/workSteps.ts";
 import { cellAt, STEP_X, STEP_Y, searchCells } from "../search/cellSearch.ts";
 import type { CellPoint } from "../search/cellWalk.ts";
 import type { RouteGrid } from "../search/routeGrid.ts";

@@ -1,5 +1,5 @@
 // The fewest straight legs that are as good as a way from cell to cell.
-import type { Pause } from "../../../src/compute/steps.ts";
+import type { Pause } from "../../../src/compute/workSteps.ts";
 import type { CellPoint } from "../search/cellWalk.ts";
 import type { LineCost, RouteGrid } from "../search/routeGrid.ts";
 import { NoWay } from "./snapToWater.ts";

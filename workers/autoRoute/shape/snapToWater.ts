@@ -1,6 +1,6 @@
 // Moves a stop that lies ashore or in shallows to the nearest water that leads on to the open.
 
-import type { Pause } from "../../../src/compute/steps.ts";
+import type { Pause } from "../../../src/compute/workSteps.ts";
 import { MinHeap } from "../../../src/data/minHeap.ts";
 import { distanceM } from "../../../src/geo.ts";
 import type { RoutePoint } from "../../../src/route/autoRouteMessages.ts";

@@ -8,7 +8,7 @@ import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { fieldAt, referenceField } from "../../../src/chart/field/depthField.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { PainterScratch } from "../../../src/chart/field/painterScratch.ts";
-import { cameraGeometry, planCamera } from "../../../src/chart/frame/cameraPlan.ts";
+import { planCamera, plannedGeometry } from "../../../src/chart/frame/cameraPlan.ts";
 import { withFailedCores } from "../../../src/chart/frame/frameCores.ts";
 import { marginOf, samplePos } from "../../../src/chart/frame/frameGeometry.ts";
 import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
@@ -183,7 +183,7 @@ export class FramePainter {
     const data = this.dataRecord(planned);
     const header = answerHeader(this.build, paint.progressive, paint.landPending);
     const ext = want === "image" || want === "paper" ? plan.ext : 0;
-    const frame = { data, geo: cameraGeometry(cam, style, data, ext), paint: paintRecord(cam, style) };
+    const frame = { data, geo: plannedGeometry(cam, style, data, ext), paint: paintRecord(cam, style) };
 
     if (want === "paper")
       return paperAnswer(
@@ -234,7 +234,7 @@ export class FramePainter {
     const isLoading = standIns.loading.size > 0;
     const hasMargin = request.want === "data" && !isLoading && isFinal && plan.ext > 0;
     const masked = hasMargin
-      ? { ...frame, geo: cameraGeometry(request.cam, request.style, frame.data, plan.ext) }
+      ? { ...frame, geo: plannedGeometry(request.cam, request.style, frame.data, plan.ext) }
       : frame;
     const mask = isLoading
       ? failedBlocks(masked)

@@ -10,7 +10,7 @@ import {
   UNKNOWN,
 } from "../../../../src/chart/depthCodes.ts";
 import { inRects } from "../../../../src/chart/depthSample.ts";
-import { frameGeometry } from "../../../../src/chart/field/cameraGeometry.ts";
+import { cameraGeometry } from "../../../../src/chart/field/cameraGeometry.ts";
 import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
 import { type FrameGeometry, marginOf, SPAN, sampleBox } from "../../../../src/chart/frame/frameGeometry.ts";
 import type { PlannedFrame } from "../../../../src/chart/frame/framePlan.ts";
@@ -95,7 +95,7 @@ function madeCase([width, height, dpr]: CaseSize, s: number, c: number, random: 
   };
   const middle = () => 2 ** 20 + Math.floor(4000 * random()) - 2000 + 3 * 256 * Q;
   const geo: FrameGeometry = {
-    ...frameGeometry(cam, FRAME_ZOOM, 0, 0, 0, frameMargin(style)),
+    ...cameraGeometry(cam, FRAME_ZOOM, 0, 0, 0, frameMargin(style)),
     cx: middle(),
     cy: middle(),
     ...(style.engraved && { hatch: 1 + ((s + c) % 3) }),

@@ -3,7 +3,7 @@ import { useCoreLang } from "../../../i18n/coreLangs.ts";
 import { t } from "../../../i18n/index.ts";
 import { asText, type JsonRecord, parseJson, recordOf } from "../../../json.ts";
 import { notChecking } from "../../present/alarmWords.ts";
-import { notice, type RestartNotice, unknownNotice } from "../../restartNotice.ts";
+import { type RestartNotice, restartNotice, unknownNotice } from "../../restartNotice.ts";
 import { isWatching, type RunningRecord, type RunningWatch, readRunningRecord } from "./runningRecord.ts";
 
 /** What a phone tells of itself; it comes from outside, so every field is looked at. */
@@ -80,7 +80,7 @@ function recording(record: RunningRecord | undefined): LifecyclePlan | undefined
 function noticeOf(record: RunningRecord | undefined, event: unknown): LifecyclePlan {
   const key = record && keyOf(record);
   if (key === "") return NOTHING;
-  const words: RestartNotice = key === undefined ? unknownNotice() : notice(key);
+  const words: RestartNotice = key === undefined ? unknownNotice() : restartNotice(key);
   const { title, chime } = words;
   const text = event === "boot" || event === "update" ? words[event] : stoppedText(record?.watch);
   return { ...NOTHING, notice: { title, text, channel: chime ? "lost" : "rearm", chime } };

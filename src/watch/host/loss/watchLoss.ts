@@ -1,7 +1,7 @@
 // A phone's guard over the watches that it holds, for when the core is slow, silent or dead.
 import { isRecord, type JsonRecord, recordOf } from "../../../json.ts";
 import { isFiniteNumber } from "../../../numbers.ts";
-import { type LossSummary, watchLoss } from "../../power/powerHolds.ts";
+import { type LossSummary, lossSummary } from "../../power/powerHolds.ts";
 import { type ArmPlan, armFacts, armPlan } from "./armPlan.ts";
 import { type OutputJudged, type PresentedNow, PresentGuard } from "./presentGuard.ts";
 
@@ -36,12 +36,12 @@ export function createWatchLoss(): (request: JsonRecord) => LossAnswer {
       anchorAlarmOn = request.restoreAlarmOn;
     }
     if (isRecord(request.deadman) && isRecord(request.deadman.sound)) deadman = request.deadman;
-    return { ...deadman, ...watchLoss(held, anchorAlarmOn), anchorAlarmOn };
+    return { ...deadman, ...lossSummary(held, anchorAlarmOn), anchorAlarmOn };
   };
 
   return (request) => {
     if (isRecord(request.arm)) return armPlan(armFacts(request.arm));
-    if (isRecord(request.present)) return guard.ask(request.present, watchLoss(held, anchorAlarmOn));
+    if (isRecord(request.present)) return guard.ask(request.present, lossSummary(held, anchorAlarmOn));
     if (isRecord(request.restart)) return toneRestart(recordOf(request.restart));
     return update(request);
   };

@@ -18,8 +18,8 @@ import {
   signedIn,
 } from "../../rights.ts";
 import { boatPlaces, type PublishedPlace, publicBoatPlaces } from "./boatPlaces.ts";
+import { LATEST_SAMPLE } from "./boatSamples.ts";
 import { noteBoatsHeard } from "./live.ts";
-import { LATEST_SAMPLE } from "./samples.ts";
 
 const SHARED_MAX = 500;
 

@@ -1,7 +1,7 @@
 // Vessels that the receivers of other boats hear, given to who is near them, and their names and sizes.
 import { createHash } from "node:crypto";
 import { gunzipSync } from "node:zlib";
-import { RELAY_POSITION_FIELDS, RELAY_STATIC_FIELDS } from "../../../../src/data/ais/relayFields.ts";
+import { RELAY_POSITION_FIELDS, RELAY_STATIC_FIELDS } from "../../../../src/data/ais/aisRelayFields.ts";
 import { type JsonRecord, parseJson, recordOf, recordsOf } from "../../../../src/json.ts";
 import { isFiniteNumber } from "../../../../src/numbers.ts";
 import type { Asked } from "../../asked.ts";

@@ -18,7 +18,7 @@ export const URGENT_KINDS: ReadonlySet<ItemKind> = new Set([
 export const GRID_ROUTE = { urgent: true, beat: true } as const satisfies FrameRoute;
 
 /** Null for nobody: then nothing is sent. */
-export function routeTo(members: readonly string[], others: readonly string[]): FrameRoute | null {
+export function frameRoute(members: readonly string[], others: readonly string[]): FrameRoute | null {
   if (members.length === 0) return null;
   return members.length === others.length ? {} : { to: members };
 }
@@ -26,7 +26,7 @@ export function routeTo(members: readonly string[], others: readonly string[]): 
 /** Without any recipients in `how`: everybody, also those that have just stopped being members. */
 export function routeOf(how: SendHow, urgentKind: boolean, others: readonly string[]): FrameRoute | null {
   const { to, only, grid, urgent = urgentKind } = how;
-  const listed = to ? routeTo(to, others) : {};
+  const listed = to ? frameRoute(to, others) : {};
   const recipients = only === undefined ? listed : { to: [only] };
   return recipients && { ...recipients, ...(grid ? GRID_ROUTE : urgent && { urgent }) };
 }

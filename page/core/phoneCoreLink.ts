@@ -9,7 +9,7 @@ import type { CoreHandle } from "./coreHandle.ts";
 import { LinkedCore } from "./linkedCore.ts";
 import { presentSilence } from "./silentCore.ts";
 
-export function phoneCore(host: NativeHost): CoreHandle {
+export function phoneCoreLink(host: NativeHost): CoreHandle {
   const send = (message: PhoneCalls["core.send"]) => {
     host.call("core.send", { ...message }).catch((error: unknown) => console.warn("the phone's core:", error));
   };

@@ -50,7 +50,7 @@ export function frameErrorAnswer({ id, want, readAhead, debug }: ChartFrameReque
   return { type: "chart-frame-error", id, want, ...(readAhead && { readAhead }), ...(debug && { debug }), message };
 }
 
-export class FrameJobs {
+export class ChartFrameJobs {
   private readonly ports: JobPorts;
   /** The newest of each kind. */
   private readonly current = new Map<ChartWant, FrameJob>();

@@ -13,7 +13,7 @@ interface Waiting extends JoinRequest {
   readonly timer: ReturnType<typeof setTimeout>;
 }
 
-export class JoinRequests {
+export class CallJoinRequests {
   private readonly waitMs: number;
   private readonly changed: () => void;
   private waiting: readonly Waiting[] = [];

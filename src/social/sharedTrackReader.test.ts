@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { TrackPoint } from "./liveBoat.ts";
-import { SharedTrackReader, type TrackRequest } from "./sharedTrack.ts";
+import { SharedTrackReader, type TrackRequest } from "./sharedTrackReader.ts";
 
 const HOUR = 3_600_000;
 const point = (hour: number): TrackPoint => [hour, 46, hour * HOUR];

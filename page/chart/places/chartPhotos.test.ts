@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { PlacePhotos } from "./placePhotos.ts";
+import { ChartPhotos } from "./chartPhotos.ts";
 
 test("places that are looked at get their photos however many were seen before", () => {
   const [asked, changed]: [string[], string[]] = [[], []];
   const never = new Promise<null>(() => {});
-  const photos = new PlacePhotos(
+  const photos = new ChartPhotos(
     (id) => {
       asked.push(id);
       return never;

@@ -1,7 +1,7 @@
 // Opens the turns of a phone's watch core, from where an earlier script engine left them if that can be read.
 import { type NativeHostOptions, NativeTurns } from "./nativeTurns.ts";
 
-export function nativeHost(options: NativeHostOptions): NativeTurns {
+export function openNativeTurns(options: NativeHostOptions): NativeTurns {
   const { carry, snapshot } = options;
   let lost: string | undefined;
   if (carry !== null) {

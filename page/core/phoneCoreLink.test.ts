@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { JsonRecord } from "../../src/json.ts";
-import { phoneCore } from "./phoneCore.ts";
+import { phoneCoreLink } from "./phoneCoreLink.ts";
 import { standingWords } from "./standingWords.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers());
 test("a phone whose core is silent no longer shows its last word as if it watched", async () => {
   let tell = (_: JsonRecord) => {};
   let answers = false;
-  const core = phoneCore({
+  const core = phoneCoreLink({
     call: async (_, message = {}) => {
       if (message.type === "ping" && answers) tell({ type: "pong", id: message.id });
     },

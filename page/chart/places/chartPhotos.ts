@@ -8,7 +8,7 @@ const KEPT_MAX = 200;
 /** Fine enough for any screen. */
 const SIDE = PHOTO_PX * 3;
 
-export class PlacePhotos {
+export class ChartPhotos {
   private readonly read: (photoId: string) => Promise<Blob | null>;
   private readonly changed: (photoId: string) => void;
   /** By the photo's id; null while it is read, and when it could not be. */

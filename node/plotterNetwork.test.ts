@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { createServer, type Server } from "node:net";
 import { afterEach, expect, it } from "vitest";
 import { HERE, listen } from "../standin/localServer.ts";
-import { BEACON_GROUP, BEACON_PORT, plotterSearchIo, READ_MAX } from "./plotterSearch.ts";
+import { BEACON_GROUP, BEACON_PORT, plotterSearchIo, READ_MAX } from "./plotterNetwork.ts";
 
 const LINK = { iface: "eth0", ip: HERE, prefix: 24, mac: "aa" };
 const search = plotterSearchIo(() => [LINK]);
