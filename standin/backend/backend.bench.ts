@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, bench, describe } from "vitest";
 import { placeCellAt } from "../../src/places/placeCells.ts";
-import { CALLS } from "./features.ts";
 import { BackendServer } from "./server.ts";
+import { CALLS } from "./subjects.ts";
 
 const PLACES = 20_000;
 const BOATS = 10_000;

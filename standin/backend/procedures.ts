@@ -2,9 +2,9 @@
 import { createHash } from "node:crypto";
 import { isRecord, parseJson } from "../../src/json.ts";
 import { perform, type Services } from "./asked.ts";
-import type { Call } from "./feature.ts";
 import { VainTry } from "./limits.ts";
 import { badRequest } from "./refusal.ts";
+import type { Call } from "./subject.ts";
 
 export const ANSWERS_SCHEMA = [
   `CREATE TABLE answers (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, asked TEXT NOT NULL,

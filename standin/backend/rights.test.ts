@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { isRecord, recordOf } from "../../src/json.ts";
 import { type MadePerson, madeBackend, madePerson } from "../../test/made/madeBackend.ts";
-import { CALLS } from "./features.ts";
 import { Refusal } from "./refusal.ts";
 import type { BackendServer } from "./server.ts";
+import { CALLS } from "./subjects.ts";
 
 test("without a sign-in only open calls answer", async () => {
   const { nobody } = await madeBackend();

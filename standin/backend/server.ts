@@ -10,7 +10,6 @@ import { answerAuth, badLinkPage, newPasswordPage } from "./accounts/authEndpoin
 import { takeOldAccounts } from "./accounts/oldAccountFile.ts";
 import { type Asked, perform, type Services } from "./asked.ts";
 import { FAIL_USAGE, type Fault, Faults, nonsenseOf, refusalOf } from "./faults.ts";
-import { BUCKETS, CALLS, COMMANDS, FEATURES, SERVICES, SYNCED, TABLES } from "./features.ts";
 import { LIMITS_SCHEMA } from "./limits.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { ANSWERS_SCHEMA, callProcedure } from "./procedures.ts";
@@ -24,6 +23,7 @@ import { FILES_SCHEMA, Files, type StoredFile } from "./store/files.ts";
 import { STAMPS_SCHEMA } from "./store/stamps.ts";
 import { makeSyncedTable } from "./store/syncedTables.ts";
 import { changeRows, readRows, removeRows } from "./store/tables.ts";
+import { BUCKETS, CALLS, COMMANDS, SERVICES, SUBJECTS, SYNCED, TABLES } from "./subjects.ts";
 
 export interface BackendOptions extends Omit<AccountsOptions, "mail"> {
   /** Where everything is kept. */
@@ -285,7 +285,7 @@ function openDatabase(folder: string, now: () => number): Database {
   // One transaction: the disk is waited for once, and not for each subject.
   db.transact(() => {
     db.migrate("server", [...ACCOUNTS_SCHEMA, ...FILES_SCHEMA, ...STAMPS_SCHEMA, ...LIMITS_SCHEMA, ...ANSWERS_SCHEMA]);
-    for (const [subject, { schema = [] }] of FEATURES) db.migrate(subject, schema);
+    for (const [subject, { schema = [] }] of SUBJECTS) db.migrate(subject, schema);
     for (const [name, columns] of SYNCED) makeSyncedTable(db, name, columns);
   });
   takeOldAccounts(db, folder);

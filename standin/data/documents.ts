@@ -8,7 +8,7 @@ import { CURRENTS_DOC } from "../../src/tide/currents/currentStations.ts";
 import { EOT20_DOC } from "../../src/tide/eot20.ts";
 import { NOAA_DOC, NOAA_FORMAT } from "../../src/tide/stations/stationTiles.ts";
 import { CHART_DATUM } from "./area.ts";
-import { FEATURE_SOURCES } from "./charted/feature.ts";
+import { FEATURE_SOURCES } from "./charted/chartedFeature.ts";
 import { FEATURES_TILE, FEATURES_ZOOM, LAYER_ZOOMS, PIECES_ZOOM, tileOver } from "./charted/featureTiles.ts";
 import { officialChartsDocument } from "./charted/officialCharts.ts";
 import { SHEETS } from "./charted/officialRegions.ts";

@@ -4,7 +4,7 @@ import { utf8 } from "../../src/bytes.ts";
 import { round } from "../../src/numbers.ts";
 import { searchWords } from "../../src/search/searchWords.ts";
 import { type AreaObject, OBJECTS } from "./area.ts";
-import { from, type Metres } from "./charted/feature.ts";
+import { from, type Metres } from "./charted/chartedFeature.ts";
 import { textTile } from "./charted/featureTiles.ts";
 import { hashOf, type TileSource } from "./tileSource.ts";
 

@@ -20,7 +20,7 @@ import { noaaModel, stationBlend } from "../../src/tide/stations/stationBlend.ts
 import { NOAA_SOURCE, parseStations } from "../../src/tide/stations/stationTiles.ts";
 import { SeededRandom } from "../../test/made/seededRandom.ts";
 import { AREA_BOUNDS, DATUM_M, depthOfHeight, heightAt, heightsOf, OBJECTS, RESURVEYED, STEEPEST } from "./area.ts";
-import { from } from "./charted/feature.ts";
+import { from } from "./charted/chartedFeature.ts";
 import { FEATURES_TILE } from "./charted/featureTiles.ts";
 import { WEST_BAY_SHEET } from "./charted/officialRegions.ts";
 import { HIGHEST_M } from "./depths.ts";

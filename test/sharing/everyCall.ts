@@ -1,10 +1,10 @@
 // Asks every call that takes an id, and every table, as one person, and takes back what that did.
 import { randomUUID } from "node:crypto";
 import type { Asked } from "../../standin/backend/asked.ts";
-import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { Refusal } from "../../standin/backend/refusal.ts";
 import type { Database } from "../../standin/backend/store/database.ts";
 import { readRows } from "../../standin/backend/store/tables.ts";
+import { CALLS, TABLES } from "../../standin/backend/subjects.ts";
 
 /** The ids that there are. */
 export interface Ids {

@@ -1,8 +1,8 @@
 // Somebody who tries to change what others have: by every call that names a thing of theirs, and by rows of their own.
 import { randomUUID } from "node:crypto";
 import type { Asked } from "../../standin/backend/asked.ts";
-import { CALLS, TABLES } from "../../standin/backend/features.ts";
 import { changeRows } from "../../standin/backend/store/tables.ts";
+import { CALLS, TABLES } from "../../standin/backend/subjects.ts";
 import { answerTo, type Ids, valuesOf } from "./everyCall.ts";
 
 /** What the intruder may not change. */

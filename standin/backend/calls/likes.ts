@@ -1,8 +1,8 @@
 // Who likes what.
 import { flag, oneOf, uuid } from "../arguments.ts";
 import type { Asked } from "../asked.ts";
-import { call, type Feature } from "../feature.ts";
 import { seesThing } from "../rights.ts";
+import { call, type Subject } from "../subject.ts";
 
 const LIKED = ["photo", "review", "post", "log"] as const;
 export type LikedKind = (typeof LIKED)[number];
@@ -16,7 +16,7 @@ export function likesOf({ db, me }: Asked, kind: LikedKind, id: string): { likes
   return { likes: n, liked: own === 1 };
 }
 
-export const likes: Feature = {
+export const likes: Subject = {
   schema: [
     `CREATE TABLE likes (kind TEXT NOT NULL, id TEXT NOT NULL,
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, PRIMARY KEY (kind, id, account)) STRICT`,

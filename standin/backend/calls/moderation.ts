@@ -1,10 +1,10 @@
 // Reports about what people wrote and showed. Three accounts hide it until somebody decides.
 import { oneOf, optional, text } from "../arguments.ts";
 import type { Asked } from "../asked.ts";
-import { call, type Feature } from "../feature.ts";
 import { countOne } from "../limits.ts";
 import { notThere } from "../refusal.ts";
 import { signedIn } from "../rights.ts";
+import { call, type Subject } from "../subject.ts";
 import { placeChanged } from "./places/publishedPlaces.ts";
 
 const HIDDEN_FROM = 3;
@@ -49,7 +49,7 @@ function decide(number: string | undefined, isRemoved: boolean, asked: Asked<nul
   return `The ${kind} is removed.`;
 }
 
-export const moderation: Feature = {
+export const moderation: Subject = {
   schema: [
     `CREATE TABLE content_reports (number INTEGER PRIMARY KEY AUTOINCREMENT,
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, kind TEXT NOT NULL, id TEXT NOT NULL,

@@ -2,7 +2,6 @@
 import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
 import { list, oneOf, optional, text, uuid, whole } from "../arguments.ts";
 import type { Asked } from "../asked.ts";
-import { call, type Feature } from "../feature.ts";
 import { countOne } from "../limits.ts";
 import { refused } from "../refusal.ts";
 import {
@@ -17,6 +16,7 @@ import {
 } from "../rights.ts";
 import type { SqlValues } from "../store/database.ts";
 import { jpegType } from "../store/files.ts";
+import { call, type Subject } from "../subject.ts";
 import { likesOf } from "./likes.ts";
 import { placeChanged } from "./places/publishedPlaces.ts";
 
@@ -37,7 +37,7 @@ export const photosWhere = (where: string, values: SqlValues, asked: Asked): obj
     )
     .map((row) => ({ ...row, mine: row.author_id === asked.me, ...likesOf(asked, "photo", row.id) }));
 
-export const photos: Feature = {
+export const photos: Subject = {
   schema: [
     `CREATE TABLE photos (id TEXT PRIMARY KEY, kind TEXT NOT NULL,
       author TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, vessel TEXT, mmsi INTEGER,

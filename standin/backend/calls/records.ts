@@ -1,7 +1,7 @@
 // What an account's devices keep the same: a line for each table, with its own columns.
-import type { Feature } from "../feature.ts";
+import type { Subject } from "../subject.ts";
 
-export const records: Feature = {
+export const records: Subject = {
   synced: {
     vessels: { archived: "flag", removed: "flag" },
     plans: { name: "text", graph: "json", notes: "text", source: "text" },

@@ -2,10 +2,10 @@
 import { randomUUID } from "node:crypto";
 import { asText, recordOf } from "../../../src/json.ts";
 import { jsonText, oneOf, optional, text, time, uuid } from "../arguments.ts";
-import { call, type Feature } from "../feature.ts";
 import { badRequest, notThere } from "../refusal.ts";
 import { isOwnPath, OWN_ROWS, signedIn } from "../rights.ts";
 import { insertOwn } from "../store/tables.ts";
+import { call, type Subject } from "../subject.ts";
 
 const MIB = 1024 * 1024;
 const REPORT_MAX_BYTES = 8 * MIB;
@@ -20,7 +20,7 @@ const insertMessage = insertOwn("problem_report_messages", {
   media: optional(jsonText(100_000)),
 });
 
-export const reports: Feature = {
+export const reports: Subject = {
   schema: [
     `CREATE TABLE problem_reports (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE,
       user_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, note TEXT NOT NULL, context TEXT NOT NULL,

@@ -4,7 +4,7 @@ import { localDestination } from "../../../src/geo.ts";
 import { parseJson } from "../../../src/json.ts";
 import { placeOnWay, type SampleWay } from "../../data/way.ts";
 import type { Asked } from "../asked.ts";
-import type { Feature } from "../feature.ts";
+import type { Subject } from "../subject.ts";
 import { addSamplePhoto } from "./samplePhoto.ts";
 import type { SampleSailors } from "./sampleSailors.ts";
 
@@ -128,7 +128,7 @@ function meet(asked: Asked<null>): string {
   return `Quickstep comes towards ${own.name} and passes her in ten minutes.`;
 }
 
-export const sampleFleet: Feature = {
+export const sampleFleet: Subject = {
   schema: [
     `CREATE TABLE sample_ways (vessel TEXT PRIMARY KEY REFERENCES boats ON DELETE CASCADE, way TEXT NOT NULL,
       knots REAL NOT NULL, begun INTEGER NOT NULL) STRICT`,

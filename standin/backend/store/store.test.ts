@@ -4,9 +4,9 @@ import { afterEach, expect, test } from "vitest";
 import { madeBackend } from "../../../test/made/madeBackend.ts";
 import { madeFolder } from "../../../test/made/madeFolder.ts";
 import { seats } from "../calls/boats/seats.ts";
-import { BUCKETS, CALLS } from "../features.ts";
 import { refused } from "../refusal.ts";
 import { BackendServer } from "../server.ts";
+import { BUCKETS, CALLS } from "../subjects.ts";
 import { Database } from "./database.ts";
 import { jpegType } from "./files.ts";
 

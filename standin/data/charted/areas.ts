@@ -2,7 +2,7 @@
 import type { ChartFeature } from "../../../src/data/features/feature.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { OBJECTS } from "../area.ts";
-import { areaFrom, ellipse, from, isOfficial, line, lineFrom, official, open } from "./feature.ts";
+import { areaFrom, ellipse, from, isOfficial, line, lineFrom, official, open } from "./chartedFeature.ts";
 
 const { ardvaleHarbour, storholm, grindstone, skerrow, safeWaterMark } = OBJECTS;
 /** Open water in the south of the area, and in its north. */

@@ -2,7 +2,7 @@
 import type { ChartFeature } from "../../../src/data/features/feature.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { OBJECTS } from "../area.ts";
-import { ellipse, from, lineFrom, type Metres, open, point } from "./feature.ts";
+import { ellipse, from, lineFrom, type Metres, open, point } from "./chartedFeature.ts";
 
 const { ardvale, storholm, pellIsland, hollinIsland } = OBJECTS;
 

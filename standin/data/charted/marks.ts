@@ -2,7 +2,7 @@
 import type { ChartFeature, Properties } from "../../../src/data/features/feature.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { OBJECTS } from "../area.ts";
-import { ellipse, from, isOfficial, line, type Metres, official, open, point, scattered } from "./feature.ts";
+import { ellipse, from, isOfficial, line, type Metres, official, open, point, scattered } from "./chartedFeature.ts";
 
 // Water levels are codes: 3 always under water, 4 covers and uncovers, 5 awash. Quality 6 is a least known depth.
 // Kinds of the bottom are codes too: 1 mud, 4 sand, 9 rock; and what they are like: 1 fine, 3 coarse.

@@ -8,7 +8,7 @@ import { coverRange } from "../../../src/data/tiles/tileGrid.ts";
 import { type Bbox, tileBoundsAt } from "../../../src/geo.ts";
 import { CHART_DATUM, depthOfHeight, heightAt, OBJECTS } from "../area.ts";
 import { archiveName, type PlacedTile, type TileSource } from "../tileSource.ts";
-import { areaFrom, from } from "./feature.ts";
+import { areaFrom, from } from "./chartedFeature.ts";
 import { type ChartSheet, SHEETS, UNSURVEYED, WEST_BAY_SHEET } from "./officialRegions.ts";
 
 /** Readers tell the layers of an archive apart by their zoom alone. */

@@ -2,7 +2,7 @@
 import type { Position } from "../../../src/data/geojson.ts";
 import type { Bbox } from "../../../src/geo.ts";
 import { OBJECTS } from "../area.ts";
-import { areaFrom } from "./feature.ts";
+import { areaFrom } from "./chartedFeature.ts";
 
 export interface ChartSheet {
   /** Of the region, wherever a release names it. */

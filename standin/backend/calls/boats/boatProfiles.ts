@@ -2,7 +2,6 @@
 import { SHARING } from "../../../../src/social/sharingRules.ts";
 import { number, optional, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import {
   ABOARD_SEEN,
   BOATS_SEEN,
@@ -15,6 +14,7 @@ import {
   SHOWN_TO,
   signedIn,
 } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { vessel } from "./seats.ts";
 
 const HOUR_MS = 3_600_000;
@@ -53,7 +53,7 @@ function personCard({ db, me }: Asked, id: string): object | null {
   return { ...person, aboard: aboard ?? null };
 }
 
-export const boatProfiles: Feature = {
+export const boatProfiles: Subject = {
   calls: {
     boat_profile: call({ p_vessel: vessel }, signedIn, ({ p_vessel: id }, asked) => {
       const { db, me } = asked;

@@ -2,9 +2,9 @@
 import { isRecord, type JsonRecord, parseJson } from "../../../../src/json.ts";
 import { isFiniteNumber } from "../../../../src/numbers.ts";
 import { json, list, whole } from "../../arguments.ts";
-import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
 import { hasSeatAt, SHOWN_SINCE, samplesSince, seesSamples, wasAboard } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { isBelieved } from "./live.ts";
 import { device, vessel } from "./seats.ts";
 
@@ -25,7 +25,7 @@ function timeOf(row: unknown): number {
   return at;
 }
 
-export const samples: Feature = {
+export const samples: Subject = {
   schema: [
     `CREATE TABLE boat_samples (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, at INTEGER NOT NULL,
       row TEXT NOT NULL, PRIMARY KEY (vessel, at)) STRICT`,

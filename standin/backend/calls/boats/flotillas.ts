@@ -4,7 +4,6 @@ import { parseJson } from "../../../../src/json.ts";
 import { text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
-import { call, type Feature, once } from "../../feature.ts";
 import { countOne, VainTry } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import {
@@ -17,6 +16,7 @@ import {
   notBlocked,
   signedIn,
 } from "../../rights.ts";
+import { call, once, type Subject } from "../../subject.ts";
 import { crewDevices } from "./live.ts";
 
 const BOATS_MAX = 50;
@@ -101,7 +101,7 @@ function boatsOf({ db, me }: Asked, id: string): object[] {
   });
 }
 
-export const flotillas: Feature = {
+export const flotillas: Subject = {
   schema: [
     `CREATE TABLE flotillas (id TEXT PRIMARY KEY, name TEXT NOT NULL,
       owner TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, key TEXT NOT NULL, at INTEGER NOT NULL) STRICT;

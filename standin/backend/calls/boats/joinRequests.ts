@@ -2,10 +2,10 @@
 
 import { parseJson } from "../../../../src/json.ts";
 import { jsonText, matching, uuid } from "../../arguments.ts";
-import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import { hasSeatAt, isAboard, signedIn } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { crewDevices } from "./live.ts";
 import { boatChanged, JOIN_REQUEST_MS } from "./projection.ts";
 import { device, vessel } from "./seats.ts";
@@ -15,7 +15,7 @@ const ANSWER_MAX = 5000;
 const joinKey = matching(/^[\w-]{87}$/);
 const mine = "vessel = :p_vessel AND device = :p_device AND account = :me";
 
-export const joinRequests: Feature = {
+export const joinRequests: Subject = {
   schema: [
     `CREATE TABLE join_requests (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, device TEXT NOT NULL,
       account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, key TEXT NOT NULL, at INTEGER NOT NULL,

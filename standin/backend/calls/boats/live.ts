@@ -5,8 +5,8 @@ import { isRecord, listOf } from "../../../../src/json.ts";
 import { SHARING } from "../../../../src/social/sharingRules.ts";
 import { flag, jsonText, latitude, list, number, optional, record, text, time, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { hasSeatAt, mayEditBoat, sharedSince, signedIn, TRACKS_SEEN } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { boatChanged, projectionOf } from "./projection.ts";
 import { device, vessel } from "./seats.ts";
 
@@ -119,7 +119,7 @@ export function noteBoatsHeard({ db, boatsHeard, nowMs }: Asked<string | null>):
   }
 }
 
-export const live: Feature = {
+export const live: Subject = {
   schema: [
     `CREATE TABLE boat_live (vessel TEXT PRIMARY KEY REFERENCES boats ON DELETE CASCADE, device TEXT,
       account TEXT REFERENCES accounts ON DELETE SET NULL, tier INTEGER NOT NULL DEFAULT 0, lease_at INTEGER,

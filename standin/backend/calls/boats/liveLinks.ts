@@ -3,7 +3,6 @@ import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { SHARING } from "../../../../src/social/sharingRules.ts";
 import { number, oneOf, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import {
   anybody,
@@ -16,6 +15,7 @@ import {
   SHOWN_SINCE,
   sharedSince,
 } from "../../rights.ts";
+import { call, openCall, type Subject } from "../../subject.ts";
 import { COVER } from "./boatPlaces.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
@@ -84,7 +84,7 @@ function wantedStart(asked: Asked, id: string, where: string, since: number | nu
 const mayShare = ({ p_vessel }: { readonly p_vessel: string }, asked: Asked): boolean =>
   isAboard(p_vessel, asked) && mayEditBoat(p_vessel, asked);
 
-export const liveLinks: Feature = {
+export const liveLinks: Subject = {
   calls: {
     live_share_list: call({ p_vessel: vessel }, mayShare, ({ p_vessel }, { db, nowMs }) =>
       db

@@ -1,7 +1,6 @@
 // Which devices are aboard a boat, and which crews have ended.
 import { b64url } from "../../../../src/bytes.ts";
 import { flag, jsonText, list, matching, oneOf, optional, record, text, whole } from "../../arguments.ts";
-import { call, type Feature, openCall } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
 import {
@@ -19,6 +18,7 @@ import {
   signedIn,
   takeSeat,
 } from "../../rights.ts";
+import { call, openCall, type Subject } from "../../subject.ts";
 
 export const vessel = text(64);
 export const device = matching(/^[0-9a-f]{12}$/);
@@ -36,7 +36,7 @@ const ENDS_PER_DAY = 1000;
 /** Whoever made up one after the other would find all boats that show themselves to boats nearby. */
 const NEW_BOATS_PER_DAY = 20;
 
-export const seats: Feature = {
+export const seats: Subject = {
   schema: [
     `CREATE TABLE boats (vessel TEXT PRIMARY KEY, name TEXT NOT NULL, proof TEXT NOT NULL,
       owner TEXT REFERENCES accounts ON DELETE SET NULL) STRICT;

@@ -3,10 +3,10 @@ import { isRecord, type JsonRecord, listOf, parseJson } from "../../../../src/js
 import { json, list, optional, text, time } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
-import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
 import { isAboard, isGone, mayEditBoat, signedIn, wasOfCrew } from "../../rights.ts";
 import { syncedTable } from "../../store/syncedTables.ts";
+import { call, type Subject } from "../../subject.ts";
 import { records } from "../records.ts";
 import { vessel } from "./seats.ts";
 
@@ -60,7 +60,7 @@ export function listVessel(
   return updated_at;
 }
 
-export const boatSettings: Feature = {
+export const boatSettings: Subject = {
   schema: [
     `CREATE TABLE boat_settings (vessel TEXT PRIMARY KEY, account TEXT REFERENCES accounts ON DELETE CASCADE,
       name TEXT NOT NULL, settings TEXT NOT NULL, settings_at TEXT NOT NULL) STRICT`,

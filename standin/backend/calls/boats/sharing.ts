@@ -2,7 +2,6 @@
 import { isSeenBy, SHARES, SHARING, type Share } from "../../../../src/social/sharingRules.ts";
 import { oneOf, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { countOne, VainTry } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import {
@@ -19,6 +18,7 @@ import {
   signedIn,
   standingTo,
 } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { addNotice } from "../people/notices.ts";
 import { flotillasOf, tellBoats } from "./flotillas.ts";
 import { noteBoatsHeard } from "./live.ts";
@@ -97,7 +97,7 @@ function statusOf(asked: Asked, id: string): object | null {
   };
 }
 
-export const sharing: Feature = {
+export const sharing: Subject = {
   calls: {
     boat_sharing: call({ p_vessel: vessel }, signedIn, ({ p_vessel }, asked) => statusOf(asked, p_vessel)),
     /** Nobody new learns where she was before. */

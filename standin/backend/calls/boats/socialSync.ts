@@ -2,7 +2,6 @@
 import { parseJson } from "../../../../src/json.ts";
 import { list, number, optional, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import {
   ABOARD_SEEN,
   BOATS_AROUND,
@@ -17,6 +16,7 @@ import {
   notBlocked,
   signedIn,
 } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { boatPlaces, type PublishedPlace, publicBoatPlaces } from "./boatPlaces.ts";
 import { LATEST_SAMPLE } from "./boatSamples.ts";
 import { noteBoatsHeard } from "./live.ts";
@@ -100,7 +100,7 @@ function shared(asked: Asked, places: readonly PublishedPlace[], own: string): r
   });
 }
 
-export const socialSync: Feature = {
+export const socialSync: Subject = {
   calls: {
     /** `chart` and `near` are the public boats of two boxes; `follow` those with people aboard whom one follows. */
     social_sync: call(

@@ -2,7 +2,6 @@
 import { breaksTextRule } from "../../../../src/places/textRule.ts";
 import { list, matching, optional, record, text, time, uuid, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import {
   isOwnPath,
   MESSAGES_OF_SEEN,
@@ -13,6 +12,7 @@ import {
   signedIn,
 } from "../../rights.ts";
 import { nextStampUs, stampOf, stampText } from "../../store/stamps.ts";
+import { call, type Subject } from "../../subject.ts";
 import { postCommented } from "../social/postLife.ts";
 import { PART_MAX_BYTES, rememberFiles, storedFileType } from "./messageFiles.ts";
 import { leftFor, whyNotTo, whyTooMany } from "./messageLimits.ts";
@@ -80,7 +80,7 @@ function whyNot(asked: Asked, { thread: to, sender, body, sent_at }: Line): stri
   return to.startsWith("c:") ? null : whyTooMany(asked);
 }
 
-export const messages: Feature = {
+export const messages: Subject = {
   schema: [
     `CREATE TABLE messages (id TEXT PRIMARY KEY, thread TEXT NOT NULL,
       sender TEXT REFERENCES accounts ON DELETE SET NULL, body TEXT NOT NULL, sent_ms INTEGER NOT NULL,

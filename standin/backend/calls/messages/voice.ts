@@ -2,9 +2,9 @@
 import { CALL_ID } from "../../../../src/watch/calls/callIdentity.ts";
 import { json, matching, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { mayCall, notBlocked, signedIn, standingTo } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 
 const RING_MS = 45_000;
 /** A call that nobody has heard of for so long is over. */
@@ -41,7 +41,7 @@ const setState = ({ db }: Asked, id: string, state: string): void => {
   db.run("UPDATE call_rings SET state = :state WHERE id = :id", { id, state });
 };
 
-export const voice: Feature = {
+export const voice: Subject = {
   schema: [
     `CREATE TABLE call_rings (id TEXT PRIMARY KEY, caller TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       called TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, state TEXT NOT NULL, at INTEGER NOT NULL) STRICT;

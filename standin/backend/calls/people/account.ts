@@ -2,10 +2,10 @@
 import { parseContacts } from "../../../../src/contacts.ts";
 import { json, type Reader, text } from "../../arguments.ts";
 import { tellDelta } from "../../deltas.ts";
-import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { endTies, OWN_ACCOUNT, OWN_ROWS, PEOPLE_SEEN, signedIn } from "../../rights.ts";
 import type { Database } from "../../store/database.ts";
+import { call, type Subject } from "../../subject.ts";
 
 const LINK = /https?:|www\.|\.(?:com|net|org)\b/i;
 /** The last part of a profile's address. */
@@ -22,7 +22,7 @@ const personName: Reader<string> = (given, name) => {
 const handleOf = (db: Database, id: string): string | null =>
   db.get<{ username: string | null }>("SELECT username FROM profiles WHERE id = :id", { id })?.username ?? null;
 
-export const account: Feature = {
+export const account: Subject = {
   schema: [
     `CREATE TABLE profiles (id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, username TEXT UNIQUE,
       display_name TEXT NOT NULL DEFAULT '', bio TEXT NOT NULL DEFAULT '', contributor_since TEXT) STRICT;

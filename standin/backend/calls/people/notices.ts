@@ -5,8 +5,8 @@ import { parseJson } from "../../../../src/json.ts";
 import { list, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
-import { call, type Feature } from "../../feature.ts";
 import { faceOf, notBlocked, signedIn, standingTo } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 
 const SHOWN_MAX = 100;
 
@@ -60,7 +60,7 @@ interface Row
 /** Asks what cannot be answered while there is a block. */
 const IS_FUTILE = `kind = 'friend_request' AND state IS 'waiting' AND NOT ${notBlocked("notices.actor")}`;
 
-export const notices: Feature = {
+export const notices: Subject = {
   schema: [
     `CREATE TABLE notices (id TEXT PRIMARY KEY, account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       actor TEXT REFERENCES accounts ON DELETE CASCADE, kind TEXT NOT NULL, ref TEXT, why TEXT, state TEXT,

@@ -2,7 +2,6 @@
 import { uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
-import { call, type Feature } from "../../feature.ts";
 import {
   areCrewMates,
   BOATS_SEEN,
@@ -14,8 +13,9 @@ import {
   standingTo,
   takeOffBlocked,
 } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 
-export const people: Feature = {
+export const people: Subject = {
   schema: [
     `CREATE TABLE blocks (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       person TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL,

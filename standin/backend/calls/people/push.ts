@@ -1,8 +1,8 @@
 // Devices that want to be notified, and about what. They are kept, and nothing is ever sent to them.
 import { flag, json, optional, record, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { signedIn } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 
 const SWITCHES = "messages crew comments flotillas requests places posts_nearby near_you".split(" ");
 const DEVICES_MAX = 20;
@@ -21,7 +21,7 @@ function prefsOf({ db, me }: Asked): object {
   return Object.fromEntries(SWITCHES.map((name) => [name, !off.includes(name)]));
 }
 
-export const push: Feature = {
+export const push: Subject = {
   schema: [
     `CREATE TABLE push_off (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, name TEXT NOT NULL,
       PRIMARY KEY (account, name)) STRICT;

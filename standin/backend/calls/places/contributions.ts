@@ -2,8 +2,8 @@
 import { parseJson } from "../../../../src/json.ts";
 import { oneOf, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { notBlocked, PHOTOS_PUBLIC, PLACES_SEEN, signedIn } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { placeRecords } from "./publishedPlaces.ts";
 import { reviewRows } from "./reviews.ts";
 
@@ -68,7 +68,7 @@ interface VersionRow {
   readonly mine: number | null;
 }
 
-export const contributions: Feature = {
+export const contributions: Subject = {
   calls: {
     my_contributions: call({ p_kind: oneOf(...KINDS) }, signedIn, ({ p_kind }, asked) => CONTRIBUTIONS[p_kind](asked)),
     /**

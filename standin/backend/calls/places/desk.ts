@@ -1,7 +1,7 @@
 // The desk: the terminal's words by which a person decides about new places, changes and claims.
 import type { Asked } from "../../asked.ts";
-import type { Command, Feature } from "../../feature.ts";
 import { notThere } from "../../refusal.ts";
+import type { Command, Subject } from "../../subject.ts";
 import { addNotice } from "../people/notices.ts";
 import { DESK_SCHEMA, type DeskMatter } from "./deskMatters.ts";
 import { applyFields, type PlaceRow, placeNamed, placeRow, storedFields } from "./placeFields.ts";
@@ -107,7 +107,7 @@ const TOLD: Readonly<Record<DeskMatter, string>> = {
 
 const approve: Omit<Command, "usage" | "does"> = { run: ([number], asked) => settle(number, null, asked) };
 
-export const desk: Feature = {
+export const desk: Subject = {
   schema: [DESK_SCHEMA],
   commands: {
     places: {

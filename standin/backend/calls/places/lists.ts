@@ -2,9 +2,9 @@
 import { PLACE_LIMITS } from "../../../../src/places/placeLimits.ts";
 import { flag, list, oneOf, optional, record, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { areFriends, mayChangeList, notBlocked, PLACES_SEEN, roleInList, seesPlace, signedIn } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { trimmedWords } from "./placeFields.ts";
 
 const LISTS_MAX = 200;
@@ -26,7 +26,7 @@ const listsWhere = (condition: string, { db, me }: Asked, id = ""): ListRow[] =>
     { me, id },
   );
 
-export const lists: Feature = {
+export const lists: Subject = {
   schema: [
     `CREATE TABLE lists (id TEXT PRIMARY KEY, owner TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       name TEXT NOT NULL, at INTEGER NOT NULL) STRICT;

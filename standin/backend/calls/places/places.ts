@@ -5,9 +5,9 @@ import { placeCellAt } from "../../../../src/places/placeCells.ts";
 import { nearMiss, searchWords } from "../../../../src/search/searchWords.ts";
 import { flag, latitude, longitude, optional, uuid, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature, once } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { mayEditPlace, notBlocked, PLACES_SEEN, REVIEWS_SEEN, signedIn } from "../../rights.ts";
+import { call, once, type Subject } from "../../subject.ts";
 import { photosWhere } from "../photos.ts";
 import { toDesk } from "./deskMatters.ts";
 import {
@@ -133,7 +133,7 @@ function detailOf(id: string, asked: Asked): object | null {
   };
 }
 
-export const places: Feature = {
+export const places: Subject = {
   schema: [
     `CREATE TABLE places (id TEXT PRIMARY KEY, kind TEXT NOT NULL, name TEXT NOT NULL, lon REAL NOT NULL,
       lat REAL NOT NULL, cell TEXT NOT NULL, description TEXT NOT NULL, area TEXT, tip TEXT, clearance TEXT,

@@ -3,10 +3,10 @@ import { parseJson } from "../../../../src/json.ts";
 import { PLACE_LIMITS, REVIEW_TOPICS, REVIEWS_A_PAGE } from "../../../../src/places/placeLimits.ts";
 import { list, matching, oneOf, optional, type Reader, uuid, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { mayReview, PLACES_SEEN, REVIEWS_SEEN, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
+import { call, type Subject } from "../../subject.ts";
 import { likesOf } from "../likes.ts";
 import { addNotice } from "../people/notices.ts";
 import { photosWhere } from "../photos.ts";
@@ -51,7 +51,7 @@ export function reviewRows(where: string, values: SqlValues, asked: Asked): obje
     }));
 }
 
-export const reviews: Feature = {
+export const reviews: Subject = {
   schema: [
     `CREATE TABLE place_reviews (id TEXT PRIMARY KEY, place TEXT NOT NULL REFERENCES places ON DELETE CASCADE,
       author TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, rating INTEGER NOT NULL, body TEXT NOT NULL,

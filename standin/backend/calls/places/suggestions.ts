@@ -3,9 +3,9 @@ import { randomUUID } from "node:crypto";
 import { FLAG_REASONS, PLACE_LIMITS } from "../../../../src/places/placeLimits.ts";
 import { flag, oneOf, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature, once } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { isOthersPlace, mayAnswerSuggestion, standingTo } from "../../rights.ts";
+import { call, once, type Subject } from "../../subject.ts";
 import { addNotice, settleNotices } from "../people/notices.ts";
 import { toDesk } from "./deskMatters.ts";
 import {
@@ -73,7 +73,7 @@ function markWrong(asked: Asked, id: string): void {
   placeChanged(asked, id);
 }
 
-export const suggestions: Feature = {
+export const suggestions: Subject = {
   schema: [
     `CREATE TABLE place_suggestions (id TEXT PRIMARY KEY, place TEXT NOT NULL REFERENCES places ON DELETE CASCADE,
       author TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, fields TEXT NOT NULL, note TEXT,

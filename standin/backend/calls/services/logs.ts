@@ -3,8 +3,8 @@ import { createHash, randomUUID } from "node:crypto";
 import { parseJson, recordOf } from "../../../../src/json.ts";
 import { json, matching, oneOf, optional, record, text, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import type { Feature, ServiceAnswer } from "../../feature.ts";
 import { notAllowed, Refusal } from "../../refusal.ts";
+import type { ServiceAnswer, Subject } from "../../subject.ts";
 
 const RANGE_MAX_BYTES = 64 * 1024 * 1024;
 const URL_LIFE_S = 3600;
@@ -94,7 +94,7 @@ function answerControl(body: Buffer, origin: string, asked: Asked<string | null>
   return ackOf(next);
 }
 
-export const logs: Feature = {
+export const logs: Subject = {
   schema: [
     `CREATE TABLE log_sources (id TEXT PRIMARY KEY, account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       device TEXT NOT NULL, kind TEXT NOT NULL, day TEXT NOT NULL, segment TEXT NOT NULL, offset INTEGER NOT NULL,

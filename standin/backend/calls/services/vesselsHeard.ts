@@ -5,8 +5,8 @@ import { RELAY_POSITION_FIELDS, RELAY_STATIC_FIELDS } from "../../../../src/data
 import { type JsonRecord, parseJson, recordOf, recordsOf } from "../../../../src/json.ts";
 import { isFiniteNumber } from "../../../../src/numbers.ts";
 import type { Asked } from "../../asked.ts";
-import type { Feature, ServiceAnswer } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
+import type { ServiceAnswer, Subject } from "../../subject.ts";
 import { type HeardVessel, isMmsi, parseVessel } from "./heardVessel.ts";
 import { samplesAt } from "./sampleVessels.ts";
 
@@ -89,7 +89,7 @@ function unpacked(body: Buffer): JsonRecord {
   }
 }
 
-export const vesselsHeard: Feature = {
+export const vesselsHeard: Subject = {
   schema: [
     `CREATE TABLE vessels_heard (mmsi INTEGER PRIMARY KEY, at INTEGER NOT NULL, row TEXT NOT NULL) STRICT;
     CREATE TABLE vessel_names (mmsi INTEGER PRIMARY KEY, at INTEGER NOT NULL, row TEXT NOT NULL) STRICT`,

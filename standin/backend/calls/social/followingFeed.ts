@@ -1,7 +1,7 @@
 // What friends, crew and followed people wrote, newest first, and where their boats are.
 import { optional, text } from "../../arguments.ts";
-import { call, type Feature } from "../../feature.ts";
 import { BOATS_SEEN, MY_BOATS, MY_FRIENDS, signedIn } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { boatPlaces } from "../boats/boatPlaces.ts";
 import { entryRows } from "./logEntries.ts";
 import { postRows } from "./posts.ts";
@@ -17,7 +17,7 @@ interface Item {
   readonly at: number;
 }
 
-export const followingFeed: Feature = {
+export const followingFeed: Subject = {
   calls: {
     /** `p_before` and `p_before_id` are those of the page before. Boats stand on the first page alone. */
     following_page: call(

@@ -1,14 +1,14 @@
 // Whom one follows. Nobody is told, and nobody has to agree.
 import { SOCIAL_LIMITS } from "../../../../src/social/sharingRules.ts";
 import { uuid } from "../../arguments.ts";
-import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { BOATS_SEEN, faceOf, notBlocked, seesPersonPage, signedIn, standingTo } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { boatPlaces } from "../boats/boatPlaces.ts";
 import { noteBoatsHeard } from "../boats/live.ts";
 import { boatsOf } from "./personPages.ts";
 
-export const follows: Feature = {
+export const follows: Subject = {
   schema: [
     `CREATE TABLE follows (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       person TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL,

@@ -3,10 +3,10 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { SHARING, SOCIAL_LIMITS } from "../../../../src/social/sharingRules.ts";
 import { flag, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import { areFriends, EITHER_FRIEND, FRIENDS_SEEN, faceOf, OWN_INVITES, signedIn, standingTo } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { addNotice, settleNotices } from "../people/notices.ts";
 
 const TRIES_PER_MINUTE = 10;
@@ -83,7 +83,7 @@ const REQUESTS = (mine: string, other: string): string =>
   JOIN profiles ON profiles.id = ${other} WHERE ${mine} = :me AND declined_at IS NULL
     AND NOT EXISTS (SELECT 1 FROM blocks WHERE (account, person) IN ((asker, asked), (asked, asker)))`;
 
-export const friends: Feature = {
+export const friends: Subject = {
   schema: [
     `CREATE TABLE friendships (requester_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       addressee_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, status TEXT NOT NULL,

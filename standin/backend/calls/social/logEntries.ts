@@ -3,11 +3,11 @@ import { isTextList, parseJson } from "../../../../src/json.ts";
 import { SHARING, SOCIAL_LIMITS } from "../../../../src/social/sharingRules.ts";
 import { latitude, list, longitude, number, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import { ENTRIES_SEEN, isAboard, isOwnPhoto, lonsApart, nameKnownTo, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
+import { call, once, type Subject } from "../../subject.ts";
 import { vessel } from "../boats/seats.ts";
 import { likesOf } from "../likes.ts";
 
@@ -65,7 +65,7 @@ function checkEntry(asked: Asked, title: string | null, body: string | null, pho
   if (!photos.every((photo) => isOwnPhoto(photo, asked))) throw refused("not_yours");
 }
 
-export const logEntries: Feature = {
+export const logEntries: Subject = {
   schema: [
     `CREATE TABLE log_entries (id TEXT PRIMARY KEY, author TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       vessel TEXT, title TEXT, body TEXT, lon REAL, lat REAL, photos TEXT NOT NULL, posted_at INTEGER NOT NULL,

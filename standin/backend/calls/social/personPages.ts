@@ -2,7 +2,6 @@
 import { parseJson } from "../../../../src/json.ts";
 import { flag, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import {
   anybody,
@@ -17,6 +16,7 @@ import {
   signedIn,
   voyagesSeen,
 } from "../../rights.ts";
+import { call, openCall, type Subject } from "../../subject.ts";
 import { COVER } from "../boats/boatPlaces.ts";
 import { coverAddress } from "../boats/liveLinks.ts";
 import { vessel } from "../boats/seats.ts";
@@ -95,7 +95,7 @@ const publicPhotosOf = (asked: Asked<string | null>, person: string): readonly (
     )
     .map(({ id }) => coverAddress(asked, id));
 
-export const personPages: Feature = {
+export const personPages: Subject = {
   schema: [
     `CREATE TABLE profile_hidden (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, what TEXT NOT NULL,
       thing TEXT NOT NULL, PRIMARY KEY (account, what, thing)) STRICT`,

@@ -3,7 +3,6 @@ import { randomUUID } from "node:crypto";
 import { SOCIAL_LIMITS } from "../../../../src/social/sharingRules.ts";
 import { flag, optional, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import {
@@ -20,6 +19,7 @@ import {
   signedIn,
   standingTo,
 } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { vessel } from "../boats/seats.ts";
 import { addNotice, settleNotices } from "../people/notices.ts";
 
@@ -58,7 +58,7 @@ function whyNot(asked: Asked, photo: string, person: string | null, boat: string
   return isMate ? null : "not_mates";
 }
 
-export const photoTags: Feature = {
+export const photoTags: Subject = {
   schema: [
     `CREATE TABLE photo_tags (id TEXT PRIMARY KEY, photo TEXT NOT NULL REFERENCES photos ON DELETE CASCADE,
       person TEXT REFERENCES accounts ON DELETE CASCADE, boat TEXT REFERENCES boats ON DELETE CASCADE,

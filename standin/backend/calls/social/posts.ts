@@ -3,11 +3,11 @@ import { metresPerDegLat, metresPerDegLon } from "../../../../src/geo.ts";
 import { POST_KINDS, SOCIAL_LIMITS } from "../../../../src/social/sharingRules.ts";
 import { latitude, longitude, matching, number, oneOf, optional, time, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
-import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import { faceOf, isOwnPhoto, POSTS_REMEMBERED, POSTS_SEEN, seesPost, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
+import { call, once, type Subject } from "../../subject.ts";
 import { likesOf } from "../likes.ts";
 import { trimmedWords } from "../places/placeFields.ts";
 import { postEnd } from "./postLife.ts";
@@ -60,7 +60,7 @@ const mark = ({ db, me }: Asked, post: string, what: "seen" | "told"): void => {
   db.run("INSERT OR IGNORE INTO post_marks SELECT id, :me, :what FROM map_posts WHERE id = :post", { me, post, what });
 };
 
-export const posts: Feature = {
+export const posts: Subject = {
   schema: [
     `CREATE TABLE map_posts (id TEXT PRIMARY KEY, author TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       kind TEXT NOT NULL, title TEXT NOT NULL, body TEXT NOT NULL, lon REAL NOT NULL, lat REAL NOT NULL,

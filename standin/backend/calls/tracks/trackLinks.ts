@@ -7,9 +7,9 @@ import { readTrackFixChunk } from "../../../../src/track/trackFixChunk.ts";
 import { text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
-import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { anybody, SAILED_NAME, signedIn } from "../../rights.ts";
+import { call, openCall, type Subject } from "../../subject.ts";
 
 const CHUNK_MS = 600_000;
 /** A line ends where nothing was recorded for so long. */
@@ -63,7 +63,7 @@ function linesOf(fixes: readonly TrackFix[]): Point[][] {
   return lines;
 }
 
-export const trackLinks: Feature = {
+export const trackLinks: Subject = {
   schema: [
     `CREATE TABLE track_links (id TEXT PRIMARY KEY, account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       trip TEXT NOT NULL, token TEXT NOT NULL UNIQUE, at INTEGER NOT NULL, UNIQUE (account, trip)) STRICT`,

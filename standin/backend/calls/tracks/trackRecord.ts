@@ -2,9 +2,9 @@
 import { readObservationChunk } from "../../../../src/track/observationChunk.ts";
 import { readTrackFixChunk } from "../../../../src/track/trackFixChunk.ts";
 import { list, oneOf, optional, type Reader, record, text, whole } from "../../arguments.ts";
-import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
 import { isAboard, OWN_ROWS, signedIn } from "../../rights.ts";
+import { call, type Subject } from "../../subject.ts";
 import { vessel } from "../boats/seats.ts";
 
 const CHUNK_MS = 600_000;
@@ -50,7 +50,7 @@ const span: Reader<readonly unknown[]> = (given, name) => {
   ];
 };
 
-export const trackRecord: Feature = {
+export const trackRecord: Subject = {
   schema: [
     `CREATE TABLE track_record (user_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, device_id TEXT NOT NULL,
       stream TEXT NOT NULL, span_ms INTEGER NOT NULL, chunk_start INTEGER NOT NULL, hash ANY NOT NULL,

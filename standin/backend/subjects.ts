@@ -1,18 +1,18 @@
 // Everything that the subjects in `calls/` add, by name.
-import * as subjects from "./calls/index.ts";
-import type { Feature } from "./feature.ts";
+import * as byName from "./calls/index.ts";
 import { syncedTable } from "./store/syncedTables.ts";
+import type { Subject } from "./subject.ts";
 
-export const FEATURES: readonly (readonly [subject: string, feature: Feature])[] = Object.entries(subjects);
+export const SUBJECTS: readonly (readonly [name: string, subject: Subject])[] = Object.entries(byName);
 
 /** Two subjects with the same name for a thing would hide one another. */
 function joined<Thing>(
-  thingsOf: (feature: Feature) => Readonly<Record<string, Thing>> | undefined,
+  thingsOf: (subject: Subject) => Readonly<Record<string, Thing>> | undefined,
 ): Map<string, Thing> {
   const all = new Map<string, Thing>();
-  for (const [subject, feature] of FEATURES) {
-    for (const [name, thing] of Object.entries(thingsOf(feature) ?? {})) {
-      if (all.has(name)) throw new Error(`${subject}: "${name}" stands in another subject too`);
+  for (const [within, subject] of SUBJECTS) {
+    for (const [name, thing] of Object.entries(thingsOf(subject) ?? {})) {
+      if (all.has(name)) throw new Error(`${within}: "${name}" stands in another subject too`);
       all.set(name, thing);
     }
   }

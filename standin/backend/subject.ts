@@ -8,7 +8,7 @@ import type { Bucket } from "./store/fileEndpoints.ts";
 import type { SyncedColumns } from "./store/syncedTables.ts";
 import type { ServedTable } from "./store/tables.ts";
 
-export interface Feature {
+export interface Subject {
   /** Statements for the database, each run once. Add steps; one that has landed never changes. */
   readonly schema?: readonly string[];
   readonly calls?: Readonly<Record<string, Call>>;
