@@ -1,3 +1,4 @@
+// Makes a tile of the charted marks, lines and areas of one layer: each thing once, whatever source tells of it.
 import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
 import { dropDuplicateAreas } from "../../src/chart/marks/duplicateAreas.ts";
 import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
