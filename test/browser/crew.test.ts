@@ -152,7 +152,9 @@ test(
     await ben.getByText("Point the camera at the other device’s code").waitFor();
     // What it said of a device that has left would not be true.
     await sam.getByRole("dialog").waitFor({ state: "hidden" });
-    await sam.getByText("Nobody else in the crew right now. Invite someone below.").waitFor();
+    await sam
+      .getByText("Nobody else in the crew right now. Others need an invite, even if they were aboard before.")
+      .waitFor();
 
     // Both devices watch the depth.
     for (const page of [ben, sam]) {

@@ -79,6 +79,8 @@ export function joinVessels(parts: PageParts): void {
     ...{ vessels, sync, answered },
     aboard: () => crew.view.crew?.vessel?.id ?? null,
     followCrew: (changed) => crew.subscribe(changed),
+    isAlone: () => crew.view.members.length === 0,
+    invite: () => crewPanel.invite(),
     board: (id, isAlone) => boardVessel(parts, id, isAlone),
     personOn: (id) => boats.personOn(id),
     followBoats: (changed) => boats.subscribe(changed),

@@ -48,6 +48,28 @@ test("others' boats whose crews were left are named while their settings are use
   expect(said(made.dialog())).not.toContain("Transfer");
 });
 
+test("who goes aboard and finds nobody reads that all others need an invite, and can invite at once", () => {
+  const wren = { id: "wren", name: "Wren" };
+  let aboard: string | null = null;
+  const host = {
+    vessels: { vessels: [wren], active: wren, isOthers: () => false },
+    others: { deviceOn: () => null },
+    ...{ aboard: () => aboard, isAlone: vi.fn(() => true), personOn: () => null, sharingRow: () => null },
+    ...{ board: vi.fn(async () => ({ ok: true })), invite: vi.fn() },
+  };
+  const { menuPage } = new VesselsPage(host as never);
+  const list = () => menuPage.template("");
+  pressesIn(list())[0]?.();
+  aboard = "wren";
+  expect(said(list())).toMatch(/On board .*Others need an invite, even if they were aboard before\. Invite/);
+  pressesIn(list())[2]?.();
+  expect(host.invite).toHaveBeenCalledOnce();
+  host.isAlone.mockReturnValueOnce(false);
+  expect(said(list())).not.toContain("need an invite");
+  menuPage.left?.();
+  expect(said(list())).not.toContain("need an invite");
+});
+
 test.each([
   ["whose crew was left", undefined, true, false],
   ["of whose crew this device is captain", { editor: true }, true, true],

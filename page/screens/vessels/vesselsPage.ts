@@ -30,6 +30,9 @@ export interface VesselsPageHost {
   /** The vessel whose crew this device is of. */
   readonly aboard: () => string | null;
   readonly followCrew: Follow;
+  /** Nobody else is of that crew. */
+  readonly isAlone: () => boolean;
+  readonly invite: () => void;
   /** Leaves any other crew first. `isAlone`: whoever is aboard already is not asked. */
   readonly board: (id: string, isAlone: boolean) => Promise<Outcome>;
   /** Somebody of another account who is aboard, by name. */
@@ -81,6 +84,8 @@ export class VesselsPage {
   private readonly status = new StatusLine(() => this.changes.tell());
   /** The vessel whose crew is asked to let this device join. */
   private asked: { readonly vessel: string; readonly state: CrewJoinState; readonly stop: () => void } | null = null;
+  /** The vessel that this device went aboard with a crew of its own, until the page is left. */
+  private begun: string | null = null;
 
   constructor(host: VesselsPageHost) {
     this.host = host;
@@ -107,6 +112,7 @@ export class VesselsPage {
         this.status.clear();
         this.asked?.stop();
         this.asked = null;
+        this.begun = null;
       },
     };
   }
@@ -168,7 +174,7 @@ export class VesselsPage {
   }
 
   private row(vessel: Vessel, name: string): TemplateResult {
-    const { aboard, joinByInvite, vessels } = this.host;
+    const { aboard, isAlone, joinByInvite, vessels } = this.host;
     const found = this.wayAboard(vessel);
     const isAboard = aboard() === vessel.id;
     const isInUse = vessels.active?.id === vessel.id;
@@ -200,7 +206,16 @@ export class VesselsPage {
         ${icon("more")}
       </button>
     </li>
-    ${this.asked?.vessel === vessel.id && !vessels.isOthers(vessel.id) ? this.aloneRow(vessel.id) : nothing}`;
+    ${this.asked?.vessel === vessel.id && !vessels.isOthers(vessel.id) ? this.aloneRow(vessel.id) : nothing}
+    ${isAboard && this.begun === vessel.id && isAlone() ? this.inviteRow() : nothing}`;
+  }
+
+  /** Whoever was aboard before may still be of a crew that nobody else is of any more, as after a sale that was undone. */
+  private inviteRow(): TemplateResult {
+    return html`<li class="qm-hint">
+      ${t("crew.alone")}
+      <button type="button" class="qm-link" @click=${this.host.invite}>${t("crew.invite")}</button>
+    </li>`;
   }
 
   /** The device aboard may be off, or at the bottom of the sea. */
@@ -260,6 +275,7 @@ export class VesselsPage {
   }
 
   private board(id: string, isAlone = false): void {
+    this.begun = id;
     void runAction(this.status, { failed: t("menu.vessel.notBoarded") }, () => this.host.board(id, isAlone));
   }
 

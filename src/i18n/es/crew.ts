@@ -44,7 +44,9 @@ export const esCrew: Translation<"es", typeof crew> = {
   "crew.moreFor": "Más sobre {name}",
   "crew.more": "Más",
   "crew.otherFormat": "{name} usa otra versión: obteniendo su formato",
-  "crew.alone": "Ahora no hay nadie más en la tripulación. Invita a alguien abajo.",
+  "crew.alone":
+    "Ahora no hay nadie más en la tripulación. Los demás necesitan una invitación, aunque ya estuvieran a bordo.",
+  "crew.outside": "El barco tiene ahora otra tripulación. Para formar parte de ella necesitas una nueva invitación.",
   "crew.membersLabel": "Miembros de la tripulación",
   "crew.fed.anchor": "La alarma del ancla de este dispositivo usa {from}.",
   "crew.fed.grounding": "La alarma de encalle de este dispositivo usa {from}.",

@@ -44,7 +44,10 @@ export const frCrew: Translation<"fr", typeof crew> = {
   "crew.moreFor": "Plus sur {name}",
   "crew.more": "Plus",
   "crew.otherFormat": "{name} utilise une autre version : récupération de son format",
-  "crew.alone": "Personne d’autre dans l’équipage pour l’instant. Invitez quelqu’un ci-dessous.",
+  "crew.alone":
+    "Personne d’autre dans l’équipage pour l’instant. Il faut inviter les autres, même s’ils étaient déjà à bord.",
+  "crew.outside":
+    "Le bateau a maintenant un autre équipage. Pour en faire partie, il vous faut une nouvelle invitation.",
   "crew.membersLabel": "Membres de l’équipage",
   "crew.fed.anchor": "L’alarme de mouillage de cet appareil utilise {from}.",
   "crew.fed.grounding": "L’alarme d’échouement de cet appareil utilise {from}.",

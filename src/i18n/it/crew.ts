@@ -42,7 +42,9 @@ export const itCrew: Translation<"it", typeof crew> = {
   "crew.moreFor": "Altro su {name}",
   "crew.more": "Altro",
   "crew.otherFormat": "{name} ha un’altra versione: si sta leggendo il suo formato",
-  "crew.alone": "Al momento non c’è nessun altro nell’equipaggio. Invita qualcuno qui sotto.",
+  "crew.alone":
+    "Al momento non c’è nessun altro nell’equipaggio. Agli altri serve un invito, anche se erano già a bordo.",
+  "crew.outside": "La barca ora ha un altro equipaggio. Per farne parte ti serve un nuovo invito.",
   "crew.membersLabel": "Membri dell’equipaggio",
   "crew.fed.anchor": "L’allarme dell’ancora di questo dispositivo usa: {from}.",
   "crew.fed.grounding": "L’allarme di incaglio di questo dispositivo usa: {from}.",

@@ -42,7 +42,9 @@ export const nlCrew: Translation<"nl", typeof crew> = {
   "crew.moreFor": "Meer voor {name}",
   "crew.more": "Meer",
   "crew.otherFormat": "{name} heeft een andere versie: het formaat wordt opgehaald",
-  "crew.alone": "Nu zit er niemand anders in de bemanning. Nodig hieronder iemand uit.",
+  "crew.alone":
+    "Nu zit er niemand anders in de bemanning. Anderen hebben een uitnodiging nodig, ook wie al aan boord was.",
+  "crew.outside": "De boot heeft nu een andere bemanning. Om erbij te horen heb je een nieuwe uitnodiging nodig.",
   "crew.membersLabel": "Bemanningsleden",
   "crew.fed.anchor": "Het ankeralarm van dit apparaat gebruikt {from}.",
   "crew.fed.grounding": "Het dieptealarm van dit apparaat gebruikt {from}.",

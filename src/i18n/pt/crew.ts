@@ -42,7 +42,9 @@ export const ptCrew: Translation<"pt", typeof crew> = {
   "crew.moreFor": "Mais sobre {name}",
   "crew.more": "Mais",
   "crew.otherFormat": "{name} usa outra versão: a obter o seu formato",
-  "crew.alone": "Agora não há mais ninguém na tripulação. Convide alguém abaixo.",
+  "crew.alone":
+    "Agora não há mais ninguém na tripulação. Os outros precisam de um convite, mesmo que já tenham estado a bordo.",
+  "crew.outside": "O barco tem agora outra tripulação. Para fazer parte dela, precisa de um novo convite.",
   "crew.membersLabel": "Membros da tripulação",
   "crew.fed.anchor": "O alarme da âncora deste dispositivo usa {from}.",
   "crew.fed.grounding": "O alarme de encalhe deste dispositivo usa {from}.",

@@ -6,7 +6,6 @@ import { isUp } from "../../../model/crew/crewRoster.ts";
 import { reachLine } from "../../../model/crew/reachLine.ts";
 import { noticeLine } from "../panel/noticeLine.ts";
 import type { PanelActions, StepMaker } from "../panel/panelState.ts";
-import { withNamePrompt } from "../sheets/nameSheet.ts";
 import { OwnDevice, personBlock } from "./personBlock.ts";
 
 const RECONNECT = "reconnect:";
@@ -17,8 +16,9 @@ export const manifestStep: StepMaker = (panel) => {
     template: () => {
       const { roster, host, people } = panel;
       const isAlone = roster.ids.length === 1;
+      const outside = outsideLine(panel);
       return html`
-        ${noticeLine(panel)} ${pairedLine(panel)}
+        ${outside} ${noticeLine(panel)} ${pairedLine(panel)}
         <ul class="qm-rows qm-crew-people" aria-label=${t("crew.membersLabel")} data-least>
           ${repeat(
             people,
@@ -26,7 +26,7 @@ export const manifestStep: StepMaker = (panel) => {
             (group) => personBlock(panel, group, own),
           )}
         </ul>
-        ${isAlone ? html`<p class="qm-line">${t("crew.alone")}</p>` : nothing}
+        ${isAlone && outside === nothing ? html`<p class="qm-line">${t("crew.alone")}</p>` : nothing}
         ${fedLine(panel)} ${footNote(panel)} ${host.sharingRow()}
       `;
     },
@@ -37,6 +37,17 @@ export const manifestStep: StepMaker = (panel) => {
     },
   };
 };
+
+/** Who stayed in the crew of a boat that was sold hears nothing of those aboard, also once she was given back. */
+function outsideLine(panel: PanelActions): unknown {
+  if (!panel.host.isSold(panel.view.crew?.vessel?.id ?? "")) return nothing;
+  return html`<p class="qm-crew-notice">
+    <span>
+      ${t("crew.outside")}
+      <button type="button" class="qm-link" @click=${() => panel.go("join-scan")}>${t("crew.joinByInvite")}</button>
+    </span>
+  </p>`;
+}
 
 /** The device just paired with: an inviter can take a stranger back at once. */
 function pairedLine(panel: PanelActions): unknown {
@@ -75,11 +86,10 @@ function foot(panel: PanelActions): unknown {
   const others = roster.ids.slice(1).filter((id) => account === null || roster.account(id) !== account);
   const isAnyHeard = others.some((id) => isUp(roster.link(id)));
   const callAll = () => call?.(roster.ids.slice(1).filter((id) => isUp(roster.link(id))));
-  const invite = () => withNamePrompt(panel, () => panel.go("invite"));
   return html`
     ${
       view.problem === null
-        ? html`<button type="button" class="qm-button primary" @click=${invite}>${t("crew.invite")}</button>`
+        ? html`<button type="button" class="qm-button primary" @click=${() => panel.invite()}>${t("crew.invite")}</button>`
         : html`<p class="qm-hint">${view.problem}</p>`
     }
     ${

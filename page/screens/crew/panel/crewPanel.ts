@@ -13,6 +13,7 @@ import { inviteStep } from "../joining/inviteStep.ts";
 import { endedStep, joinScanStep, joinWaitStep, mayJoin, type ScanStep } from "../joining/joinSteps.ts";
 import { readScannedInvite } from "../joining/scannedInvite.ts";
 import { manifestStep } from "../manifest/manifestStep.ts";
+import { withNamePrompt } from "../sheets/nameSheet.ts";
 import { emptyStep } from "./emptyStep.ts";
 import type { CrewHost, CrewStep, PairingFacts, PanelActions, PanelNotice, StepMaker, StepView } from "./panelState.ts";
 import "../crew.css";
@@ -195,6 +196,10 @@ export class CrewPanel implements PanelActions {
     if (words === null && this.notice?.key !== key) return;
     this.notice = words === null ? null : { key, words };
     this.draw();
+  }
+
+  invite(): void {
+    withNamePrompt(this, () => this.go("invite"));
   }
 
   joinByInvite(): void {

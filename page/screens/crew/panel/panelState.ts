@@ -80,6 +80,8 @@ export interface PanelActions {
   go(step: CrewStep, pairedId?: string | null): void;
   goHome(): void;
   draw(): void;
+  /** Shows a code, once the user has said who invites. */
+  invite(): void;
   /** Begins a pairing, whose end leads to the next step. */
   pair(command: CrewCommand<"crew.invite" | "crew.join">, facts: PairingFacts): void;
   /** No words take away the notice of that key alone. */
