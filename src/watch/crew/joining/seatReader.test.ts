@@ -74,9 +74,12 @@ it("leaves a crew without its seat its half hour from when the anchor was raised
   expect([asks(1), answered(0, '"none"'), reader.unclaimed(c.m)]).toEqual([1, "none", true]);
 });
 
-it("leaves a crew whose key changed while it was offline time to hear the new one", () => {
+it.each([
+  ["whose key changed while it was offline time to hear the new one", '"mine"'],
+  ["that had lost its seat before time to get it back", '"none"'],
+])("leaves a crew %s", (_, before) => {
   asks(0);
-  answered(0, '"mine"');
+  answered(0, before);
   transport.server.online = false;
   expect(asks(4 * HALF_HOUR)).toBe(0);
   transport.server.online = true;

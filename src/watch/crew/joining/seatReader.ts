@@ -17,7 +17,7 @@ export interface SeatFacts {
 }
 
 const CHECK_EVERY_MS = 1_800_000;
-/** How long a crew may be without its seat, from when it could first be asked for or had one last, or the anchor was raised. */
+/** How long a crew may be without its seat, from when it can be asked for or had one last, or the anchor was raised. */
 const CLAIM_GRACE_MS = 1_800_000;
 const SEATS: readonly unknown[] = ["mine", "other", "none"] satisfies readonly Seat[];
 
@@ -56,6 +56,8 @@ export class CrewSeatReader {
     this.vesselId = vesselId;
     const seat = this.hear(c, fetched);
     this.isUsable = isWhole && session !== null && session.expiresAt > c.t && online === true;
+    // Nobody could get a seat back meanwhile.
+    if (!this.isUsable) this.sinceM = null;
     if (!this.isUsable || !isWhole || !session) return seat;
     // Nobody falls out of the crew in the moment of a Raise, when all hands are busy, nor because its key changed unheard.
     if (crew.isAnchored || this.last?.seat === "mine") this.sinceM = c.m;

@@ -95,6 +95,8 @@ describe("a tick", () => {
     tick(link, c, null);
     const did = ops().filter((op) => /^(setAccount|leave|disbanded|dropCrew)$/.test(op));
     expect(did).toEqual(does ? [does] : []);
+    // Nobody else tells the user.
+    expect(link.notices.map(({ kind }) => kind)).toEqual(given.unclaimed && does ? ["removed"] : []);
   });
 });
 

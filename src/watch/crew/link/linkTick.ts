@@ -7,6 +7,7 @@ import type { JoinAnswerer } from "../joining/joinAnswerer.ts";
 import type { CrewPeopleTeller } from "../joining/peopleTeller.ts";
 import type { CrewSeatReader } from "../joining/seatReader.ts";
 import { crewOf, keyProofs, type Link, others } from "./linkState.ts";
+import { notice } from "./notices.ts";
 
 /** What only the tick asks and tells: whether somebody wants to join, whose boat it is, and who is of her crew. */
 export interface ServerReaders {
@@ -68,6 +69,7 @@ function readSeat(link: TickLink, c: CrewStepContext, fetched: CoreInput | null)
   if (others(link).length > 0 && link.seats.unclaimed(c.m) && !isAnchored) {
     c.log("crew-doc", { action: "unclaimed", vessel: vesselId });
     link.leave(c);
+    notice(link, c, { kind: "removed" });
   }
 }
 
