@@ -24,7 +24,7 @@ export function threadFacts({
         ? logEntryTitle(entry)
         : (posts.titleOf(to.id) ?? (posts.isNone(to.id) ? logReads.titleOf(to.id) : null));
     }
-    if (to?.kind === "crew") return settings.vessels.get(to.id)?.name || null;
+    if (to?.kind === "crew") return settings.vessels.nameOf(to.id) || null;
     return flotillaOf(thread)?.name ?? null;
   };
   const commentsOf = (thread: string): number => {

@@ -40,7 +40,7 @@ export function joinTracks(screen: ChartScreen): void {
   chart.onReady(() => chart.tapOrder.addThings(TRACK_ANCHORS, viewed));
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
   const boatName = (vesselId: string | undefined) =>
-    (vesselId === undefined ? null : settings.vessels.get(vesselId)?.name) ?? null;
+    vesselId === undefined ? null : settings.vessels.nameOf(vesselId);
 
   let shown: string | null = null;
   let lain: readonly Anchoring[] = [];

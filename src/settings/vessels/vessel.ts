@@ -64,6 +64,8 @@ export interface VesselSyncRow {
   readonly held?: string;
   /** For an id without a vessel here. */
   readonly archived?: true;
+  /** For an id without a vessel here: what she was called last. */
+  readonly name?: string;
   /** Her settings are not the account's yet: she was made from the defaults. */
   readonly standIn?: true;
   /** Of the account's settings that this device last merged. */
@@ -149,6 +151,7 @@ export function readSyncRow(value: unknown): VesselSyncRow | undefined {
   const updatedAt = asText(value.updatedAt);
   if (updatedAt === null) return undefined;
   const [held, at, version] = [asText(value.held), asText(value.at), readAccountBoat(value.version)];
+  const name = cleanName(value.name);
   const pending = pendingOf(value.pending);
   return {
     owner: asText(value.owner),
@@ -157,6 +160,7 @@ export function readSyncRow(value: unknown): VesselSyncRow | undefined {
     deleted: value.deleted === true,
     ...(held !== null && { held }),
     ...(value.archived === true && { archived: true }),
+    ...(name !== "" && { name }),
     ...(value.standIn === true && { standIn: true }),
     ...(at !== null && { at }),
     ...(pending && { pending }),

@@ -113,8 +113,8 @@ test("the account's newer values wait while the active vessel may not change", (
   expect(store.active?.settings.draft).toBe(4);
 });
 
-test("a vessel that the account removed goes once she is no longer in use", async () => {
-  const { store } = made();
+test("a vessel that the account removed goes once she is no longer in use, and her tracks keep her name", async () => {
+  const { store, kept } = made();
   store.update("v1", { values: { name: "Wren" } });
   const other = store.add("Dinghy");
   const removed = () =>
@@ -128,6 +128,7 @@ test("a vessel that the account removed goes once she is no longer in use", asyn
   store.mergeBoats(ME, [], true);
   expect(store.vessels.map(({ id }) => id)).toEqual([other]);
   expect(store.keptRows().get("v1")).toMatchObject({ removed: true, dirty: false });
+  expect([made(kept).store.nameOf("v1"), store.nameOf("v9")]).toEqual(["Wren", null]);
 });
 
 test("a member takes the crew's vessel, with the instruments connected so far, and may not edit her", () => {

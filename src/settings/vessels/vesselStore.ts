@@ -99,6 +99,11 @@ export class VesselStore {
     return this.state.isAssumed;
   }
 
+  /** Also of one that has left the account: her tracks stay. */
+  nameOf(id: string): string | null {
+    return (this.get(id) ?? this.state.rows.get(id))?.name ?? null;
+  }
+
   /** This device may not edit her settings. */
   locked(id: string): boolean {
     return this.state.lockId === id || this.get(id)?.readOnly === true;

@@ -128,7 +128,10 @@ export class VesselsState {
     if (this.activeId === id) this.activeId = next;
   }
 
+  /** What she sailed goes on by her name. */
   remove(id: string): void {
+    const name = this.get(id)?.name;
+    if (name && this.rows.has(id)) this.setRow(id, { name });
     this.vessels = this.vessels.filter((vessel) => vessel.id !== id);
     if (this.activeId === id) this.activeId = this.otherThan(id) ?? this.vessels[0]?.id ?? "";
   }
