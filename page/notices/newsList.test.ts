@@ -19,15 +19,17 @@ test.each([
   await expect.poll(() => asked[then].mock.calls).toEqual([args]);
 });
 
-test("lets whoever was given a boat take her into use, as long as she is put away", () => {
-  const item = readNotice({ id: "n", kind: "boat_transferred", subject: { boat: { id: "duck", name: "Duck" } } });
-  if (!item) throw new Error("not read");
+test("lets whoever was given a boat take her into use, as long as she is put away, by the latest news of that", () => {
+  const subject = { boat: { id: "duck", name: "Duck" } };
+  const news = ["again", "first"].flatMap((id) => readNotice({ id, kind: "boat_transferred", subject }) ?? []);
   const used: string[] = [];
   const putAway = new Set(["duck"]);
   const useBoat = (id: string) => (putAway.has(id) ? () => void used.push(id) : null);
-  const reader = { isWaiting: () => false } as unknown as NewsParts["reader"];
+  const reader = { isWaiting: () => false, list: () => news } as unknown as NewsParts["reader"];
   const list = new NewsList({ reader, answers: new Map(), targets: { useBoat }, follows: [] }, () => {});
-  for (const press of pressesIn(list.row(item, false))) press();
+  const presses = () => news.map((item) => pressesIn(list.row(item, false)));
+  expect(presses().map(({ length }) => length)).toEqual([1, 0]);
+  presses()[0]?.[0]?.();
   putAway.clear();
-  expect([used, pressesIn(list.row(item, false))]).toEqual([["duck"], []]);
+  expect([used, presses()]).toEqual([["duck"], [[], []]]);
 });

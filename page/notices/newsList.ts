@@ -55,7 +55,7 @@ export class NewsList {
 
   private answerLine(item: NoticeItem): unknown {
     const { id, kind, boat } = item;
-    if (kind === "boat_transferred") return this.useLine(boat?.id ?? "");
+    if (kind === "boat_transferred") return this.useLine(item);
     if (!this.parts.reader.isWaiting(item)) {
       const words = answeredWords(item);
       return words === null ? nothing : html`<p class="qm-hint">${words}</p>`;
@@ -78,9 +78,11 @@ export class NewsList {
     `;
   }
 
-  /** Nobody uses a boat that they did not choose. */
-  private useLine(boat: string): unknown {
-    const use = this.parts.targets.useBoat?.(boat);
+  /** Nobody uses a boat that they did not choose. Of one that came more than once the latest news has the button. */
+  private useLine({ id, boat }: NoticeItem): unknown {
+    const { reader, targets } = this.parts;
+    const latest = reader.list().find((item) => item.kind === "boat_transferred" && item.boat?.id === boat?.id);
+    const use = latest?.id === id ? targets.useBoat?.(boat?.id ?? "") : null;
     if (!use) return nothing;
     return html`<div class="qm-actions">
       <button type="button" class="qm-button primary" @click=${use}>${t("social.news.useBoat")}</button>
