@@ -185,7 +185,7 @@ it.each([
   expect(body.chart.some(({ name }: { name: string }) => name === "gannet")).toBe(isShown);
 });
 
-it("gives friends no place that is not believed, neither by her readings nor by her track", async () => {
+it("gives friends no place that is not believed, neither by her readings nor by her track, and tells who is aboard no other", async () => {
   const { ann, ben, clock, lie } = await madeFleet();
   const { token } = (await ann.rpc("create_friend_invite")).body;
   await ben.rpc("accept_friend_invite", { invite_token: token });
@@ -198,10 +198,13 @@ it("gives friends no place that is not believed, neither by her readings nor by 
     const { body } = await ben.rpc("boat_instrument_history", asked);
     return body.map(({ lon, pressure_hpa }: Record<string, number>) => [pressure_hpa, lon ?? null]);
   };
+  const isLive = async () => (await ann.rpc("boat_sharing", { p_vessel: "duck" })).body.live;
   expect(await told()).toEqual([-30, null, null, null].map((lon) => [1013, lon]));
+  expect(await isLive()).toBe(false);
   clock.now += 300_000;
   await lie(ann, "duck", -30);
   expect((await told()).at(-1)).toEqual([1013, -30]);
+  expect(await isLive()).toBe(true);
   const [{ track }] = (await ben.select("boat_tracks", { columns: ["vessel_id", "track"] })).body;
   expect(track.map(([lon]: readonly number[]) => lon)).toEqual([-30, -30, -30]);
 });

@@ -36,6 +36,7 @@ interface BoatRow {
   readonly owner_photo: string | null;
   readonly fixed_at: number | null;
   readonly seen_at: number | null;
+  readonly believed_at: number | null;
   /** Since when those are shown where she is who are shown it last. */
   readonly since: number;
   readonly is_hidden: number;
@@ -46,7 +47,7 @@ function statusOf(asked: Asked, id: string): object | null {
   const { db, me, nowMs } = asked;
   noteBoatsHeard(asked);
   const boat = db.get<BoatRow>(
-    `SELECT share, owner, display_name AS owner_name, ${faceOf("owner")} AS owner_photo, fixed_at, seen_at,
+    `SELECT share, owner, display_name AS owner_name, ${faceOf("owner")} AS owner_photo, fixed_at, seen_at, believed_at,
       CASE share WHEN 'friends' THEN friends_at ELSE shared_at END AS since,
       EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'boat' AND hidden.id = boats.vessel) AS is_hidden
     FROM boats LEFT JOIN profiles ON profiles.id = owner LEFT JOIN boat_live ON boat_live.vessel = boats.vessel
@@ -77,6 +78,8 @@ function statusOf(asked: Asked, id: string): object | null {
     values,
   );
   const heardMs = Math.max(boat.fixed_at ?? 0, boat.seen_at ?? 0);
+  // A place that is not believed is shown to nobody else.
+  const isBelieved = (boat.believed_at ?? 0) <= nowMs;
   const seenMs = heardMs < boat.since ? 0 : heardMs;
   const textOf = (ms: number) => (seenMs === 0 ? null : new Date(ms).toISOString());
   return {
@@ -90,7 +93,7 @@ function statusOf(asked: Asked, id: string): object | null {
     owner: boat.owner === null ? null : { id: boat.owner, name: boat.owner_name, photo: boat.owner_photo },
     by: crew,
     hidden: boat.is_hidden === 1,
-    live: boat.seen_at !== null && boat.seen_at > nowMs - SHARING.liveMs,
+    live: isBelieved && boat.seen_at !== null && boat.seen_at > nowMs - SHARING.liveMs,
     seen_at: textOf(seenMs),
     until: textOf(seenMs + SHARING.staysMs),
     editor: mayEditBoat(id, asked),
