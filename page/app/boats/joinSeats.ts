@@ -12,6 +12,8 @@ import { boardOrSay } from "./joinVessels.ts";
 
 /** For so long the backend may not have heard of somebody who has just come aboard. */
 const HEARD_MS = 60_000;
+/** An offer whose device has left, or whose boat was sold, is taken back. */
+const OFFER_STANDS_MS = 30_000;
 
 export function joinSeats(parts: PageParts): void {
   const { boats, crew, crewActions, crewPanel, settings, watch } = parts;
@@ -46,6 +48,7 @@ export function joinSeats(parts: PageParts): void {
     // Nobody who lies at anchor, or answers something else, is asked. A depth alarm may always be on.
     if (shown || core.watchState?.armed?.anchor || document.querySelector("[aria-modal='true']")) return;
     shown = new AbortController();
+    const timer = setInterval(() => offer.read(), OFFER_STANDS_MS);
     const { deviceName, vesselName: vessel } = now;
     const device = deviceName || t("crewCore.name.device");
     const agreed = await confirmDialog({
@@ -54,6 +57,7 @@ export function joinSeats(parts: PageParts): void {
       no: t("sharing.confirm.notNow"),
       signal: shown.signal,
     });
+    clearInterval(timer);
     const isTakenBack = shown.signal.aborted;
     shown = null;
     if (isTakenBack) return;

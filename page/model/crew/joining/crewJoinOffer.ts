@@ -106,7 +106,8 @@ export class CrewJoinOffer {
     return offer;
   }
 
-  private read(): void {
+  /** Nobody tells when another device leaves. */
+  read(): void {
     if (this.reading) {
       this.isOwed = true;
       return;
