@@ -24,7 +24,7 @@ export function crewPanelOf(parts: CrewParts): CrewPanel {
         const own = account === accountStore.snapshot.user?.id ? accountName() : null;
         return { name: own ?? card?.name?.trim() ?? "", photo: card?.photos[0] ?? null };
       },
-      isSold: (vessel) => boats.standingOf(vessel) === "otherCrew",
+      isSold: (vessel) => boats.isOut(vessel),
       leaveWith: (devices) => boats.leaveWith(devices),
       chooseBoat: () => void tasks.openPage("vessels"),
       openContacts: () => void tasks.openPage("contacts"),

@@ -80,6 +80,8 @@ it("asks ever more rarely for a seat that is refused, and at once when something
   answers.claim_boat = false;
   now.ms = 15_000;
   expect([await sync(), claim.isRefused("A")]).toEqual([["claim A"], true]);
+  // It never had one.
+  expect(claim.isOut("A")).toBe(false);
   now.ms = 44_000;
   expect(await sync()).toEqual([]);
   now.boat = boat("A", { name: "Gannet" });
@@ -88,7 +90,9 @@ it("asks ever more rarely for a seat that is refused, and at once when something
   // Sold while this device is aboard.
   answers.claim_boat = false;
   claim.doubt("A");
-  expect([await sync(), claim.isRefused("A")]).toEqual([["claim A"], true]);
+  expect([await sync(), claim.isRefused("A"), claim.isOut("A")]).toEqual([["claim A"], true, false]);
+  now.ms += 15_000;
+  expect([await sync(), claim.isOut("A")]).toEqual([["claim A"], true]);
 });
 
 it("keeps the boat on the charts when the one who owns her left with the key: the new captain brings the next proof", async () => {

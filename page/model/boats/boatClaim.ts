@@ -109,6 +109,14 @@ export class BoatClaim {
     );
   }
 
+  /**
+   * This device lost its seat on the boat that it is aboard. Who has just come may not be known yet, and who bought her may be
+   * about to bring the crew's next key.
+   */
+  isOut(vessel: string): boolean {
+    return this.isRefused(vessel) && !this.isNew(vessel) && (this.refused?.times ?? 0) > 1;
+  }
+
   /** The backend does not know her as the account's: she may have been sold, or this device taken off. */
   doubt(vessel: string): void {
     if (this.held?.identity.vesselId === vessel) this.held = { ...this.held, atMs: Number.NEGATIVE_INFINITY };

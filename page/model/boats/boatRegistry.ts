@@ -109,6 +109,11 @@ export class BoatRegistry {
     return this.claim.isNew(vessel) ? "new" : "known";
   }
 
+  /** This device was aboard, and is no more: she was sold, or it was taken off. */
+  isOut(vessel: string): boolean {
+    return this.claim.isOut(vessel);
+  }
+
   /** Her seat is asked for again. */
   doubt(vessel: string): void {
     this.claim.doubt(vessel);

@@ -28,7 +28,7 @@ export interface CrewHost {
   /** The name of the account that is signed in here. */
   readonly accountName: () => string | null;
   readonly openPerson: (account: string, name: string) => void;
-  /** The backend knows that boat with another crew. */
+  /** The backend no longer knows this device as one aboard that boat. */
   readonly isSold: (vessel: string) => boolean;
   /** Before this device leaves the crew: those devices of the account go along. */
   readonly leaveWith: (devices: readonly string[]) => void;
