@@ -284,18 +284,29 @@ it("gives a mate nothing that was written while somebody else had the boat, who 
   expect(["locker", "mat"].map((words) => text.includes(words))).toEqual([true, false]);
 });
 
-it("gives who becomes her owner all that was written aboard, also if they had been there from her beginning and left", async () => {
-  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
-  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
-  await tell(ann, { aboard: [ben, cara], since: 0 });
-  clock.now += DAY_MS;
-  await tell(ann, { aboard: [cara], left: [ben], since: clock.now }, undefined, NEW);
-  await write(cara, "Bread is in the locker");
-  clock.now += DAY_MS;
-  await ann.rpc("delete_my_account");
-  expect(await claim(ben, NEW, true)).toBe(true);
-  expect((await told(ben)).text).toContain("locker");
-});
+it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>, boolean]>([
+  ["had been aboard from her beginning and left", ({ ben, claim }) => claim(ben), true],
+  ["came aboard later", async () => {}, false],
+])(
+  "gives who %s, and becomes her owner once she has none, nothing that was written without them",
+  async (_, begin, isBefore) => {
+    const made = await madeCrew();
+    const { ann, ben, cara, clock, claim, write, tell, told } = made;
+    for (const who of [ann, cara]) await claim(who, OLD, who === ann);
+    await begin(made);
+    await tell(ann, { aboard: isBefore ? [ben, cara] : [cara], since: 0 });
+    await write(cara, "Bread is in the locker");
+    clock.now += DAY_MS;
+    await tell(ann, { aboard: [cara], left: isBefore ? [ben] : [], since: clock.now }, undefined, NEW);
+    await write(cara, "Only for us");
+    clock.now += DAY_MS;
+    await ann.rpc("delete_my_account");
+    expect(await claim(ben, NEW, true)).toBe(true);
+    await write(ben, "She is mine now");
+    const { text } = await told(ben);
+    expect(["locker", "Only for us", "mine"].map((words) => text.includes(words))).toEqual([isBefore, false, true]);
+  },
+);
 
 it.each<[string, "ann" | "cara", number]>([
   ["a guest, of a time before their own", "cara", JOINED],
