@@ -102,6 +102,37 @@ it.each([
   expect([ben, tablet].map(readBy)).toEqual([ben, tablet].map(() => ({ given: read, shown: read })));
 });
 
+it.each([
+  ["left", "their own"],
+  ["left", "a mate's"],
+  ["was taken off", "their own"],
+  ["was taken off", "a mate's"],
+])(
+  "who %s and came back while nobody had internet reads nothing of the time between once all have it, and first %s phone",
+  async (how, first) => {
+    const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+    const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
+    for (const phone of phones.all) phone.reach(false);
+    await write(phones, ann, "Bread is in the locker");
+    if (how === "left") ben.leave();
+    else ann.core.command("crew.remove", { id: ben.id });
+    await phones.pass(60);
+    await write(phones, ann, "Only for us");
+    await phones.join(ann, ben);
+    await phones.pass(60);
+    await write(phones, ann, "Welcome back");
+    for (const phone of first === "their own" ? [ben, cara, ann] : [ann, cara, ben]) {
+      phone.reach(true);
+      await phones.pass(60);
+    }
+    for (const { core } of phones.all) core.command("chat.pushed");
+    await phones.pass(5);
+    const read = ["Bread is in the locker", "Welcome back"];
+    const { given, shown } = readBy(ben);
+    expect([given.sort(), shown, readBy(cara).given.length]).toEqual([read, read, 3]);
+  },
+);
+
 it("a new guest reads on the phone what the server gives them: what was written since they joined, also days before a phone had internet", async () => {
   const phones = await MadePhones.aboard("Ann");
   const [ann] = phones.all as [MadePhone];

@@ -53,7 +53,11 @@ export class CrewPages {
 
   /** In one write. Who is taken off or leaves never learns the next key. */
   write(person: CrewPerson, key = this.key): void {
-    const others = this.version(0).people.filter(({ account }) => account !== person.account);
-    this.versions.push({ key, people: [...others, person] });
+    const { people } = this.version(0);
+    const before = people.find(({ account }) => account === person.account);
+    const others = people.filter((one) => one !== before);
+    const isBack = person.word === "aboard" && before !== undefined && before.word !== "aboard";
+    const away = isBack ? { from: before.since, until: person.since } : before?.away;
+    this.versions.push({ key, people: [...others, { ...person, ...(away && { away }) }] });
   }
 }

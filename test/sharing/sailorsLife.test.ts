@@ -59,7 +59,7 @@ test.each<[string, Spoil, number, RegExp]>([
     ({ db }) =>
       void db.run(`UPDATE live_links SET (vessel, account) =
         (SELECT vessel, owner FROM boats WHERE owner IS NOT NULL ORDER BY vessel LIMIT 1)`),
-    5,
+    3,
     /nobody learns .*"kind":"place".* by live_view/,
   ],
   [

@@ -647,12 +647,14 @@ class Life {
   /** All of it without internet, as is what a mate wrote meanwhile. */
   async comeBackUnheard(who: string, name: string, mate: string): Promise<void> {
     const { world } = this;
-    const from = world.now;
-    this.pagesOf(name).write(this.person(who, "left"), this.madeKey());
+    const boat = this.boat(name);
+    this.endStay(who, boat);
+    this.pagesOf(name).write(this.person(who, this.any(["left", "off"])), this.madeKey());
+    const at = world.now + HOUR_MS;
     world.now += 12 * HOUR_MS;
     this.pagesOf(name).write(this.person(who, "aboard"), this.madeKey());
-    world.unheard.push({ who, boat: name, from, until: world.now });
-    this.write(mate, `c:${name}`, this.fact({ kind: "line", by: mate, boat: name, at: from + HOUR_MS }));
+    this.beginStay(who, boat);
+    this.write(mate, `c:${name}`, this.fact({ kind: "line", by: mate, boat: name, at }));
     await this.goOn(name, mate);
     this.claim(who, name);
   }

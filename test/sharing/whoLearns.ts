@@ -92,8 +92,6 @@ export class World {
   /** Live links, by the boat that each shows, with who made it and since when. `isWhole`: it shows her way before that. */
   links: { readonly boat: string; readonly by: string; readonly at: number; readonly isWhole: boolean }[] = [];
   facts: Fact[] = [];
-  /** Who was off a boat and back before her crew had internet again: the backend can't know since when they had been off. */
-  readonly unheard: (Stay & { readonly who: string; readonly boat: string })[] = [];
 
   constructor(now: number) {
     this.now = now;
@@ -198,9 +196,7 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
   },
   line(world, who, fact, boat) {
     const wasThere = boat !== undefined && world.isOf(who, boat) && isWithin(boat.stays.get(who), fact.at);
-    if (!wasThere && !world.hasSold(who, fact)) return "never";
-    const unheard = world.unheard.filter((off) => off.who === who && off.boat === fact.boat);
-    return isWithin(unheard, fact.at) ? "may" : "told";
+    return told(wasThere || world.hasSold(who, fact));
   },
   setting: (world, who, _, boat) => (boat && world.isOf(who, boat) ? "may" : "never"),
   direct: (world, who, { by, to }) => told(who === by || (who === to && !world.isBlocked(who, by))),

@@ -1,4 +1,5 @@
 // What who is aboard a boat may do, and what they keep of their time there.
+import type { Absence } from "../../../src/watch/crew/document/crewDoc.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS } from "./flotillas.ts";
 
@@ -81,6 +82,29 @@ export const wasAwaySince = (told: ToldStay, { db }: Asked): boolean =>
     WHERE vessel = :vessel AND account = :account AND until_at >= max(:since, sold_at)`,
     { ...told },
   ) !== undefined;
+
+/**
+ * The backend heard of it only once they were back: one stay becomes two. Her owner is always of her crew, and whoever came
+ * aboard since then was back, whatever clock their inviter has.
+ */
+export function leaveOut(
+  told: Readonly<Record<"vessel" | "account", string>> & { readonly away: Absence },
+  { db }: Asked,
+): void {
+  const { vessel, account, away } = told;
+  const throughout = `vessel = :vessel AND account = :account AND NOT is_kept AND from_at < :from
+    AND account IS NOT (SELECT owner FROM boats WHERE boats.vessel = crew_stays.vessel)`;
+  const values = { vessel, account, ...away };
+  db.run(
+    `INSERT OR IGNORE INTO crew_stays SELECT vessel, account, :until, until_at, is_kept, boat_name, has_left FROM crew_stays
+      WHERE ${throughout} AND (until_at IS NULL OR until_at > :until)`,
+    values,
+  );
+  db.run(
+    `UPDATE crew_stays SET until_at = :from WHERE ${throughout} AND (until_at IS NULL OR until_at > :from)`,
+    values,
+  );
+}
 
 /** This device, signed in to this account. */
 export const hasSeatAt = (

@@ -1,8 +1,9 @@
 // How devices come aboard a boat, and what her crews say of people. `aboard.ts` has the rule.
+import type { Absence } from "../../../src/watch/crew/document/crewDoc.ts";
 import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../asked.ts";
 import { isOfCrew } from "./aboard.ts";
-import { beginStay, reachBack, wasAwaySince, wasOfCrew } from "./crews.ts";
+import { beginStay, leaveOut, reachBack, wasAwaySince, wasOfCrew } from "./crews.ts";
 import { endTies } from "./ties.ts";
 
 interface Claim {
@@ -183,7 +184,10 @@ export function followKey(claim: Claim, asked: Asked): void {
 }
 
 /** Older builds do not say since when. */
-type ToldPerson = Omit<CrewPerson, "since"> & { readonly since: number | null };
+type ToldPerson = Pick<CrewPerson, "account" | "word"> & {
+  readonly since: number | null;
+  readonly away: Absence | null;
+};
 
 /** Of one boat, the latest. */
 const WORDS_MAX = 4096;
@@ -220,7 +224,8 @@ export function hearPeople(
   });
   endTies(asked, "told", { vessel });
   // The crew may have been without internet since then.
-  for (const { account, word, since } of people) {
+  for (const { account, word, since, away } of people) {
+    if (away) leaveOut({ vessel, account, away }, asked);
     if (since === null) continue;
     const stay = { vessel, account, since };
     if (word === "aboard") reachBack(stay, asked);
@@ -244,14 +249,21 @@ function asFarAsKnown(vessel: string, people: readonly ToldPerson[], asked: Aske
     "SELECT from_at FROM crew_stays WHERE vessel = :vessel AND account = :me AND until_at IS NULL",
     { vessel, me },
   ) ?? { from_at: nowMs };
-  return people.map(({ account, word, since }) => {
+  const known = (at: number, earliest = from) => Math.min(nowMs, Math.max(at, earliest));
+  return people.map(({ account, word, since, away }) => {
     const isHeard = since !== null && (word !== "aboard" || !wasAwaySince({ vessel, account, since }, asked));
-    return { account, word, since: isHeard ? Math.min(nowMs, Math.max(since, from)) : null };
+    // Of their own time people give up what they like.
+    const earliest = account === me ? 0 : from;
+    const gone = away && { from: known(away.from, earliest), until: known(away.until, earliest) };
+    return { account, word, since: isHeard ? known(since) : null, away: gone && gone.from < gone.until ? gone : null };
   });
 }
 
 /** It takes the place of what the crew said before, as the latest on this boat. The same again is no news. */
-function hearWord(told: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>, { db }: Asked): void {
+function hearWord(
+  { away, ...told }: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>,
+  { db }: Asked,
+): void {
   const before = db.get<Pick<typeof told, "word" | "proof">>(
     "SELECT word, proof FROM crew_words WHERE vessel = :vessel AND account = :account AND crew = :crew",
     { ...told },
@@ -260,10 +272,10 @@ function hearWord(told: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof"
   if (told.word === "off" && before?.word === "aboard" && before.proof === told.proof) return;
   db.run(
     before?.word === told.word
-      ? `UPDATE crew_words SET proof = :proof, since = coalesce(min(since, :since), since, :since)
+      ? `UPDATE crew_words SET proof = :proof, since = max(coalesce(min(since, :since), since, :since), :back)
         WHERE vessel = :vessel AND account = :account AND crew = :crew`
       : "INSERT OR REPLACE INTO crew_words SELECT :vessel, id, :crew, :proof, :word, :since FROM accounts WHERE id = :account",
-    { ...told },
+    { ...told, back: away?.until ?? 0 },
   );
 }
 

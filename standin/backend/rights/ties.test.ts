@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, it } from "vitest";
+import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
 import { type MadePerson, madeBackend, madePerson } from "../../../test/made/madeBackend.ts";
 
 const T0 = Date.parse("2026-05-01T12:00:00Z");
@@ -13,7 +14,8 @@ const TABLET = "0d0d0d0d0d0d";
 /** With a crew of its own. */
 const NEW_PHONE = "0c0c0c0c0c0c";
 
-type Told = Readonly<Partial<Record<"aboard" | "left" | "off", readonly MadePerson[]>>> & { readonly since?: number };
+type Told = Readonly<Partial<Record<"aboard" | "left" | "off", readonly MadePerson[]>>> &
+  Partial<Pick<CrewPerson, "since" | "away">>;
 
 async function madeCrew() {
   const clock = { now: T0 };
@@ -45,7 +47,7 @@ async function madeCrew() {
   /** A device tells what its crew says of people. Whoever takes somebody off makes a new key. Older builds tell no `since`. */
   const tell = async (who: MadePerson, told: Told, p_device = deviceOf(who), p_proof = keys.get(p_device) ?? OLD) => {
     const p_people = (["aboard", "left", "off"] as const).flatMap((word) =>
-      (told[word] ?? []).map(({ id }) => ({ account: id, word, since: told.since })),
+      (told[word] ?? []).map(({ id }) => ({ account: id, word, since: told.since, away: told.away })),
     );
     keys.set(p_device, p_proof);
     const p_crew = p_device === NEW_PHONE ? "second" : "first";
@@ -200,6 +202,79 @@ it("gives who came back nothing that was written while they were away, also wher
   expect(read).toEqual([true, false, false, true]);
 });
 
+/** Ben was off the boat from the second day to the fourth; of both the backend hears on the sixth. */
+const [GONE, BACK] = [T0 + DAY_MS, T0 + 3 * DAY_MS];
+const AWAY_THEN = { since: BACK, away: { from: GONE, until: BACK } };
+
+it.each<[string, boolean, (made: Awaited<ReturnType<typeof madeCrew>>) => readonly (() => Promise<unknown>)[]]>([
+  [
+    "as a mate's phone says",
+    false,
+    ({ ann, ben, tell }) => [() => tell(ann, { aboard: [ben], ...AWAY_THEN }, undefined, NEW)],
+  ],
+  [
+    "as their own phone says",
+    false,
+    ({ ben, tell }) => [() => tell(ben, { aboard: [ben], ...AWAY_THEN }, undefined, NEW)],
+  ],
+  [
+    "as a mate's phone says after their page gave the seat back and took it again",
+    false,
+    ({ ann, ben, seat, claim, tell }) => [
+      () => ben.rpc("release_boat", seat(ben)),
+      () => claim(ann, NEW, true),
+      () => tell(ann, { aboard: [ben], ...AWAY_THEN }),
+      () => claim(ben, NEW),
+    ],
+  ],
+  [
+    "as a mate's phone says, of which the backend had heard no more than the crew's next key",
+    false,
+    ({ ann, ben, clock, claim, tell }) => [
+      () => {
+        clock.now = GONE;
+        return claim(ann, NEW, true);
+      },
+      () => {
+        clock.now = BACK + DAY_MS;
+        return tell(ann, { aboard: [ben], ...AWAY_THEN });
+      },
+      () => claim(ben, NEW),
+    ],
+  ],
+  [
+    "and all of it where they were merely invited once more",
+    true,
+    ({ ann, ben, tell }) => [() => tell(ann, { aboard: [ben], since: BACK }, undefined, NEW)],
+  ],
+  [
+    "and all of it where only a later guest says that they were away",
+    true,
+    ({ ben, eve, claim, tell }) => [() => claim(eve), () => tell(eve, { aboard: [ben], ...AWAY_THEN })],
+  ],
+])(
+  "gives who was away and back before the crew had internet what was written while they were aboard, %s",
+  async (_, isAll, steps) => {
+    const made = await madeCrew();
+    const { ann, ben, cara, clock, claim, write, tell, told } = made;
+    for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+    await tell(ann, { aboard: [ben, cara], since: T0 });
+    clock.now += 5 * DAY_MS;
+    await write(ann, "Bread is in the locker", GONE - 1);
+    await write(ann, "Only for us", BACK - 1);
+    await write(ann, "Welcome back", BACK);
+    for (const step of steps(made)) await step();
+    // She slept all the while.
+    await tell(cara, { aboard: [ann, ben, cara], since: T0 });
+    const read = ({ text }: Awaited<ReturnType<typeof told>>) =>
+      ["locker", "Only for us", "Welcome"].map((words) => text.includes(words));
+    expect([read(await told(ben)), read(await told(ann))]).toEqual([
+      [true, isAll, true],
+      [true, true, true],
+    ]);
+  },
+);
+
 it.each<[string, string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>]>([
   ["the owner's", OLD, async () => {}],
   ["the owner's, and brings the crew's next key,", NEW, ({ ben, claim }) => claim(ben, NEW)],
@@ -230,22 +305,33 @@ it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown
     "was taken off by a phone whose clock is ahead",
     ({ ann, ben, clock, tell }) => tell(ann, { off: [ben], since: clock.now + 30 * DAY_MS }, undefined, NEW),
   ],
-])("gives who %s what they read before, and nothing until they are back", async (_, leave) => {
-  const made = await madeCrew();
-  const { ann, ben, clock, claim, write, tell, told } = made;
-  for (const who of [ann, ben]) await claim(who, OLD, who === ann);
-  await tell(ann, { aboard: [ben], since: T0 });
-  await write(ann, "Bread is in the locker");
-  clock.now += DAY_MS;
-  await leave(made);
-  clock.now += DAY_MS;
-  await write(ann, "Only for us");
-  clock.now += DAY_MS;
-  await tell(ann, { aboard: [ben], since: clock.now }, undefined, NEW);
-  await claim(ben, NEW);
-  const { text } = await told(ben);
-  expect(["locker", "Only for us"].map((words) => text.includes(words))).toEqual([true, false]);
-});
+])(
+  "gives who %s what they read before, and nothing until they are back, whatever clock their inviter has",
+  async (_, leave) => {
+    const made = await madeCrew();
+    const { ann, ben, clock, claim, write, tell, told } = made;
+    for (const who of [ann, ben]) await claim(who, OLD, who === ann);
+    await tell(ann, { aboard: [ben], since: T0 });
+    await write(ann, "Bread is in the locker");
+    clock.now += DAY_MS;
+    await leave(made);
+    const from = clock.now;
+    clock.now += DAY_MS;
+    await write(ann, "Only for us");
+    clock.now += DAY_MS;
+    const since = clock.now + DAY_MS / 8;
+    const isBack = { aboard: [ben], since, away: { from, until: since } };
+    await tell(ann, isBack, undefined, NEW);
+    await claim(ben, NEW);
+    clock.now += 60_000;
+    await write(ann, "Welcome back");
+    clock.now += DAY_MS;
+    await tell(ann, isBack);
+    const { text } = await told(ben);
+    const read = ["locker", "Only for us", "Welcome"].map((words) => text.includes(words));
+    expect(read).toEqual([true, false, true]);
+  },
+);
 
 /** Ann sells the boat to Cara, whose crew writes about a key under the mat, and who hands her on. */
 async function passThroughCara(made: Awaited<ReturnType<typeof madeCrew>>, to: MadePerson): Promise<void> {

@@ -54,6 +54,14 @@ export interface CrewMember extends MemberCells {
   readonly invitedBy?: string;
   readonly name: DocCell<string>;
   readonly status: DocCell<MemberStatus>;
+  /** The last time that it was gone and came back. */
+  readonly away?: Absence;
+}
+
+/** Wall ms. */
+export interface Absence {
+  readonly from: number;
+  readonly until: number;
 }
 
 /** "left": it went by itself; "removed": another member removed it. */

@@ -1,5 +1,5 @@
 // What a crew says of people, as its document has it, whatever devices they have.
-import type { CrewDoc } from "./crewDoc.ts";
+import type { Absence, CrewDoc, CrewMember } from "./crewDoc.ts";
 import { accountOf } from "./crewRights.ts";
 import { activeMembers } from "./crewRoles.ts";
 import { compareHlc } from "./hlc.ts";
@@ -10,6 +10,8 @@ export interface CrewPerson {
   readonly word: "aboard" | "left" | "off";
   /** Since when that is so, wall ms. */
   readonly since: number;
+  /** Of who is aboard: when they were not, the last time. */
+  readonly away?: Absence;
 }
 
 /** The backend takes no more at once. */
@@ -41,7 +43,18 @@ export function crewPeople(doc: CrewDoc): readonly CrewPerson[] {
     const isOff = status.v === "removed" && accountOf(doc, status.by) !== account;
     const word = status.v === "active" ? "aboard" : isOff ? "off" : "left";
     people.delete(account);
-    people.set(account, { account, word, since: aboard.get(account) ?? status.at.wall });
+    const away = word === "aboard" ? awayWithAll(devices.filter((device) => device.account?.v === account)) : null;
+    people.set(account, { account, word, since: aboard.get(account) ?? status.at.wall, ...(away && { away }) });
   }
   return [...people.values()].slice(-PEOPLE_MAX);
+}
+
+/** From when the last of a person's devices was gone until the first was back, or a new one came. */
+function awayWithAll(devices: readonly CrewMember[]): Absence | null {
+  const from = Math.max(
+    ...devices.map(({ status, away }) => (status.v === "active" ? (away?.from ?? 0) : status.at.wall)),
+  );
+  const back = devices.filter(({ status }) => status.v === "active");
+  const until = Math.min(...back.map(({ joinedAt, away }) => away?.until ?? joinedAt.wall));
+  return from > 0 && from < until ? { from, until } : null;
 }

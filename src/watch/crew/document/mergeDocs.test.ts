@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { madeCrewDoc, stampAt, written, wrote } from "../../../../test/made/madeCrewDoc.ts";
 import type { CrewDoc } from "./crewDoc.ts";
 import { latestDocHlc, mergeCrewDocs, seedCrewAnchor } from "./mergeDocs.ts";
+import { parseCrewDoc } from "./readCrewDoc.ts";
 
 const doc = madeCrewDoc("a", "b");
 const ANCHOR = { lat: 50, lon: -1, radiusM: 30, setAt: 100 };
@@ -15,6 +16,16 @@ test("two copies come to the same from either side, with what each alone knew", 
   expect(merged).toEqual(mergeCrewDocs(there, here));
   expect(merged.anchor).toBe(here.anchor);
   expect(merged.members).toMatchObject({ a: { label: { v: "Mast" } }, c: { invitedBy: "b" } });
+});
+
+test("who left and was invited again was away until the first invitation, also if its writer had not heard of the leaving", () => {
+  const left = wrote(doc, "b", { status: "left" }, 10);
+  const invited = written(doc, { t: "member", id: "b", status: "active" }, 20);
+  const again = written(invited, { t: "member", id: "b", status: "active" }, 30);
+  const copies = [mergeCrewDocs(left, again), mergeCrewDocs(invited, left)] as const;
+  const merged = [mergeCrewDocs(...copies), mergeCrewDocs(copies[1], copies[0])];
+  expect(merged.map(({ members }) => members.b?.away)).toEqual([0, 1].map(() => ({ from: 10, until: 20 })));
+  expect(parseCrewDoc(copy(copies[1]))).toEqual(copies[1]);
 });
 
 test("a copy that tells nothing new changes nothing: the document stays the same object", () => {

@@ -3,7 +3,7 @@ import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { mergeTrackList } from "./boatTrack.ts";
 import { cell, type DocCell, mergeSeenEntry, newerCell, newerOptionalCell } from "./cell.ts";
 import { mergeAnchors } from "./crewAnchors.ts";
-import type { CrewDoc, CrewMember } from "./crewDoc.ts";
+import type { Absence, CrewDoc, CrewMember } from "./crewDoc.ts";
 import { compareHlc, FLOOR_HLC, type Hlc, isHlc, minHlc } from "./hlc.ts";
 import { MEMBER_CELL_NAMES, type MemberCellName, type WrittenCells } from "./memberCells.ts";
 import { normalizeDoc } from "./normalizeDoc.ts";
@@ -18,10 +18,24 @@ export function mergeMember(a: CrewMember, b: CrewMember): CrewMember {
   const joinedAt = minHlc(a.joinedAt, b.joinedAt);
   const invitedBy =
     a.invitedBy && b.invitedBy && b.invitedBy < a.invitedBy ? b.invitedBy : (a.invitedBy ?? b.invitedBy);
-  const isSame = joinedAt === a.joinedAt && invitedBy === a.invitedBy;
+  const away = latestAway(a.away, latestAway(b.away, awayBetween(a.status, b.status)));
+  const isSame = joinedAt === a.joinedAt && invitedBy === a.invitedBy && away === a.away;
   if (isSame && MEMBER_CELL_NAMES.every((name) => cells[name] === a[name])) return a;
   const { name = a.name, status = a.status, ...others } = cells as WrittenCells;
-  return { id: a.id, joinedAt, ...(invitedBy && { invitedBy }), name, status, ...others };
+  return { id: a.id, joinedAt, ...(invitedBy && { invitedBy }), name, status, ...others, ...(away && { away }) };
+}
+
+/** Of two words the later one stays, which alone does not tell that the member was gone in between. */
+function awayBetween(a: CrewMember["status"], b: CrewMember["status"]): Absence | undefined {
+  const [before, after] = newerCell(a, b) === a ? [b, a] : [a, b];
+  const isBack = before.v !== "active" && after.v === "active";
+  return isBack ? { from: before.at.wall, until: after.at.wall } : undefined;
+}
+
+/** Who was invited once more while aboard came back with the first of those invitations. */
+function latestAway(a: Absence | undefined, b: Absence | undefined): Absence | undefined {
+  if (!a || !b) return a ?? b;
+  return b.from > a.from || (b.from === a.from && b.until < a.until) ? b : a;
 }
 
 /** Of one crew. `a` itself when `b` tells nothing new. */

@@ -4,7 +4,7 @@ import { parseSharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { isTrackStart, parseBoatTrack, parseTrackSession, type TrackStart } from "./boatTrack.ts";
 import { type DocCell, parseCell, type SeenEntry } from "./cell.ts";
 import { isAnchorName, parseAnchorEntry } from "./crewAnchors.ts";
-import type { CrewDoc, CrewEpoch, CrewMember } from "./crewDoc.ts";
+import type { Absence, CrewDoc, CrewEpoch, CrewMember } from "./crewDoc.ts";
 import { isCount, parseHlc } from "./hlc.ts";
 import { MEMBER_CELL_NAMES, MEMBER_CELLS, type MemberCellName, type WrittenCells } from "./memberCells.ts";
 import { compactCaptainSettings, normalizeDoc } from "./normalizeDoc.ts";
@@ -49,7 +49,13 @@ export function parseMember(id: string, value: unknown): CrewMember | null {
   if (!joinedAt || !name || !status) return null;
   const { invitedBy } = value;
   const isInvited = typeof invitedBy === "string" && invitedBy !== "";
-  return { id, joinedAt, ...(isInvited && { invitedBy }), name, status, ...cells };
+  const away = readAway(value.away);
+  return { id, joinedAt, ...(isInvited && { invitedBy }), name, status, ...cells, ...(away && { away }) };
+}
+
+function readAway(value: unknown): Absence | null {
+  const { from, until } = recordOf(value);
+  return isCount(from) && isCount(until) ? { from, until } : null;
 }
 
 function readMemberCells(value: JsonRecord): WrittenCells {

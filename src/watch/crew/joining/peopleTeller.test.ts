@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { madeCrewDoc, written, wrote } from "../../../../test/made/madeCrewDoc.ts";
 import { MadeStep } from "../../../../test/made/madeLink.ts";
 import { madeServer } from "../../../../test/made/madeServer.ts";
+import type { Absence } from "../document/crewDoc.ts";
 import { CrewPeopleTeller } from "./peopleTeller.ts";
 
 it("tells of its crew's people once for each change and each key, at once also where the last try failed, and after a while again", () => {
@@ -25,7 +26,9 @@ it("tells of its crew's people once for each change and each key, at once also w
     const { id } = c.requests.splice(0)[0] ?? {};
     teller.step(c, doc, proof, { kind: "fetched", id, ok, status, body: "null" });
   };
-  const people = (word: string, since: number) => [[proof, [{ account: "B", word, since }]]];
+  const people = (word: string, since: number, away?: Absence) => [
+    [proof, [{ account: "B", word, since, ...(away && { away }) }]],
+  ];
   // The crew may have another key by now.
   expect(step()).toEqual([]);
   isHeard = true;
@@ -45,12 +48,12 @@ it("tells of its crew's people once for each change and each key, at once also w
   answered(false);
   expect([step(), teller.due()]).toEqual([[], c.m + 600_000]);
   doc = written(doc, { t: "member", id: "ben", status: "active" }, 13, "ann");
-  expect(step(1000)).toEqual(people("aboard", 13));
+  expect(step(1000)).toEqual(people("aboard", 13, { from: 12, until: 13 }));
   answered(false);
-  expect([step(599_999), step(1)]).toEqual([[], people("aboard", 13)]);
+  expect([step(599_999), step(1)]).toEqual([[], people("aboard", 13, { from: 12, until: 13 })]);
   // Its page takes the seat just now.
   answered(false, 403);
-  expect([step(29_999), step(1)]).toEqual([[], people("aboard", 13)]);
+  expect([step(29_999), step(1)]).toEqual([[], people("aboard", 13, { from: 12, until: 13 })]);
   doc = written(doc, { t: "member", id: "ben", status: "removed" }, 14, "ann");
   step();
   answered(false);

@@ -26,7 +26,10 @@ export const device = matching(/^[0-9a-f]{12}$/);
 const proof = matching(/^[0-9a-f]{64}$/);
 /** A crew's stamps may be far ahead of any clock. */
 const stamp = whole(0, Number.MAX_SAFE_INTEGER);
-const person = record({ account: text(64), word: oneOf("aboard", "left", "off"), since: optional(stamp) });
+const person = record({
+  ...{ account: text(64), word: oneOf("aboard", "left", "off"), since: optional(stamp) },
+  away: optional(record({ from: stamp, until: stamp })),
+});
 const PEOPLE_MAX = 64;
 /** The document of the largest crew has less. */
 const KEY_MAX = 60_000;
