@@ -4,7 +4,7 @@ import { pushBack } from "../run/backStack.ts";
 import { freeMoment } from "./freeMoment.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-vi.stubGlobal("history", { pushState() {} });
+vi.stubGlobal("history", { pushState() {}, replaceState() {} });
 
 function made() {
   let tell = (_: object) => {};

@@ -4,13 +4,27 @@ type Handler = () => void;
 
 const handlers: Handler[] = [];
 
-/** The browser's history holds one entry of ours while Back has something to do here. */
-let isHeld = false;
+/**
+ * How many entries of this page lie under the present one in the browser's history. One is enough for a Back to be heard
+ * and the page to stay. Each entry keeps its own number.
+ */
+let depth = 0;
 
 function hold(): void {
-  if (isHeld || handlers.length === 0) return;
-  isHeld = true;
-  history.pushState(history.state, "");
+  if (depth > 0 || handlers.length === 0) return;
+  history.replaceState(0, "");
+  depth = 1;
+  history.pushState(depth, "");
+}
+
+/** The number of the entry that the browser has come to. */
+function arrivedAt(): number {
+  const kept: unknown = history.state;
+  if (typeof kept === "number") return kept;
+  if (location.hash === "") return 0;
+  // A link that was followed in the open page: a new entry above the others, and nobody went back.
+  history.replaceState(depth + 1, "");
+  return depth + 1;
 }
 
 /** Answers whether there was one to run. A handler that stays on is run again by the next Back. */
@@ -52,8 +66,9 @@ export class BackStep {
 
 if (typeof window !== "undefined") {
   window.addEventListener("popstate", () => {
-    if (!isHeld) return;
-    isHeld = false;
+    const before = depth;
+    depth = arrivedAt();
+    if (depth >= before) return;
     // Everything was closed otherwise since: this Back is meant for the page itself.
     if (runBack()) hold();
     else history.back();

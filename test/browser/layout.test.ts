@@ -678,6 +678,29 @@ test("tasks open one after another, and Back leads out of each", async () => {
   expect(await page.evaluate(() => window.stage.layout.settle())).toMatchObject({ sheet: "closed", task: false });
 });
 
+test("a link that is followed in the open page is no Back, and Back closes what is open from there as well", async () => {
+  const page = await opened([844, 390]);
+  const open = () => page.evaluate(() => window.stage.tasks.open("menu", "Menu", [], { surface: "sheet" }));
+  const task = () => page.evaluate(() => window.stage.tasks.current);
+  const follow = (link: string) =>
+    page.evaluate(async (hash) => {
+      const heard = new Promise((resolve) =>
+        addEventListener("hashchange", () => resolve(location.hash), { once: true }),
+      );
+      location.assign(hash);
+      return heard;
+    }, link);
+  await open();
+  expect(await follow("#trip=1")).toBe("#trip=1");
+  expect(await task()).toBe("menu");
+  await page.keyboard.press("Escape");
+  // Nothing is open: it went back by itself before the link was read.
+  for (const link of ["#trip=2", "#trip=3", "#trip=4"]) expect(await follow(link)).toBe(link);
+  await open();
+  await page.goBack();
+  await expect.poll(task).toBeNull();
+});
+
 test("a question holds the focus, is unanswered when it is left, and gives the focus back", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => window.stage.fill(0));

@@ -141,9 +141,10 @@ test(
 test(
   "links to people open, and what needs the chart says that this browser can’t draw it",
   async () => {
-    const link = (fragment: string) => ben.goto(`${served.application.address}join.html#${fragment}`);
-    await link(`person=${(await crewOf(ada))?.self.account}`);
+    await ben.goto(`${served.application.address}join.html#person=${(await crewOf(ada))?.self.account}`);
     await ben.getByRole("heading", { name: "Sam Sample" }).waitFor();
+    // A page that is open follows them too.
+    const link = (fragment: string) => ben.evaluate((hash) => location.assign(hash), `#${fragment}`);
     await link("friend=nobodys");
     await ben.getByRole("dialog").getByText("This friend link isn’t valid.").waitFor();
     await ben.keyboard.press("Escape");

@@ -32,6 +32,6 @@ function openFromAddress(): void {
   const thread = address.searchParams.get("thread");
   if (thread === null) return;
   address.searchParams.delete("thread");
-  history.replaceState(null, "", address);
+  history.replaceState(history.state, "", address);
   openFrom({ thread });
 }

@@ -34,7 +34,7 @@ const LINK = /^#sign-in=([\w-]+)$/;
 /** What a mailed sign-in link brought this page. It is good once, so it does not stay in the address. */
 export function takeSignInLink(): string | null {
   const token = LINK.exec(location.hash)?.[1] ?? null;
-  if (token !== null) history.replaceState(null, "", location.pathname + location.search);
+  if (token !== null) history.replaceState(history.state, "", location.pathname + location.search);
   return token;
 }
 
