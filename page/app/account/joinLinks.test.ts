@@ -4,18 +4,20 @@ import { accountStore } from "../../model/account/accountStore.ts";
 import type { ChartScreen } from "../pageParts.ts";
 import { joinLinks } from "./joinLinks.ts";
 
-test("a link to a person waits until somebody is signed in who can see them", () => {
-  const changes: (() => void)[] = [];
-  vi.spyOn(accountStore, "subscribe").mockImplementation((hear) => {
-    changes.push(() => hear(accountStore.snapshot));
-    return () => {};
-  });
-  const snapshot = vi.spyOn(accountStore, "snapshot", "get");
-  const signIn = (id: string | null) => {
-    snapshot.mockReturnValue({ user: id === null ? null : { id } } as unknown as typeof accountStore.snapshot);
-    for (const hear of changes) hear();
-  };
-  vi.stubGlobal("location", new URL("http://127.0.0.1/#person=ben"));
+const changes: (() => void)[] = [];
+vi.spyOn(accountStore, "subscribe").mockImplementation((hear) => {
+  changes.push(() => hear(accountStore.snapshot));
+  return () => {};
+});
+const snapshot = vi.spyOn(accountStore, "snapshot", "get");
+const signIn = (id: string | null) => {
+  snapshot.mockReturnValue({ user: id === null ? null : { id } } as unknown as typeof accountStore.snapshot);
+  for (const hear of changes) hear();
+};
+
+/** Opens the page at an address. `opened`: all that its links have opened. */
+function openedAt(address: string) {
+  vi.stubGlobal("location", new URL(address));
   vi.stubGlobal("history", {
     replaceState: () => {
       location.hash = "";
@@ -23,15 +25,39 @@ test("a link to a person waits until somebody is signed in who can see them", ()
   });
   const opened: string[] = [];
   const open = (name: string) => void opened.push(name);
+  const hearers: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, hear: () => void) => hearers.push(hear));
+  const crew = { isKnown: true, tell: () => {}, subscribe: (hear: () => void) => (crew.tell = hear) };
+  joinLinks({ crew, linkOpeners: { person: open, crew: open }, tasks: { openPage: open } } as unknown as ChartScreen);
+  const follow = (link: string) => {
+    location.hash = link;
+    for (const hear of hearers) hear();
+  };
+  return { crew, follow, opened };
+}
+
+test("a link to a person waits until somebody is signed in who can see them", () => {
   signIn(null);
-  joinLinks({
-    crew: { isKnown: true, subscribe: (hear: () => void) => hear() },
-    linkOpeners: { person: open, crew: open },
-    tasks: { openPage: open },
-  } as unknown as ChartScreen);
+  const { crew, opened } = openedAt("http://127.0.0.1/#person=ben");
+  crew.tell();
   expect(opened).toEqual(["account"]);
   signIn("ann");
   signIn(null);
   signIn("ann");
   expect(opened).toEqual(["account", "ben"]);
+});
+
+test("a link that is followed in the open page waits for the crew as the one that opened it does", () => {
+  signIn("ann");
+  const { crew, follow, opened } = openedAt("http://127.0.0.1/#crew=first");
+  // Whatever opens meanwhile makes an entry of the browser's history, which Back would lead to.
+  expect(location.hash).toBe("");
+  crew.isKnown = false;
+  crew.tell();
+  follow("#crew=second");
+  expect(opened).toEqual([]);
+  crew.isKnown = true;
+  crew.tell();
+  follow("#person=ben");
+  expect(opened).toEqual(["second", "ben"]);
 });

@@ -1,4 +1,5 @@
 // Follows the link that the application was opened with, once there is an application.
+import { closeDialogs } from "../../elements/dialogs.ts";
 import { type ProductLinkKind, readLinkFragment } from "../../elements/productLinks.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { onOtherAccount } from "../../model/account/otherAccount.ts";
@@ -10,23 +11,27 @@ const FOR_ACCOUNTS: ReadonlySet<ProductLinkKind> = new Set(["flotilla", "person"
 
 /** The last step: everybody has joined. */
 export function joinLinks({ crew, linkOpeners, tasks }: PageParts): void {
+  /** The link is kept as the join page keeps it. Left in the address, a later Back would open it once more. */
+  const take = (): boolean => {
+    if (!readLinkFragment(location.hash)) return false;
+    pendingLink.stash(location.hash, null);
+    history.replaceState(history.state, "", location.pathname + location.search);
+    return true;
+  };
   const follow = () => {
     const account = accountStore.snapshot.user?.id;
-    // Offline the join page itself cannot open, and the application stands in its place.
-    const fragment = readLinkFragment(location.hash) ? location.hash : (pendingLink.pending(account) ?? "");
-    const link = readLinkFragment(fragment);
+    const link = readLinkFragment(pendingLink.pending(account) ?? "");
     const open = link && linkOpeners[link.kind];
     if (!open) return;
-    if (location.hash === fragment) history.replaceState(history.state, "", location.pathname + location.search);
     // The watch runs without an account too: whoever has to sign in goes on with the link afterwards.
     if (account === undefined && FOR_ACCOUNTS.has(link.kind)) {
-      pendingLink.stash(fragment, null);
       tasks.openPage("account");
       return;
     }
     pendingLink.clear();
     open(link.code, link);
   };
+  take();
   // Whether this device is of a crew already decides what is asked.
   let isFollowed = false;
   crew.subscribe(() => {
@@ -35,5 +40,10 @@ export function joinLinks({ crew, linkOpeners, tasks }: PageParts): void {
     follow();
   });
   onOtherAccount((account) => account !== null && isFollowed && follow());
-  addEventListener("hashchange", follow);
+  addEventListener("hashchange", () => {
+    if (!take() || !isFollowed) return;
+    // What the link opens may stand under them.
+    closeDialogs();
+    follow();
+  });
 }

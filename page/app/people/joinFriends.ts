@@ -101,7 +101,7 @@ export function joinFriendLinks(parts: PageParts): void {
     const token = own === null ? null : waitingLink.pending(own);
     if (token === null) return;
     const check = await friends.links.check(token);
-    if (mayDoLater(check) || !isFree() || account() !== own) return;
+    if (mayDoLater(check) || followed > 0 || !isFree() || account() !== own) return;
     await followLink(parts, token, check);
   };
   let known: string | null = null;
@@ -118,12 +118,12 @@ export function joinFriendLinks(parts: PageParts): void {
   });
 }
 
-let isOpen = false;
+/** Links that are not done with yet: none opens by itself beside them. */
+let followed = 0;
 
 async function followLink(parts: PageParts, token: string, known?: FriendLinkCheck): Promise<void> {
   waitingLink.stash(token, account());
-  if (isOpen) return;
-  isOpen = true;
+  followed++;
   const { boats, boatSharing, friends, openers, settings } = parts;
   const id = boats.vesselId;
   // Whether her crew alone sees her is known by the time the user is asked.
@@ -136,7 +136,7 @@ async function followLink(parts: PageParts, token: string, known?: FriendLinkChe
   const openSharing = () => openers.sharing?.("boat", id ?? undefined);
   const host = { friends, boat, openSharing, followBoat: boatSharing.follow(() => id) };
   const isDone = await openFriendLink(token, host, known).finally(() => {
-    isOpen = false;
+    followed--;
   });
   if (isDone) waitingLink.clear(token);
 }
