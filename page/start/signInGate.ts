@@ -95,6 +95,11 @@ export class SignInGate {
     });
   }
 
+  /** The form to sign in covers the page: a reload loses nothing that goes on under it. */
+  get isAsking(): boolean {
+    return this.form !== null;
+  }
+
   private refresh(): void {
     if (!this.ready || this.app === "failed") return;
     const { user, sessionLost } = this.parts.account.snapshot;

@@ -77,6 +77,13 @@ async function start(): Promise<void> {
     friendName: friendName(),
   });
   document.body.append(gate.root);
+  // Another link in the same tab, such as the one that was mailed to sign in with. An application under the form would take
+  // it for its own.
+  addEventListener("hashchange", (event) => {
+    if (!gate.isAsking) return;
+    event.stopImmediatePropagation();
+    location.reload();
+  });
   await words;
   document.title = t("chrome.pageTitle");
 }

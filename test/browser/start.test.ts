@@ -191,11 +191,11 @@ test(
     await page.getByRole("button", { name: "Email me a sign-in link instead" }).click();
     await page.getByText("Check your email for the sign-in link.").waitFor();
     const link = /Sign in: (\S+#sign-in=\S+)/.exec(printed)?.[1] ?? "";
-    const other = await open(link, { serviceWorkers: "block" });
-    await seesTheBoat(other.page);
-    expect(other.page.url()).not.toContain("sign-in");
+    // Pasted into the same tab.
+    await page.evaluate((address) => location.assign(address), link);
+    await seesTheBoat(page);
+    expect(page.url()).not.toContain("sign-in");
     await context.close();
-    await other.context.close();
   },
   3 * SLOW_MS,
 );
