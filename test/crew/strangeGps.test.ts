@@ -33,6 +33,8 @@ interface Night {
   /** Another friend's boat lies there, and was heard beside her own GPS. */
   readonly neighbour?: LatLon;
   readonly phone: (s: number, boat: LatLon) => Fix | null;
+  /** The alarm judges the phone's own GPS, and not the boat's. */
+  readonly isOnPhone?: boolean;
   readonly presses?: Readonly<Record<number, readonly [type: string, fields?: object]>>;
   readonly restartS?: number;
 }
@@ -52,7 +54,8 @@ const friend =
 /** The device after that night, and its sirens, by how far she lay from her anchor then. */
 function lived(night: Night): { readonly device: MadeDevice; readonly sirens: readonly number[] } {
   const { endS, radius = 35, farM = lies, own = untilSilent, stranger = afterwards } = night;
-  const { neighbour = null, phone, presses = {} } = night;
+  const { neighbour = null, phone, presses = {}, isOnPhone } = night;
+  const source = { kind: isOnPhone ? "self" : "boat" };
   const clock = new MadeClock(5000, Date.UTC(2026, 6, 1, 22));
   let device = new MadeDevice(clock);
   device.command("anchor.settings", { hullM: 12 });
@@ -75,7 +78,7 @@ function lived(night: Night): { readonly device: MadeDevice; readonly sirens: re
       const { at, acc = 5, ageMs = 0, isStill } = fix;
       device.receive({ kind: "fix", source: "gps", ...(isStill ? at : swing(at)), acc, fixTime: clock.now() - ageMs });
     }
-    if (s === 10) device.command("anchor.drop", { ...ANCHOR, radius, source: { kind: "boat" } });
+    if (s === 10) device.command("anchor.drop", { ...ANCHOR, radius, source });
     const press = presses[s];
     if (press) device.command(...press);
     if (s === night.restartS) {
@@ -322,6 +325,40 @@ it("a friend's boat in her circle swings near her every half hour: each thing ch
   const { device, sirens } = lived({ endS: 7200, radius: 60, stranger, phone: (_, at) => ({ at }) });
   const once = ["ANOTHER GPS", "NO POSITION"].map((what) => `anchor-stall: ANCHOR WATCH: ${what}`);
   expect([device.alarms, sirens]).toEqual([once, []]);
+});
+
+/** It wanders by half of what it is good to. */
+const coarse = (s: number): Fix => ({ at: east(20 + 25 * Math.sin(s / 10)), acc: 50 });
+const NO_POSITION = "anchor-stall: ANCHOR WATCH: NO POSITION";
+const ANOTHER_GPS = "anchor-stall: ANCHOR WATCH: ANOTHER GPS";
+
+describe("below deck, a loss of position is told once, until the position was back for minutes", () => {
+  const comesAndGoes = friend(() => north(25), 300);
+  it.each<[string, readonly string[], Omit<Night, "endS">]>([
+    [
+      "a friend's boat comes and goes",
+      [NO_POSITION, ANOTHER_GPS],
+      { stranger: (s, boat) => (s % 1200 < 600 ? comesAndGoes(s, boat) : null), phone: coarse },
+    ],
+    [
+      "her own GPS speaks for a minute now and then, and a friend's boat otherwise",
+      [NO_POSITION, ANOTHER_GPS],
+      { own: (s, boat) => (s < 100 || s % 600 < 60 ? boat : null), stranger: comesAndGoes, phone: coarse },
+    ],
+    [
+      "her own GPS is back for five minutes",
+      [NO_POSITION, NO_POSITION],
+      { own: (s, boat) => (s < 100 || (s > 900 && s < 1200) ? boat : null), stranger: () => null, phone: coarse },
+    ],
+    [
+      "the phone alone hears its GPS once in three minutes",
+      ["anchor-stall: ANCHOR WATCH STOPPED"],
+      { isOnPhone: true, own: () => null, stranger: () => null, phone: (s, at) => (s % 180 === 0 ? { at } : null) },
+    ],
+  ])("%s", (_, chimes, night) => {
+    const { device, sirens } = lived({ ...night, endS: 4000, presses: { 500: ["anchor.silence"] } });
+    expect([device.alarms, sirens]).toEqual([chimes, []]);
+  });
 });
 
 it("dropped anew where she lies, no word is left of a device that was outside the last circle", () => {

@@ -150,12 +150,11 @@ export class AlarmEvaluation {
       state.anchorLive.onBeat(c.m);
       state.stall.beat();
     }
-    if (this.judgedFixAt >= 0 && judgedFixAt > this.judgedFixAt) {
-      sourceHeard(state, c, judgedFixAt);
-      // The boat's own GPS is back: another one that speaks in its place after that is told anew.
-      const isOwn = !chimeDoubts.some(({ kind }) => kind === "newAddress");
-      if (isOwn) state.doubtsHeard = state.doubtsHeard.filter((kind) => kind !== "newAddress");
-    }
+    if (this.judgedFixAt >= 0 && judgedFixAt > this.judgedFixAt) sourceHeard(state, c, judgedFixAt);
+    const isGuess = chimeDoubts.some(({ kind }) => kind === "newAddress");
+    state.source.guess(c.m, isGuess);
+    // Another GPS that speaks in place of the boat's own after that is told anew.
+    if (state.source.isBack) state.doubtsHeard = state.doubtsHeard.filter((kind) => kind !== "newAddress");
     this.judged = judged;
     this.judgedFixAt = judgedFixAt;
   }

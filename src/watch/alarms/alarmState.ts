@@ -9,7 +9,7 @@ import { type ArmedWatch, NO_WATCH } from "./armedWatch.ts";
 import { type InstrumentSources, NO_FEEDS } from "./crewFeeds.ts";
 import { DataLoss } from "./dataLoss.ts";
 import { CoreLag, StorageFailures } from "./hostTrouble.ts";
-import { SourceSilence, StallEpisode, type StallKind, WatchLiveness } from "./liveness.ts";
+import { SourceSilence, StallEpisode, type StallKind, type Steadiness, WatchLiveness } from "./liveness.ts";
 import { StandingWarnings } from "./standingWarnings.ts";
 import { VoiceLockout } from "./voiceLockout.ts";
 
@@ -82,7 +82,7 @@ export interface AlarmState {
 }
 
 /** Beyond its range a sounder finds the bottom now and then: its silence is worth no chime. */
-const SOUNDER_STEADY_MS = 60_000;
+const SOUNDINGS: Steadiness = { steadyMs: 60_000, gapMs: 10_000, isFirstToo: true };
 
 export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   watch: NO_WATCH,
@@ -92,7 +92,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   anchorLive: new WatchLiveness(),
   groundLive: new WatchLiveness(),
   source: new SourceSilence(),
-  sounderSilence: new SourceSilence(SOUNDER_STEADY_MS),
+  sounderSilence: new SourceSilence(SOUNDINGS),
   doubtsHeard: [],
   stall: new StallEpisode(),
   stallSinceWall: 0,

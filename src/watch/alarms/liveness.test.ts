@@ -77,7 +77,27 @@ test("a silent source has a line from 45 s on and one warning, another once this
   next.restore(next.snapshot(), 6_000_000, 6_000_000);
   expect(next.warnDue(6_000_000, true)).toBe(false);
   next.onFix(6_000_000, 888);
-  expect([next.lineSince(6_045_000), next.warnDue(6_180_000)]).toEqual([888, true]);
+  expect([next.lineSince(6_045_000), next.warnDue(6_180_000)]).toEqual([888, false]);
+});
+
+test.each([
+  ["the source itself, for three minutes", false, 3],
+  ["what may be another boat's, for an hour", true, 60],
+])("a silence that was told is another one once it had ended for long enough: %s", (_, isGuess, minutes) => {
+  const source = new SourceSilence();
+  source.arm(0, 777);
+  source.heard();
+  const speakFor = (fromM: number, ms: number) => {
+    for (let m = fromM; m <= fromM + ms; m += 30_000) {
+      source.onFix(m, 888);
+      source.guess(m, isGuess);
+    }
+    return source.warnDue(fromM + ms + 10 * MINUTE);
+  };
+  expect([speakFor(10 * MINUTE, minutes * MINUTE - 30_000), speakFor(90 * MINUTE, minutes * MINUTE)]).toEqual([
+    false,
+    true,
+  ]);
 });
 
 /** One evaluation of the episode: whether a chime is due, and heard unless something louder sounds. */
@@ -100,11 +120,26 @@ describe("the chimes of a stopped watch", () => {
     expect(observe(stall, 61, "GPS_OFF")).toBe(true);
   });
 
-  test("a stop that goes without a judgement and comes back is the same", () => {
+  test("a stop that goes without a judgement, or for a moment, and comes back is the same", () => {
     observe(stall, 0, "NO_GPS");
-    expect([observe(stall, 1, "NONE"), observe(stall, 2, "NO_GPS")]).toEqual([false, false]);
+    expect([observe(stall, 1, "NONE"), observe(stall, 7, "NO_GPS")]).toEqual([false, false]);
     stall.beat();
-    expect([observe(stall, 3, "NONE"), observe(stall, 4, "NO_GPS")]).toEqual([false, true]);
+    expect([observe(stall, 8, "NONE"), observe(stall, 9, "NO_GPS")]).toEqual([false, false]);
+    expect([observe(stall, 14, "NONE"), observe(stall, 15, "NO_GPS")]).toEqual([false, true]);
+  });
+
+  test("two reasons that take turns are told once each, with one reminder", () => {
+    const due = Array.from({ length: 30 }, (_, minute) => {
+      stall.beat();
+      return observe(stall, minute, minute % 2 ? "APP_NOT_CHECKING" : "NO_GPS");
+    });
+    expect(due.flatMap((isDue, minute) => (isDue ? [minute] : []))).toEqual([0, 1, 16]);
+  });
+
+  test("a GPS that is switched off again is told again", () => {
+    observe(stall, 0, "GPS_OFF");
+    stall.beat();
+    expect([observe(stall, 1, "NONE"), observe(stall, 2, "GPS_OFF")]).toEqual([false, true]);
   });
 
   test("what a louder alarm masks stays owed, through a Silence too", () => {
@@ -126,7 +161,7 @@ describe("the chimes of a stopped watch", () => {
     expect([observe(stall, 20, "NO_GPS"), stall.remaining(20 * MINUTE)]).toEqual([false, -1]);
   });
 
-  test("an anchor watch that joins a stopped grounding watch chimes anew, each time it stops", () => {
+  test("an anchor watch that joins a stopped grounding watch chimes anew, each time it had gone on for minutes", () => {
     const chart = { anchor: false };
     const due = [0, 20].map((minute) => observe(stall, minute, "APP_NOT_CHECKING", chart));
     expect([...due, stall.anchorLeads]).toEqual([true, true, false]);
@@ -136,9 +171,8 @@ describe("the chimes of a stopped watch", () => {
     next.restore(JSON.parse(JSON.stringify(stall.snapshot())), 23 * MINUTE);
     expect([observe(next, 23, "APP_NOT_CHECKING"), observe(next, 36, "APP_NOT_CHECKING")]).toEqual([false, true]);
     next.beat();
-    expect([observe(next, 37, "APP_NOT_CHECKING", chart), observe(next, 38, "APP_NOT_CHECKING")]).toEqual([
-      false,
-      true,
-    ]);
+    const isAlone = (minute: number) => (minute === 37 || minute === 43 ? chart : {});
+    const later = [37, 38, 43, 44].map((minute) => observe(next, minute, "APP_NOT_CHECKING", isAlone(minute)));
+    expect(later).toEqual([false, false, false, true]);
   });
 });

@@ -1,5 +1,5 @@
 // Notices watches that stopped judging, and remote sources that fell silent. Times are monotonic where nothing else is said.
-import { isRecord } from "../../json.ts";
+import { isRecord, listOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { SOURCE_QUIET_MS, SOURCE_SILENT_WARN_MS } from "../anchor/anchorSource.ts";
 import { STALL_MS, STALL_REMINDER_MS } from "../host/guardTimings.ts";
@@ -166,15 +166,29 @@ export interface SilenceSnapshot {
   readonly outside?: true;
 }
 
-/** Readings that follow each other within this are steady. */
-const STEADY_GAP_MS = 10_000;
+/** A position that was lost is back once it has been there for so long: till then it is the same loss, which was told. */
+const BACK_MS = 180_000;
+/** Of what may be another boat's, which comes and goes as she likes. */
+const GUESS_BACK_MS = 3_600_000;
+
+/** After how many words the silence of a source is worth another warning. */
+export interface Steadiness {
+  readonly steadyMs: number;
+  /** Words that follow each other within this are steady. */
+  readonly gapMs: number;
+  /** The first warning needs them too. */
+  readonly isFirstToo?: boolean;
+}
+
+const POSITIONS: Steadiness = { steadyMs: BACK_MS, gapMs: SOURCE_QUIET_MS };
 
 /** How long a remote source has been silent. */
 export class SourceSilence {
   private on = false;
-  /** It is warned only of a source that had spoken steadily for so long. */
-  private readonly steadyMs: number;
+  private readonly steadiness: Steadiness;
   private steadySince = 0;
+  /** What spoke last may be another one. */
+  private isGuess = false;
   /** Its last word, or the start of counting. */
   private lastAt = 0;
   /** The wall time that the quiet line names. */
@@ -184,8 +198,8 @@ export class SourceSilence {
   /** It has sounded since this device stays outside the circle. */
   private outsideHeard = false;
 
-  constructor(steadyMs = 0) {
-    this.steadyMs = steadyMs;
+  constructor(steadiness = POSITIONS) {
+    this.steadiness = steadiness;
   }
 
   arm(m: number, sinceWall: number): void {
@@ -193,7 +207,7 @@ export class SourceSilence {
     this.lastAt = m;
     this.sinceWall = sinceWall;
     this.steadySince = m;
-    this.heardNow = this.steadyMs > 0;
+    this.heardNow = this.steadiness.isFirstToo === true;
     this.outsideHeard = false;
   }
 
@@ -205,10 +219,23 @@ export class SourceSilence {
   /** The source spoke, and observed that at a wall time. */
   onFix(m: number, sinceWall: number): void {
     if (!this.on) return;
-    if (m - this.lastAt > STEADY_GAP_MS) this.steadySince = m;
+    if (m - this.lastAt > this.steadiness.gapMs) this.steadySince = m;
     this.lastAt = m;
     this.sinceWall = sinceWall;
-    if (m - this.steadySince >= this.steadyMs) this.heardNow = this.outsideHeard = false;
+    const backMs = this.isGuess ? GUESS_BACK_MS : this.steadiness.steadyMs;
+    if (m - this.steadySince >= backMs) this.heardNow = this.outsideHeard = false;
+  }
+
+  /** The source itself spoke last, and steadily. */
+  get isBack(): boolean {
+    return !this.isGuess && this.lastAt - this.steadySince >= this.steadiness.steadyMs;
+  }
+
+  /** Whether what spoke in this step may be another one. */
+  guess(m: number, isGuess: boolean): void {
+    if (this.lastAt !== m || isGuess === this.isGuess) return;
+    this.isGuess = isGuess;
+    this.steadySince = m;
   }
 
   /** The wall time since when the source is quiet, or -1 while no line is due. */
@@ -229,7 +256,9 @@ export class SourceSilence {
 
   /** A silence that was told counts anew, and its line goes on naming when it began. */
   tellAgain(m: number): void {
-    if (this.heardNow) this.onFix(m, this.sinceWall);
+    if (!this.heardNow) return;
+    this.lastAt = m;
+    this.heardNow = this.outsideHeard = false;
   }
 
   snapshot(): SilenceSnapshot {
@@ -256,10 +285,14 @@ export interface StallSnapshot {
   readonly first: boolean;
   readonly reminder: boolean;
   readonly beaten: boolean;
+  readonly told: readonly StallKind[];
   readonly active: boolean;
   readonly anchor: boolean;
   readonly anchorLeads: boolean;
 }
+
+/** A watch counts as judging for two minutes after its last judgement. */
+const JUDGES_AGAIN_MS = STALL_MS + BACK_MS;
 
 /** A stop of the watches, with a chime at once and one reminder. */
 export class StallEpisode {
@@ -271,6 +304,11 @@ export class StallEpisode {
   private reminderHeard = false;
   /** A watch was judged again since the episode began. */
   private beaten = false;
+  /** The reasons heard since the watches last went on for minutes. A GPS that is switched off again is told again. */
+  private told: readonly StallKind[] = [];
+  /** When a watch was last seen stopped, and when the anchor watch was. */
+  private stoppedM = 0;
+  private anchorStoppedM = 0;
   /** The last stall observed was one. */
   private active = false;
   /** The anchor watch is among those that the episode is about. */
@@ -281,21 +319,28 @@ export class StallEpisode {
   /**
    * Whether a chime is due. `anchorStopped`: the anchor watch is stopped, alone or with the grounding watch. One that
    * stops in an episode about the grounding watch alone begins another, or the chimes already heard would leave it silent.
+   * A watch that judges for a moment, as a GPS below deck lets it, has not gone on; one whose GPS was switched on has.
    */
   observe(m: number, stall: StallKind, anchorStopped: boolean): boolean {
     this.active = stall !== "NONE";
+    if (this.active) this.stoppedM = m;
+    if (anchorStopped) this.anchorStoppedM = m;
     if (!this.active) {
-      if (this.beaten) this.reset();
+      const goesOn = this.kind === "GPS_OFF" || m - this.stoppedM >= JUDGES_AGAIN_MS;
+      if (this.beaten && goesOn) this.reset();
       return false;
     }
-    if (this.beaten && !anchorStopped) this.anchor = false;
+    if (this.beaten && m - this.anchorStoppedM >= JUDGES_AGAIN_MS) this.anchor = false;
     const joins = anchorStopped && !this.anchor && this.kind !== "NONE";
     if (stall !== this.kind || joins) {
-      this.reset();
-      this.active = true;
       this.kind = stall;
-      this.since = m;
-      this.anchor = anchorStopped;
+      this.firstHeard = !joins && this.told.includes(stall);
+      if (!this.firstHeard) {
+        this.since = m;
+        this.reminderHeard = false;
+      }
+      this.beaten = false;
+      this.anchor ||= anchorStopped;
       this.anchorLeads = joins;
     }
     return !this.firstHeard || (!this.reminderHeard && this.isReminderDue(m));
@@ -309,6 +354,7 @@ export class StallEpisode {
     if (this.kind === "NONE") return;
     this.firstHeard = true;
     if (this.isReminderDue(m)) this.reminderHeard = true;
+    if (this.kind !== "GPS_OFF" && !this.told.includes(this.kind)) this.told = [...this.told, this.kind];
   }
 
   /** A watch judged. */
@@ -337,6 +383,7 @@ export class StallEpisode {
     this.firstHeard = false;
     this.reminderHeard = false;
     this.beaten = false;
+    this.told = [];
     this.active = false;
     this.anchor = false;
     this.anchorLeads = false;
@@ -349,8 +396,8 @@ export class StallEpisode {
   }
 
   snapshot(): StallSnapshot {
-    const { kind, since, firstHeard: first, reminderHeard: reminder, beaten, active, anchor, anchorLeads } = this;
-    return { kind, since, first, reminder, beaten, active, anchor, anchorLeads };
+    const { kind, since, firstHeard: first, reminderHeard: reminder, beaten, told, active, anchor, anchorLeads } = this;
+    return { kind, since, first, reminder, beaten, told, active, anchor, anchorLeads };
   }
 
   restore(stored: unknown, m: number): void {
@@ -360,6 +407,8 @@ export class StallEpisode {
     this.firstHeard = stored.first === true;
     this.reminderHeard = stored.reminder === true;
     this.beaten = stored.beaten === true;
+    this.told = STALL_KINDS.filter((kind) => listOf(stored.told).includes(kind));
+    this.stoppedM = this.anchorStoppedM = m;
     this.active = stored.active === true;
     this.anchor = stored.anchor === true;
     this.anchorLeads = stored.anchorLeads === true;
