@@ -107,29 +107,32 @@ it.each([
   ["left", "a mate's"],
   ["was taken off", "their own"],
   ["was taken off", "a mate's"],
+  ["was taken off with a lost phone", "their own"],
 ])(
   "who %s and came back while nobody had internet reads nothing of the time between once all have it, and first %s phone",
   async (how, first) => {
     const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
     const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
+    const back = how.endsWith("lost phone") ? await phones.add("Ben") : ben;
     for (const phone of phones.all) phone.reach(false);
     await write(phones, ann, "Bread is in the locker");
     if (how === "left") ben.leave();
     else ann.core.command("crew.remove", { id: ben.id });
     await phones.pass(60);
     await write(phones, ann, "Only for us");
-    await phones.join(ann, ben);
+    if (back !== ben) ben.sleep();
+    await phones.join(ann, back);
     await phones.pass(60);
     await write(phones, ann, "Welcome back");
-    for (const phone of first === "their own" ? [ben, cara, ann] : [ann, cara, ben]) {
+    for (const phone of first === "their own" ? [back, cara, ann] : [ann, cara, back]) {
       phone.reach(true);
       await phones.pass(60);
     }
-    for (const { core } of phones.all) core.command("chat.pushed");
+    back.core.command("chat.pushed");
     await phones.pass(5);
     const read = ["Bread is in the locker", "Welcome back"];
-    const { given, shown } = readBy(ben);
-    expect([given.sort(), shown, readBy(cara).given.length]).toEqual([read, read, 3]);
+    const { given, shown } = readBy(back);
+    expect([given.sort(), shown?.sort(), readBy(cara).given.length]).toEqual([read, read, 3]);
   },
 );
 
