@@ -128,6 +128,15 @@ test("a receiver that knows better than this device is believed at once after a 
   expect(hear(G + MINUTE, 7000)).toBe(G + 11 * MINUTE);
 });
 
+test("a fix that was on its way when the device's clock was set tells no GPS time", () => {
+  const clock = new ObservationClock();
+  clock.step({ t: G, m: 0 });
+  const wall = G + 3000 + MINUTE;
+  clock.step({ t: wall, m: 3000 });
+  clock.disciplineFix({ gpsTime: G + 2000, fixTime: G + 2000, wall, m: 3000, uncertaintyMs: 100 });
+  expect(clock.now(3000)).toBeUndefined();
+});
+
 test("a reading moves back by its age, and one from the future has none", () => {
   const clock = anchored(1000);
   const reading = { time: 0, observedAt: G + 1500, uncertaintyMs: 1000, depthM: 4 };

@@ -35,6 +35,8 @@ export class ObservationClock {
   private readonly apart = new ClocksApart();
   private readonly fixes = new FixTimes();
   private anchor: Anchor | undefined;
+  /** The wall time at which the device last woke, or its clock was set. */
+  private apartAt = Number.NEGATIVE_INFINITY;
   private isSetAnew = false;
   private readClocks: (() => DeviceClocks) | undefined;
 
@@ -46,6 +48,7 @@ export class ObservationClock {
     this.apartMs = this.apart.since(c);
     if (this.apartMs !== 0) {
       this.anchor = undefined;
+      this.apartAt = c.t;
       this.sentences.clocksApart();
       this.receivers.clocksApart(this.apartMs);
     }
@@ -85,8 +88,12 @@ export class ObservationClock {
     return isSetAnew;
   }
 
-  /** Offers a GPS fix, carried on from its time to its receipt, if it tells the time. */
+  /**
+   * Offers a GPS fix, carried on from its time to its receipt, if it tells the time. Of one from before
+   * the device's clock was set nobody knows how old it is.
+   */
   disciplineFix(fix: StampedFix & { readonly m: number; readonly uncertaintyMs?: number }): void {
+    if (fix.fixTime < this.apartAt) return;
     const gpsTime = this.fixes.atReceipt(fix, this.now(fix.m)?.gpsTime);
     if (gpsTime !== undefined) this.discipline(gpsTime, fix.m, fix.uncertaintyMs ?? FIX_UNCERTAINTY_MS);
   }
