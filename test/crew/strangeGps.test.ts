@@ -245,6 +245,14 @@ describe("she lies still: the siren sounds so many times", () => {
       },
     ],
     [
+      "the phone alone, below deck, has her outside again and again",
+      1,
+      {
+        ...{ endS: 3600, isOnPhone: true, own: () => null, stranger: () => null, presses: { 120: ["anchor.silence"] } },
+        phone: (s) => ({ at: east(s < 100 ? 20 : 20 + 50 * Math.sin((s - 100) / 30)), acc: 50 }),
+      },
+    ],
+    [
       "her antenna just outside is silenced, the phone lies nearer, and her Wi-Fi drops for 3 minutes",
       1,
       {

@@ -28,9 +28,12 @@ export function judgedDistanceM(centre: LatLon, point: JudgedPoint): number {
 /** Whether two places of the anchor or its circle are one: nobody moves them by so little. */
 export const isSamePlace = (a: LatLon, b: LatLon): boolean => distanceM(a, b) <= 0.01;
 
-/** How much further the boat may go before a held drag alarm sounds again. */
-export function dragHoldMargin(radius: number): number {
-  return radius / 2;
+/**
+ * How much further the boat may go before a held drag alarm sounds again: half a radius, and up to a whole one by a GPS
+ * that may be off by as much.
+ */
+export function dragHoldMargin(radius: number, accuracyM: number | null = null): number {
+  return Math.max(radius / 2, Math.min(radius, accuracyM ?? 0));
 }
 
 /**

@@ -264,8 +264,8 @@ describe("the siren", () => {
     boat.told();
     rest(5, 200);
     // Below deck it takes a boat that lies still out of her circle.
-    for (const second of [201, 203, 205]) boat.fix(second * 1000, 34, { accuracy });
-    expect(boat.told()).not.toContain(SIREN);
+    for (const second of [201, 203, 205]) boat.fix(second * 1000, 33, { accuracy });
+    expect(boat.told().filter((event) => event.startsWith("alarm start"))).toEqual([]);
     rest(206, 510);
     expect(boat.judge.state.silenced).toBeNull();
   });

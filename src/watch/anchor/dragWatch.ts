@@ -48,8 +48,8 @@ const COARSE_MS = 60_000;
 const MAX_FIX_FUTURE_MS = 30_000;
 /** A Silence pressed on a crew device earlier than this after the boat went outside was meant for an earlier alarm. */
 const SILENCE_EPISODE_MARGIN_MS = 1000;
-/** A boat this many radii nearer than where her drag is held has left that place. */
-const HOLD_LEFT_RADII = 2;
+/** A boat this many times the hold's margin nearer than where her drag is held has left that place. */
+const HOLD_LEFT_MARGINS = 4;
 /** One that is nearer by the hold's margin alone must have rested there: she may swing. */
 const HOLD_RESTED_MS = 300_000;
 /** At the circle's edge she is inside and outside by turns: a hold ends once she has been well inside for so long. */
@@ -417,7 +417,7 @@ export class DragWatch {
 
   private judgeOutside(c: StepClock): void {
     const { distance, radius, dragging, silenced } = this.now;
-    if (silenced && distance <= silenced.distance + dragHoldMargin(radius)) {
+    if (silenced && distance <= silenced.distance + dragHoldMargin(radius, this.accuracy)) {
       this.endRun();
       this.leftRing = true;
       this.side = "outside";
@@ -614,8 +614,8 @@ export class DragWatch {
     const { left, rested, inside } = this.nearer;
     const isWellInside = inside.take(c.m, distance, wellInsideM(radius, this.accuracy)) !== null;
     const nearer =
-      left.take(c.m, distance, silenced.distance - HOLD_LEFT_RADII * radius) ??
-      rested.take(c.m, distance, silenced.distance - dragHoldMargin(radius));
+      left.take(c.m, distance, silenced.distance - HOLD_LEFT_MARGINS * dragHoldMargin(radius, this.accuracy)) ??
+      rested.take(c.m, distance, Math.max(silenced.distance, radius) - dragHoldMargin(radius));
     // From where she rests now it would hold nothing.
     const isBack = isWellInside || (nearer !== null && nearer + dragHoldMargin(radius) <= radius);
     if (!isBack && nearer === null) return;
