@@ -74,7 +74,9 @@ function toldByOwnGps({ clock, boat, reception }: World, phone: OwnPhone, everyM
       if (isWatching && beyondM < 0 && step.input.kind === "fix") insideM = clock.m;
       if (step.input.cmd?.type === "anchor.drop") isFriends = reception.newAddress === "a friend's";
       const isHeard = reception.ownKind === "good" && clock.m - phone.heardM <= everyMs && !isFriends;
-      const isLost = lostMs > LOST_MS[reception.kind] && clock.m - startedM > LOST_MS.none && isHeard;
+      // Whoever set a watch while the GPS told a place miles away heard of it at once: nothing before shows that it leapt.
+      const isBelieved = reception.kind === "leapt" && watchedM > reception.sinceM;
+      const isLost = lostMs > LOST_MS[reception.kind] && clock.m - startedM > LOST_MS.none && isHeard && !isBelieved;
       const wasInside = insideM > reception.sinceM - INSIDE_MS;
       const sounds = drag?.dragging === true;
       // One that repeats its place may stand still.
