@@ -32,7 +32,10 @@ export const COLLECT_GARBAGE = { type: "collect-garbage" } as const;
 /** A worker that answers nothing for up to twice as long hangs, or its script never came: neither tells of itself. */
 export const SILENCE_MS = 20_000;
 
-/** How many processors the platform tells of. */
+/**
+ * How many processors the platform tells of. Pools are as large on phones: with one worker in each, a page on four cores
+ * as slow as a phone's opened and panned no sooner, and held only 4 to 8 % less memory.
+ */
 export const cores = (): number => navigator.hardwareConcurrency || 4;
 
 /** Gives a function that starts as many jobs as there is room for. */
