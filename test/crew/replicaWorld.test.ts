@@ -18,7 +18,7 @@ test("whoever was removed and speaks on under the earlier keys, in every member'
   expect(firstFailure(replicaWorld, 100, 15, true)).toBeNull();
 }, 120_000);
 
-test.each([2922, 5432, 20218])(
+test.each([3017, 3068, 3087])(
   "whom somebody removed let in is told that it is no member (seed %i)",
   (seed) => {
     expect(firstFailure(replicaWorld, seed, 1)).toBeNull();
@@ -40,7 +40,7 @@ describe("a rule taken out is found out:", () => {
 
   // The first seed tried is one that shows it.
   test.each([
-    ["who has the key is told in the document", epochCell, { withBoxFor: () => null }, 36],
+    ["who has the key is told in the document", epochCell, { withBoxFor: () => null }, 60],
     ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 327],
     ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 2136],
     ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 2],

@@ -15,7 +15,7 @@ import { MadeStep, madeLink } from "./madeLink.ts";
 export type SentFrame = readonly [channel: string, sealed: Uint8Array];
 
 export class MadeCrewDevice {
-  readonly c = new MadeStep();
+  readonly c: MadeStep;
   readonly vault: Vault;
   readonly link: Link;
   readonly sent: SentFrame[] = [];
@@ -27,7 +27,7 @@ export class MadeCrewDevice {
 
   /** Another `seed`, another device. */
   constructor(seed: number) {
-    this.c.rand(seed);
+    this.c = new MadeStep(seed + 1);
     this.vault = new Vault(this.c);
     const { link } = madeLink({
       ...{ vault: this.vault, channel: new FrameChannel(this.vault, new WireTables(this.c)) },

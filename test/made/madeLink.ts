@@ -40,7 +40,12 @@ export class MadeStep implements CrewStepContext {
   readonly logs: { readonly kind: string; readonly [field: string]: unknown }[] = [];
   readonly facts: Parameters<CrewStepContext["crewFact"]>[0][] = [];
   readonly news: Parameters<CrewStepContext["crewNews"]>[0][] = [];
-  private readonly random = new SeededRandom(1);
+  private readonly random: SeededRandom;
+
+  /** Another `seed`, other random bytes. */
+  constructor(seed = 1) {
+    this.random = new SeededRandom(seed);
+  }
 
   pass(ms: number): this {
     this.t += ms;
