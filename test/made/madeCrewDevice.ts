@@ -69,7 +69,8 @@ export class MadeCrewDevice {
 
   /** Comes into the crew of another, as after a code. Answers whether that one let it in. */
   join(host: MadeCrewDevice): boolean {
-    const crew = host.link.crewFor(host.c, { id: this.id, name: "", key: this.vault.devicePub }, false);
+    const joiner = { id: this.id, name: "", key: this.vault.devicePub, clock: this.link.deviceClock(this.c) };
+    const crew = host.link.crewFor(host.c, joiner, false);
     return crew !== null && crew !== "refused" && this.link.takeCrew(this.c, crew, host.id);
   }
 

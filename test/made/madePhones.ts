@@ -21,6 +21,8 @@ export class MadePhone {
   core: MadeDevice;
   isAwake = true;
   isOnline = true;
+  /** What its wall clock is ahead of the others'. */
+  aheadMs = 0;
   readonly who: MadePerson;
   readonly claim: BoatClaim;
   private readonly harbour: MadePhones;
@@ -35,7 +37,9 @@ export class MadePhone {
       local(request);
       if (request.kind === "http" && this.isOnline) this.fetch(request);
     };
-    this.core = new MadeDevice(harbour.clock, null, new Map(), { random: (count) => random.bytes(count), perform });
+    const now = () => harbour.clock.now() + this.aheadMs;
+    const clock: MadeClock = Object.assign(Object.create(harbour.clock), { now });
+    this.core = new MadeDevice(clock, null, new Map(), { random: (count) => random.bytes(count), perform });
     this.signIn();
     const texts = new Map<string, string>();
     this.claim = new BoatClaim(

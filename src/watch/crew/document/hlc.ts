@@ -13,6 +13,8 @@ export interface Hlc {
 /** Below every stamp that a device makes. */
 export const FLOOR_HLC: Hlc = { wall: 0, logical: 0, actor: "" };
 
+const AHEAD_MAX_MS = 86_400_000;
+
 /** No crew gets this far. Who took a larger number could soon count no further. */
 const COUNT_MAX = 2 ** 52;
 
@@ -37,6 +39,9 @@ export function compareHlc(a: Hlc, b: Hlc): number {
 }
 
 export const minHlc = (a: Hlc, b: Hlc): Hlc => (compareHlc(a, b) <= 0 ? a : b);
+
+/** A date that was set wrong stays with the crew that has it. Clocks that are merely off are followed into every other one. */
+export const isNearHlc = ({ wall }: Hlc, t: number): boolean => wall <= t + AHEAD_MAX_MS;
 
 /** The stamp of a write made here. A clock that was set back never makes an earlier one. */
 export function tickHlc(local: Hlc, t: number, actor: string = local.actor): Hlc {

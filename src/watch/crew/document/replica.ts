@@ -233,6 +233,11 @@ export class Replica {
     return tickHlc(this.doc.epoch?.at ?? FLOOR_HLC, 0, this.actor);
   }
 
+  /** Whatever is written from now on is later than that stamp. */
+  observe(c: CrewStepContext, stamp: Hlc): void {
+    this.kept = { ...this.kept, clock: observeHlc(this.kept.clock, stamp, c.t, this.actor) };
+  }
+
   /** `aboard`: this device's last fix aboard during the open track. */
   receive(c: CrewStepContext, from: string, payload: unknown, aboard: TrackAboard | null): DocReceipt {
     if (!isPayload(payload)) return refused("bad-payload");

@@ -3,7 +3,7 @@ import { type Contacts, NO_CONTACTS, parseContacts } from "../../../contacts.ts"
 import { cleanName } from "../../../deviceNames.ts";
 import { asText, isRecord } from "../../../json.ts";
 import type { FromBow } from "../document/crewDoc.ts";
-import { isCount } from "../document/hlc.ts";
+import { FLOOR_HLC, type Hlc, isCount, parseHlc } from "../document/hlc.ts";
 import { parseFromBow } from "../document/memberCells.ts";
 import { DEVICE_ID } from "../sealing/deviceKeys.ts";
 
@@ -26,6 +26,8 @@ export interface SelfRecord {
   readonly cameraShare: boolean;
   /** The last frame number reserved. */
   readonly seq: number;
+  /** Later than all that it wrote or heard in the crews that it was in. */
+  readonly clock: Hlc;
 }
 
 const KIND_MAX = 40;
@@ -35,7 +37,7 @@ export const cleanKind = (value: unknown): string => (typeof value === "string" 
 
 export const newSelf = (id: string): SelfRecord => ({
   ...{ id, name: "", nameAsked: false, label: "", nameFor: null, contacts: NO_CONTACTS, kind: "" },
-  ...{ trackShare: true, fromBow: null, cameraShare: false, seq: 0 },
+  ...{ trackShare: true, fromBow: null, cameraShare: false, seq: 0, clock: FLOOR_HLC },
 });
 
 /** Null without a member id. Any other field that cannot be read is as in a new record. */
@@ -53,5 +55,6 @@ export function parseSelf(value: unknown): SelfRecord | null {
     fromBow: parseFromBow(value.fromBow),
     cameraShare: value.cameraShare === true,
     seq: isCount(value.seq) ? value.seq : 0,
+    clock: parseHlc(value.clock) ?? FLOOR_HLC,
   };
 }

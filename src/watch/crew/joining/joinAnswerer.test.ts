@@ -5,6 +5,7 @@ import { madeServer } from "../../../../test/made/madeServer.ts";
 import { b64url } from "../../../bytes.ts";
 import { openJoinAnswer } from "../../../crew/joinRequest.ts";
 import { newEcKeyPair } from "../../../crypto.ts";
+import { FLOOR_HLC } from "../document/hlc.ts";
 import type { Replica } from "../document/replica.ts";
 import { decodeCrewInvite } from "./inviteCode.ts";
 import { JoinAnswerer } from "./joinAnswerer.ts";
@@ -26,7 +27,7 @@ beforeEach(() => {
   key = newEcKeyPair(c.rand);
   transport = madeServer(c.t);
   const host = { selfId: ANN, selfName: "Ann", devicePub: "", crewFor: () => null, takeCrew: () => false };
-  pairing = new Pairing({ ...host, post: () => {} });
+  pairing = new Pairing({ ...host, deviceClock: () => FLOOR_HLC, post: () => {} });
   answerer = new JoinAnswerer(ANN, pairing, transport);
 });
 

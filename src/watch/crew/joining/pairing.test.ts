@@ -39,6 +39,7 @@ class Device implements PairingHost {
     this.pairing = new Pairing(this);
   }
 
+  deviceClock = () => ({ wall: 7, logical: 0, actor: this.selfId });
   crewFor = (_: unknown, joiner: Joiner, replace: boolean) => {
     this.asked.push([joiner, replace]);
     return this.crew === "refused" && replace ? handoff : this.crew;
@@ -82,7 +83,7 @@ it("hands the crew to whoever has the code, and both tell with whom they paired"
   expect(ben.pairing.view).toMatchObject({ phase: "joining", with: ANN, withName: "Ann", joined: null });
   expect(ben.pairing.channels).toEqual(ann.pairing.channels);
   expect([ann.hear(ben), ben.hear(ann)]).toEqual([[true], [true]]);
-  expect(ann.asked).toEqual([[{ id: BEN, name: "Ben", key: ben.devicePub }, false]]);
+  expect(ann.asked).toEqual([[{ id: BEN, name: "Ben", key: ben.devicePub, clock: ben.deviceClock() }, false]]);
   expect(ben.taken).toEqual([handoff]);
   expect([ann.hear(ben), ann.pairing.view]).toMatchObject([
     [true],

@@ -7,6 +7,7 @@ import type { CrewStepContext } from "../../context.ts";
 import type { PairingEnd, PairingView } from "../crewView.ts";
 import { type CrewHandoff, parseCrewHandoff } from "../document/crewRecord.ts";
 import { smallDoc } from "../document/docParts.ts";
+import type { Hlc } from "../document/hlc.ts";
 import { randomId } from "../randomId.ts";
 import { keyHash, sharedTag } from "../sealing/deviceKeys.ts";
 import { BOX_USES } from "../sealing/labels.ts";
@@ -33,6 +34,8 @@ export interface PairingHost {
   /** The person's name. */
   readonly selfName: string;
   readonly devicePub: string;
+  /** Later than all that this device wrote or heard in any crew. */
+  deviceClock(c: CrewStepContext): Hlc;
   /**
    * The crew for a joiner, who is written into it. "refused": the crew has that member as another device, and the user
    * has not let this one take its place. Null: there is no crew to hand over.
@@ -49,6 +52,8 @@ export interface Joiner {
   readonly name: string;
   /** The device's public key, base64url. */
   readonly key: string;
+  /** Its invitation is dated later, or a goodbye that the inviter missed would end it. */
+  readonly clock?: Hlc | undefined;
 }
 
 /** A code on show. */
@@ -250,8 +255,8 @@ export class Pairing {
   }
 
   private handOver(c: CrewStepContext, invite: Invite, join: Answer<"join">): void {
-    const { from: id, epk, dpk, name, sid } = join;
-    const crew = this.host.crewFor(c, { id, name, key: dpk }, this.replaced.has(id));
+    const { from: id, epk, dpk, name, clock, sid } = join;
+    const crew = this.host.crewFor(c, { id, name, key: dpk, clock }, this.replaced.has(id));
     if (crew === "refused") {
       this.refused = id;
       this.turnDown(c, invite, join, "refused");
@@ -292,7 +297,8 @@ export class Pairing {
     const sid = randomId(c, SID_BYTES);
     joining.sids.add(sid);
     const { key, devicePub: dpk, channel } = joining;
-    this.post(c, channel, sid, { k: "join", epk: b64url(key.pub), dpk, name: this.host.selfName });
+    const { selfName: name } = this.host;
+    this.post(c, channel, sid, { k: "join", epk: b64url(key.pub), dpk, name, clock: this.host.deviceClock(c) });
   }
 
   private joinerHears(c: CrewStepContext, joining: Joining, envelope: PairingEnvelope): void {

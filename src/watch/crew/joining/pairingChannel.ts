@@ -4,6 +4,7 @@ import { aesGcmOpen, aesGcmSeal } from "../../../crypto.ts";
 import { isRecord, type JsonRecord, parseJson } from "../../../json.ts";
 import { isFiniteNumber } from "../../../numbers.ts";
 import type { CrewStepContext } from "../../context.ts";
+import { type Hlc, parseHlc } from "../document/hlc.ts";
 import { pairingKeys } from "../sealing/crewKeys.ts";
 import { DEVICE_ID } from "../sealing/deviceKeys.ts";
 import { isSealedBox, type SealedBox } from "../sealing/sealedBox.ts";
@@ -20,8 +21,8 @@ export interface PairingMessage {
 
 /** What is in one. Keys are base64url. */
 export type PairingBody =
-  /** `epk`: of this attempt alone; `dpk`: the device's own. */
-  | { readonly k: "join"; readonly epk: string; readonly dpk: string; readonly name: string }
+  /** `epk`: of this attempt alone; `dpk`: the device's own. `clock`: older builds tell none. */
+  | { readonly k: "join"; readonly epk: string; readonly dpk: string; readonly name: string; readonly clock?: Hlc }
   /** The crew, sealed to the joiner's `epk`. */
   | { readonly k: "crew"; readonly box: SealedBox }
   /** `mac` proves that the holder of the code's key says so, and of this join. */
@@ -88,11 +89,12 @@ function parseEnvelope(value: unknown): PairingEnvelope | null {
   return body && { ...body, sid, from, ts };
 }
 
-function parseBody({ k, epk, dpk, name = "", box, pk, mac }: JsonRecord): PairingBody | null {
+function parseBody({ k, epk, dpk, name = "", clock: told, box, pk, mac }: JsonRecord): PairingBody | null {
   switch (k) {
     case "join": {
       const isJoin = isText(epk, KEY_CHARS_MAX) && isText(dpk, KEY_CHARS_MAX) && isText(name, NAME_MAX);
-      return isJoin ? { k, epk, dpk, name } : null;
+      const clock = parseHlc(told);
+      return isJoin ? { k, epk, dpk, name, ...(clock && { clock }) } : null;
     }
     case "crew":
       return isSealedBox(box) ? { k, box } : null;

@@ -114,6 +114,7 @@ const pairingHost = (vault: Vault, linked: () => TickLink): PairingHost => ({
   get selfName() {
     return vault.self.name;
   },
+  deviceClock: (c) => linked().deviceClock(c),
   crewFor: (c, joiner, replace) => linked().crewFor(c, joiner, replace),
   takeCrew: (c, crew, inviter) => linked().takeCrew(c, crew, inviter),
   post: (c, channel, message) => linked().transport.post(c, channel, message),

@@ -16,7 +16,6 @@ import type { CallView, CameraSignal, CrewNotice, MediaSignal } from "../crewVie
 import type { CrewDoc } from "../document/crewDoc.ts";
 import type { CrewHandoff } from "../document/crewRecord.ts";
 import { activeMembers } from "../document/crewRoles.ts";
-import type { Hlc } from "../document/hlc.ts";
 import type { PatchOrMake, Replica } from "../document/replica.ts";
 import type { CrewSilence } from "../document/silenceRecords.ts";
 import type { HistoryRelay } from "../history/historyRelay.ts";
@@ -48,8 +47,6 @@ export interface LinkState extends LinkPieces {
   leaving: Parting | null;
   /** The crew that it left for this one, which is still told so. */
   farewell: Farewell | null;
-  /** The crew that this device left last, and the stamp of its goodbye. */
-  goodbye: { readonly crewId: string; readonly at: Hlc } | null;
   /** When the store is asked again to forget the crew that was left; null when it has. Monotonic. */
   forgetAtM: number | null;
   /** Cleared when the crew changes. */
@@ -166,7 +163,6 @@ export const newLinkState = (pieces: LinkPieces, relay: InstrumentRelay, demand:
   replica: null,
   leaving: null,
   farewell: null,
-  goodbye: null,
   forgetAtM: null,
   instRelay: relay,
   relayNow: null,
@@ -400,7 +396,7 @@ export interface PressOps {
 }
 
 /** `link/lifecycle`: how a crew begins and ends on this device. */
-export interface LifecycleOps extends Pick<PairingHost, "crewFor" | "takeCrew"> {
+export interface LifecycleOps extends Pick<PairingHost, "deviceClock" | "crewFor" | "takeCrew"> {
   /** `joined`: it is new here, not kept from before a restart. */
   startCrew(c: CrewStepContext, joined: boolean): void;
   mintCrew(c: CrewStepContext, vessel: { readonly id: string; readonly name: string } | null): boolean;

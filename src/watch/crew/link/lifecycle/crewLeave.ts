@@ -4,12 +4,12 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { forgetCrew } from "../../document/crewRecord.ts";
 import { disembarkAlso } from "../../document/crewRights.ts";
-import { activeMembers, crewVessel, memberName, memberOf, removedBy, wasRemoved } from "../../document/crewRoles.ts";
-import { tickHlc } from "../../document/hlc.ts";
+import { activeMembers, crewVessel, memberName, removedBy, wasRemoved } from "../../document/crewRoles.ts";
 import type { Replica } from "../../document/replica.ts";
 import { crewEndToken, crewRemovedTokens } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
 import { notice } from "../notices.ts";
+import { deviceClock } from "./deviceClock.ts";
 import { farewellTo, partingFrom } from "./farewell.ts";
 
 const FORGET_AGAIN_MS = 30_000;
@@ -83,21 +83,19 @@ function tellEnd({ ends }: Link, c: CrewStepContext, replica: Replica): void {
 /** The crew and its key are forgotten now, so a restart does not bring them back; in memory they stay to say farewell. */
 function part(link: Link, c: CrewStepContext): void {
   link.sayGone(c);
+  keepClock(link, c);
   forget(link, c);
   link.leaving = partingFrom(c.m, false);
   link.viewDirty = true;
 }
 
-function goodbyeOf({ vault }: Link, c: CrewStepContext, { crewId, doc, record }: Replica): Link["goodbye"] {
-  const status = memberOf(doc, vault.selfId)?.status;
-  // Who goes to another crew says goodbye now, in a copy of the document.
-  return { crewId, at: status?.v === "left" ? status.at : tickHlc(record.clock, c.t, vault.selfId) };
-}
+/** It goes with the crew's record. */
+const keepClock = (link: Link, c: CrewStepContext) => link.vault.update(c, { clock: deviceClock(link, c) });
 
 export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed" | "ended", isForgotten = true): void {
   const { replica } = link;
   const doc = replica?.doc;
-  if (replica && why === "left") link.goodbye = goodbyeOf(link, c, replica);
+  keepClock(link, c);
   link.channel.flush(c);
   link.replica = null;
   link.leaving = null;

@@ -4,7 +4,7 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewHandoff } from "../../document/crewRecord.ts";
 import { memberOf } from "../../document/crewRoles.ts";
 import { withBoxFor } from "../../document/epochCell.ts";
-import { compareHlc } from "../../document/hlc.ts";
+import { isNearHlc } from "../../document/hlc.ts";
 import { Replica } from "../../document/replica.ts";
 import type { Joiner } from "../../joining/pairing.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -27,19 +27,8 @@ export function startCrew(link: Link, c: CrewStepContext, joined: boolean): void
   if (link.leaving) return;
   link.docChanged(c);
   if (link.replica !== replica) return;
-  if (joined) takeBackGoodbye(link, c, replica);
   link.writeOwn(c);
   link.sendDigest(c);
-}
-
-/**
- * Invited again by a member that has not heard its goodbye, a device whose clock is ahead would be thrown out by that: it is
- * dated later than the invitation. Who needs no such word writes none: it could undo a removal by somebody who has not heard it.
- */
-function takeBackGoodbye({ goodbye, vault, write }: Link, c: CrewStepContext, { crewId, doc }: Replica): void {
-  const own = memberOf(doc, vault.selfId);
-  if (!own || goodbye?.crewId !== crewId || compareHlc(own.status.at, goodbye.at) > 0) return;
-  write(c, { t: "member", id: own.id, status: "active" });
 }
 
 export function mintCrew(
@@ -68,7 +57,7 @@ const arrival = ({ replica, leaving }: Link) => ({ from: replica, farewellMs: le
 export function crewFor(
   link: Link,
   c: CrewStepContext,
-  { id, key }: Joiner,
+  { id, key, clock }: Joiner,
   replace: boolean,
 ): CrewHandoff | "refused" | null {
   const replica = crewOf(link);
@@ -77,6 +66,7 @@ export function crewFor(
   const isOther = known?.status.v === "active" && known.key !== undefined && known.key.v !== key;
   if (isOther && !replace) return "refused";
   const { selfId } = link.vault;
+  if (clock && isNearHlc(clock, c.t)) replica.observe(c, clock);
   const isWritten = link.write(c, (joinedAt) => {
     return { t: "member", id, joinedAt, invitedBy: selfId, key, status: "active" };
   });

@@ -4,6 +4,7 @@ import { b64url, utf8 } from "../../../../bytes.ts";
 import { NO_CONTACTS } from "../../../../contacts.ts";
 import type { Session } from "../../account/session.ts";
 import { parseCrewHandoff } from "../../document/crewRecord.ts";
+import type { Hlc } from "../../document/hlc.ts";
 import { Replica } from "../../document/replica.ts";
 import { Vault } from "../../identity/vault.ts";
 import { crewEndToken, crewRemovedToken } from "../../sealing/crewKeys.ts";
@@ -11,6 +12,7 @@ import { FrameChannel } from "../../sealing/frameChannel.ts";
 import { CREW_KV } from "../../storeKeys.ts";
 import { WireTables } from "../../wire/wireTables.ts";
 import { crewOf, type Link } from "../linkState.ts";
+import { deviceClock } from "./deviceClock.ts";
 import { lifecycleFolder } from "./lifecycleFolder.ts";
 
 const BOAT = { id: "v1", name: "Wild Duck" };
@@ -100,6 +102,25 @@ it("hands the crew to a joiner, who is written into it", () => {
   });
   expect(ben.channel.open[0]?.channel).toBe(ann.channel.open[0]?.channel);
   expect([ben.asked("docChanged"), ben.asked("writeOwn"), ben.asked("sendDigest")]).toEqual([1, 1, 1]);
+});
+
+it("dates an invitation later than the joiner's clock ever was, also after a restart, unless its date was set wrong", () => {
+  const [hour, month] = [3_600_000, 30 * 86_400_000];
+  /** What it knows of a crew in which it was so far ahead. */
+  const keptFrom = (aheadMs: number) => {
+    ben.c.t += aheadMs;
+    ben.link.mintCrew(ben.c, null);
+    ben.link.leave(ben.c);
+    ben.c.t -= aheadMs;
+    return deviceClock({ vault: new Vault(ben.c), replica: null }, ben.c);
+  };
+  const invitedT = (clock: Hlc) => {
+    ann.link.crewFor(ann.c, { ...ben.joiner, clock }, false);
+    return ann.crew.doc.members[ben.vault.selfId]?.status.at.wall;
+  };
+  const { t } = ann.c;
+  const madeUp = { wall: t + month, logical: 0, actor: ben.vault.selfId };
+  expect([keptFrom(month), madeUp, keptFrom(hour)].map(invitedT)).toEqual([t, t, t + hour]);
 });
 
 it("refuses another device under a member's id, until the user lets it take the place", () => {

@@ -3,6 +3,7 @@ import type { LifecycleOps, Link, LinkFolder } from "../linkState.ts";
 import { keepAccount } from "./accountRule.ts";
 import { disband, disbanded, disembark, dropCrew, forgetAgain, leave } from "./crewLeave.ts";
 import { crewFor, mintCrew, startCrew, takeCrew } from "./crewStart.ts";
+import { deviceClock } from "./deviceClock.ts";
 import { farewellReady, partingDue, partingStep } from "./farewell.ts";
 
 export function lifecycleFolder(link: Link): LinkFolder<LifecycleOps> {
@@ -10,6 +11,7 @@ export function lifecycleFolder(link: Link): LinkFolder<LifecycleOps> {
     ops: {
       startCrew: (c, joined) => startCrew(link, c, joined),
       mintCrew: (c, vessel) => mintCrew(link, c, vessel),
+      deviceClock: (c) => deviceClock(link, c),
       crewFor: (c, joiner, replace) => crewFor(link, c, joiner, replace),
       takeCrew: (c, crew, inviter) => takeCrew(link, c, crew, inviter),
       leave: (c) => leave(link, c),
