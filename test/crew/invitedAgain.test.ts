@@ -62,3 +62,55 @@ it.each<[string, Ahead, (phones: MadePhones, ben: MadePhone) => unknown]>([
   const all = idsOf(phones.all);
   expect(crews(phones.all)).toEqual([all, all, all]);
 });
+
+it.each([
+  ["", false],
+  [", at anchor", true],
+])("who left is listed by nobody once he was turned away%s", async (_, lies) => {
+  const [phones, ann, ben, cara, gus] = await withoutInternet("Ann", "Ben", "Cara", "Gus");
+  if (lies) ann.core.command("anchor.drop", ANCHOR);
+  await phones.pass(30);
+  ben.leave();
+  await phones.pass(30);
+  cara.sleep();
+  ann.core.command("crew.remove", { id: gus.id });
+  await phones.pass(20);
+  await change(phones, [ann, gus], [cara]);
+  await phones.join(cara, ben);
+  await phones.pass(10);
+  await change(phones, [cara], [ann]);
+  await phones.pass(480);
+  cara.wake();
+  await phones.pass(300);
+  const aboard = idsOf([ann, cara]);
+  expect(crews([ann, ben, cara])).toEqual([aboard, null, aboard]);
+});
+
+it.each([
+  ["", false],
+  [", at anchor", true],
+])("who was removed, and turned away after a late invitation, stays aboard by the next one%s", async (_, lies) => {
+  const [phones, ann, ben, cara, dan] = await withoutInternet("Ann", "Ben", "Cara", "Dan");
+  if (lies) ann.core.command("anchor.drop", ANCHOR);
+  await phones.pass(30);
+  cara.sleep();
+  ann.core.command("crew.remove", { id: ben.id });
+  await phones.pass(30);
+  await change(phones, [ann, dan], [cara]);
+  await phones.join(cara, ben);
+  await phones.pass(10);
+  await change(phones, [cara], [ann, dan]);
+  await phones.pass(400);
+  expect(ben.view.crew).toBeNull();
+  cara.wake();
+  await phones.pass(130);
+  await change(phones, [ann, dan], []);
+  await phones.join(cara, ben);
+  await phones.pass(20);
+  await change(phones, [cara], [ann]);
+  await phones.pass(480);
+  for (const phone of [cara, dan]) phone.wake();
+  await phones.pass(600);
+  const all = idsOf(phones.all);
+  expect(crews(phones.all)).toEqual([all, all, all, all]);
+});

@@ -3,8 +3,9 @@ import { expect, test } from "vitest";
 import { madeCrewDoc, stampAt, written, wrote } from "../../../../test/made/madeCrewDoc.ts";
 import { SeededRandom } from "../../../../test/made/seededRandom.ts";
 import { b64url, hex } from "../../../bytes.ts";
+import { cell } from "./cell.ts";
 import type { CrewDoc } from "./crewDoc.ts";
-import { docParts, ownEntry, PART_MAX, smallDoc } from "./docParts.ts";
+import { docParts, PART_MAX, smallDoc, statusEntry } from "./docParts.ts";
 import { mergeCrewDocs } from "./mergeDocs.ts";
 import { parseCrewDoc } from "./readCrewDoc.ts";
 
@@ -92,21 +93,11 @@ test("a joiner gets what it would else write anew, and the three that it has to 
 });
 
 test("who was removed is told that, and nothing else of the crew", () => {
-  const doc = written(
-    fullCrew(),
-    { t: "member", id: "gone", name: "Cy", joinedAt: stampAt(3), status: "removed" },
-    300,
-  );
+  const doc = fullCrew();
   const { createdAt, captainId, crewId } = doc;
-  const gone = { id: "gone", joinedAt: stampAt(3), name: { v: "Cy" }, status: { v: "removed" } };
-  expect(ownEntry(doc, "gone")).toMatchObject({
-    crewId,
-    createdAt,
-    captainId,
-    members: { gone },
-    settings: {},
-    seen: {},
-  });
-  expect(Object.keys(ownEntry(doc, "gone").members)).toEqual(["gone"]);
-  expect(ownEntry(doc, "gone")).not.toHaveProperty("anchor");
+  const status = cell("removed" as const, stampAt(3));
+  const told = statusEntry(doc, "gone", status);
+  expect(told).toMatchObject({ crewId, createdAt, captainId, members: { gone: { status } }, settings: {}, seen: {} });
+  expect(Object.keys(told.members)).toEqual(["gone"]);
+  expect(told).not.toHaveProperty("anchor");
 });

@@ -127,11 +127,11 @@ const whoIs = ({ key, account, ...member }: CrewMember): CrewMember => ({
   ...(account && { account }),
 });
 
-/** For somebody removed: that it was, and nothing of the crew. */
-export function ownEntry(doc: CrewDoc, member: string): CrewDoc {
-  const own = memberOf(doc, member);
-  return { ...bareHead(doc), members: own ? byId([briefly(own)]) : {} };
-}
+/** Whether somebody is of the crew, and nothing else of her. */
+export const statusEntry = (doc: CrewDoc, id: string, status: CrewMember["status"]): CrewDoc => ({
+  ...bareHead(doc),
+  members: byId([{ id, joinedAt: status.at, name: cell("", FLOOR_HLC), status }]),
+});
 
 /** For a member with an earlier key, under which others may listen: what leads it to the present one, and no more. */
 export const keyEntry = (doc: CrewDoc): CrewDoc => ({ ...bareHead(doc), ...keyPiece(doc) });

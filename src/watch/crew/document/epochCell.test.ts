@@ -4,7 +4,7 @@ import { SeededRandom } from "../../../../test/made/seededRandom.ts";
 import { b64url } from "../../../bytes.ts";
 import { newEcKeyPair } from "../../../crypto.ts";
 import type { CrewDoc } from "./crewDoc.ts";
-import { keyIn, needsNextKey, nextKeyCell, withBoxFor } from "./epochCell.ts";
+import { keyIn, needsNextKey, nextKeyCell, wasInvitedAgain, withBoxFor } from "./epochCell.ts";
 
 const random = new SeededRandom(3);
 const bytes = (count: number) => random.bytes(count);
@@ -42,6 +42,15 @@ test("a joiner whom the key's writer did not know gets a box from whoever has th
   const changed = withKey(boxed, "d", 50, "c");
   const again = withBoxFor(bytes, changed, "d", { id: "a", key });
   expect(given(again ? written(changed, { t: "epoch", ...again }, 51) : changed, "d", "c")).toBe(key);
+});
+
+test("a device for which the next key was not made goes on with the one before, which whoever is gone has", () => {
+  const removed = wrote(crew, "c", { status: "removed" }, 20);
+  const { cell } = nextKeyCell(bytes, wrote(removed, "a", { status: "left" }, 21), 0);
+  const doc = written(removed, { t: "epoch", ...cell }, 22, "b");
+  const nobody = () => false;
+  expect(["a", "b"].map((id) => needsNextKey(doc, id, nobody))).toEqual([true, false]);
+  expect(["a", "b"].map((id) => wasInvitedAgain(doc, "c", id))).toEqual([false, true]);
 });
 
 test.each(["removed", "left"] as const)(

@@ -5,7 +5,8 @@ import { recordsOf } from "../../../json.ts";
 import { CREW_KEY, newCrewKey } from "../sealing/crewKeys.ts";
 import { BOX_USES } from "../sealing/labels.ts";
 import { isSealedBox, openBox, type SealedBox, sealBox } from "../sealing/sealedBox.ts";
-import type { CrewDoc, CrewEpoch } from "./crewDoc.ts";
+import type { DocCell } from "./cell.ts";
+import type { CrewDoc, CrewEpoch, CrewMember } from "./crewDoc.ts";
 import { activeMembers, memberOf } from "./crewRoles.ts";
 import { compareHlc, isCount } from "./hlc.ts";
 
@@ -60,15 +61,21 @@ export function withBoxFor(
   return box && { n: epoch.v.n, keys: { ...epoch.v.keys, [member]: box } };
 }
 
+/** Who has the key that the document gives: its maker needs no box. */
+const holdsKey = ({ v, by }: DocCell<CrewEpoch>, member: string): boolean =>
+  member === by || Object.hasOwn(v.keys, member);
+
 /**
- * Those that are gone, and yet have the present key: they left by themselves, or whoever made it had not heard of their
- * removal. The crew's first key has no boxes: whoever left has it, and a removal would have brought the next one.
+ * Those that are gone, and yet have the key under which this device speaks: they left by themselves, or whoever made it had not
+ * heard of their removal. The crew's first key has no boxes: whoever left has it, and a removal would have brought the next one.
  */
-export function goneHolders(doc: CrewDoc): readonly string[] {
+export function goneHolders(doc: CrewDoc, selfId: string): readonly string[] {
   const { epoch, members } = doc;
-  if (!epoch) return Object.keys(members).filter((id) => memberOf(doc, id)?.status.v === "left");
-  const holders = new Set([...Object.keys(epoch.v.keys), epoch.by]);
-  return [...holders].filter((id) => (memberOf(doc, id)?.status.v ?? "active") !== "active");
+  const gone = Object.values(members).filter(({ status }) => status.v !== "active");
+  // One that was not made for this device leaves it with the key before, which all had.
+  const isHolder = ({ id, status }: CrewMember) =>
+    epoch ? !holdsKey(epoch, selfId) || holdsKey(epoch, id) : status.v === "left";
+  return gone.filter(isHolder).map(({ id }) => id);
 }
 
 /**
@@ -84,18 +91,15 @@ export function leftUnheard(doc: CrewDoc, told: unknown): readonly string[] {
 }
 
 /**
- * Somebody removed who has the present key was invited again, by a member that is not heard here: the key was made after
- * the removal, and not for it.
+ * Somebody removed who speaks under this device's key was invited again, by a member that is not heard here: the key was not made
+ * for it. Nor may it be for this device, though: then both speak under the one before, which says nothing.
  */
-export function wasInvitedAgain(doc: CrewDoc, member: string): boolean {
-  const status = memberOf(doc, member)?.status;
-  if (status?.v !== "removed" || !doc.epoch) return false;
-  return compareHlc(doc.epoch.at, status.at) > 0 && !boxOf(doc, member);
-}
+export const wasInvitedAgain = ({ epoch }: CrewDoc, member: string, selfId: string): boolean =>
+  epoch !== undefined && holdsKey(epoch, selfId) && !holdsKey(epoch, member);
 
 /** Of all that see such holders, the first member that is there makes the next key. `isHeard`: lately. */
 export function needsNextKey(doc: CrewDoc, selfId: string, isHeard: (member: string) => boolean): boolean {
-  if (goneHolders(doc).length === 0) return false;
+  if (goneHolders(doc, selfId).length === 0) return false;
   return activeMembers(doc).find(({ id }) => id === selfId || isHeard(id))?.id === selfId;
 }
 

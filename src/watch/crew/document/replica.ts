@@ -15,7 +15,7 @@ import { CREW_KV } from "../storeKeys.ts";
 import { endedTrack, mergeTrackList, sessionStart, shortReplacedTrack } from "./boatTrack.ts";
 import { cell } from "./cell.ts";
 import { mergeAnchors } from "./crewAnchors.ts";
-import type { CrewDoc, CrewEpoch } from "./crewDoc.ts";
+import type { CrewDoc, CrewEpoch, CrewMember } from "./crewDoc.ts";
 import {
   type CrewHandoff,
   type CrewRecord,
@@ -26,6 +26,7 @@ import {
   parseCrewRecord,
 } from "./crewRecord.ts";
 import { memberOf } from "./crewRoles.ts";
+import { statusEntry } from "./docParts.ts";
 import {
   applyCrewDocUpdate,
   type CrewDocUpdate,
@@ -231,6 +232,11 @@ export class Replica {
   /** One box more makes the key no younger: one that was made since, without somebody who was removed, stays the present one. */
   private boxStamp(): Hlc {
     return tickHlc(this.doc.epoch?.at ?? FLOOR_HLC, 0, this.actor);
+  }
+
+  /** Of a member: as if it had been heard then, so whatever was written since wins. Answers whether the document changed. */
+  restate(c: CrewStepContext, member: string, status: CrewMember["status"]): boolean {
+    return this.take(c, mergeCrewDocs(this.doc, statusEntry(this.doc, member, status)), this.kept.clock);
   }
 
   /** Whatever is written from now on is later than that stamp. */

@@ -46,7 +46,8 @@ export function takeKey(link: KeyLink, c: CrewStepContext): void {
   if (!replica) return;
   openKey(link, c, replica);
   const { doc } = replica;
-  const isOwed = link.isKeyOver || goneHolders(doc).length > 0 || leftUnheard(doc, link.left).length > 0;
+  const isOwed =
+    link.isKeyOver || goneHolders(doc, link.vault.selfId).length > 0 || leftUnheard(doc, link.left).length > 0;
   if (isOwed) link.nextKeyM ??= c.m + NEXT_KEY_WAIT_MS;
   else Object.assign(link, { nextKeyM: null, askedFirst: false });
 }
@@ -88,7 +89,7 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   }
   const { doc } = replica;
   if (!link.isKeyOver && !needsNextKey(doc, selfId, isHeard)) return;
-  const removed = goneHolders(doc).filter((id) => wasRemoved(doc, id));
+  const removed = goneHolders(doc, selfId).filter((id) => wasRemoved(doc, id));
   const keys = replica.epochKeys(c.t);
   const { cell } = nextKeyCell((count) => c.rand(count), doc, replica.epoch);
   if (!link.write(c, { t: "epoch", ...cell })) return;

@@ -2,17 +2,16 @@
 import { recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
-import { cell, newerOptionalCell } from "../../document/cell.ts";
-import type { MemberStatus } from "../../document/crewDoc.ts";
+import { cell } from "../../document/cell.ts";
 import { memberOf } from "../../document/crewRoles.ts";
-import { docParts, keyEntry, ownEntry } from "../../document/docParts.ts";
+import { docParts, keyEntry } from "../../document/docParts.ts";
 import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
-import { FLOOR_HLC, type Hlc } from "../../document/hlc.ts";
-import type { Replica } from "../../document/replica.ts";
+import { type Hlc, tickHlc } from "../../document/hlc.ts";
 import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
 import { missedChannels } from "./earlierChannels.ts";
+import { type GoneFields, hearStranger, newGoneFields, nextNudge, tellGone } from "./goneSpeakers.ts";
 import { isProven, type ProofFields, provenDoc } from "./provenDoc.ts";
 
 const DIGEST_EVERY_MS = 60_000;
@@ -21,34 +20,18 @@ const GRID_DIGEST_MS = 50_000;
 /** The same document is told again to the same member after this, then after twice as long, and so on. */
 const RETELL_MS = 60_000;
 const RETELL_MAX_MS = 3_600_000;
-/** Who speaks under an earlier key, or was removed, is told no more often. */
-const NUDGE_EVERY_MS = 30_000;
-/** The crew is asked about who speaks on so often, then after twice as often, and so on. */
-const ASK_AFTER = 4;
 /** Who was silent for longer may have missed something. */
 const QUIET_MS = 60_000;
 const REFUSALS_KEPT = 64;
 const MEMBERS_KEPT = 64;
 
-/** When a member was last told on a channel that it has an earlier key, or is gone, and how often. */
-interface Nudge {
-  readonly m: number;
-  readonly times: number;
-  /** When the crew was last asked about it: after so many times, in a write with that stamp. */
-  asked?: { readonly times: number; readonly at: Hlc };
-}
-
-export interface ExchangeFields extends ProofFields {
+export interface ExchangeFields extends ProofFields, GoneFields {
   /** Null in no crew. */
   nextDigestM: number | null;
   /** Who gets the digest when it is heard next. */
   readonly toGreet: Set<string>;
   /** The channel of the key that was the present one when each member was last heard under it. */
   readonly heardOn: Map<string, string>;
-  /** Of each member that has an earlier key, or is gone, and of the channel on which it speaks. */
-  readonly nudges: Map<string, Nudge>;
-  /** The device keys that were told under an earlier key, by members that may be unknown here. */
-  readonly strangers: Map<string, string>;
   /** Refused frames that were logged, by sender and reason. */
   readonly refusals: Seen;
 }
@@ -59,8 +42,7 @@ export const newExchangeFields = (startM: number | null): ExchangeFields => ({
   toGreet: new Set(),
   tagKeys: new Map(),
   heardOn: new Map(),
-  nudges: new Map(),
-  strangers: new Map(),
+  ...newGoneFields(),
   refusals: new Seen(REFUSALS_KEPT),
 });
 
@@ -75,6 +57,7 @@ type ExchangeLink = Pick<
   | "send"
   | "peer"
   | "write"
+  | "sendDigest"
   | "docChanged"
   | "onGrid"
 > &
@@ -160,8 +143,7 @@ function answer(link: ExchangeLink, c: CrewStepContext, to: string): void {
 
 /** Under an earlier key only a member that proves itself is heard, and it says no more than which key is the present one. */
 export function leadFrame(link: ExchangeLink, c: CrewStepContext, item: HeardItem): boolean {
-  const { key } = recordOf(item.body);
-  if (typeof key === "string") keepRecent(link.strangers, item.sender, key, MEMBERS_KEPT);
+  hearStranger(link, item.sender, recordOf(item.body).key);
   const isLed = item.kind === "doc" && isProven(link, item.sender, item.body);
   if (isLed) docFrame(link, c, item);
   return isLed;
@@ -170,79 +152,32 @@ export function leadFrame(link: ExchangeLink, c: CrewStepContext, item: HeardIte
 export function greet(link: ExchangeLink, c: CrewStepContext, member: string, channel: string, quietMs: number): void {
   const crew = crewOf(link);
   if (!crew) return;
-  const isCurrent = channel === link.channel.open[0]?.channel;
-  const status = memberOf(crew.doc, member)?.status.v;
-  if (status === "removed") {
-    greetRemoved(link, c, member, channel);
-  } else if (!isCurrent) {
-    if (status !== "active") turnAway(link, c, member, channel);
-    else if (nextNudge(link, c, member, channel)) handKey(link, c, member, channel);
-  } else {
+  const current = link.channel.open[0]?.channel;
+  const status = memberOf(crew.doc, member)?.status;
+  if (status?.v === "removed") {
+    // Nothing that it says is taken: it could take itself back into the crew.
+    const isAgain = channel === current && wasInvitedAgain(crew.doc, member, link.vault.selfId);
+    if (isAgain) takeBack(link, c, member, status.at);
+    else tellGone(link, c, member, channel);
+  } else if (channel === current) {
     keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
-    if (status === "active") giveBox(link, c, member);
+    if (status?.v === "active") giveBox(link, c, member);
     if (!link.toGreet.delete(member) && quietMs <= QUIET_MS) return;
     link.peer(member).told = null;
     sendDigest(link, c, { only: member });
+  } else if (status?.v === "active") {
+    if (nextNudge(link, c, member, channel)) handKey(link, c, member, channel);
+  } else if (link.heardOn.get(member) !== current) {
+    // Who has the present key, too, was invited by a member, whose word is still to come. Anybody else was invited by somebody
+    // who was late as well, or removed: it would never learn of it, and neither side hears the other's alarms.
+    tellGone(link, c, member, channel);
   }
 }
 
-/** Nothing that it says is taken: it could take itself back into the crew. */
-function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
-  const { replica } = link;
-  if (!replica) return;
-  if (channel === link.channel.open[0]?.channel && wasInvitedAgain(replica.doc, member)) {
-    link.write(c, { t: "member", id: member, status: "active" });
-    return;
-  }
-  tellGone(link, c, member, channel);
-}
-
-/**
- * It is unknown, or had left: somebody invited it who was late as well, or removed. While nobody who is heard says so, it is
- * no member, and would never learn of it: neither side hears the other's alarms.
- */
-function turnAway(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
-  // Who has the present key, too, was invited by a member, whose word is still to come.
-  if (link.heardOn.get(member) !== link.channel.open[0]?.channel) tellGone(link, c, member, channel);
-}
-
-/**
- * Who was invited by somebody who is gone takes itself for a member until it hears of a later removal. But this device may have
- * missed an invitation by the crew, and whoever was removed can repeat the word after one. So the crew is asked first, and the
- * word is as old as the question: who is invited after it stays, whatever the clocks say.
- */
-function tellGone(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
-  const crew = crewOf(link);
-  const nudge = crew && nextNudge(link, c, member, channel);
-  if (!crew || !nudge) return;
-  const { asked, times } = nudge;
-  const held = memberOf(crew.doc, member)?.status;
-  const removal = held?.v === "removed" ? held : undefined;
-  const status = newerOptionalCell<MemberStatus>(removal, asked && cell("removed", asked.at));
-  if (status) {
-    // In a document of the crew it could read on: it gets one that holds its own entry alone.
-    const gone = { id: member, joinedAt: status.at, name: cell("", FLOOR_HLC), status };
-    const told = ownEntry({ ...crew.doc, members: { [member]: gone } }, member);
-    const deviceKey = removal ? undefined : link.strangers.get(member);
-    const word = provenDoc(link, member, told, deviceKey);
-    link.send(c, "doc", word, { only: member, channel });
-    // Nobody who was late takes it for a member by the earlier invitation.
-    if (removal && status !== removal) crew.receive(c, link.vault.selfId, word, null);
-  }
-  if (times >= (asked ? 2 * asked.times : ASK_AFTER)) nudge.asked = { times, at: askCrew(link, c, crew) };
-}
-
-/**
- * Whoever has heard of an invitation sends its document. Answers the stamp of the write that goes with the question: one for all
- * that speak at the same time, since whoever was removed can do so in any number of names.
- */
-function askCrew(link: ExchangeLink, c: CrewStepContext, crew: Replica): Hlc {
-  const { selfId, self } = link.vault;
-  if (nextNudge(link, c, selfId, "")) {
-    link.write(c, { t: "member", id: selfId, name: self.name });
-    sendDigest(link, c);
-  }
-  return memberOf(crew.doc, selfId)?.name.at ?? FLOOR_HLC;
+/** Nobody here knows when it was invited: if it was removed again since then, that counts. */
+function takeBack(link: ExchangeLink, c: CrewStepContext, member: string, removed: Hlc): void {
+  const at = tickHlc(removed, 0, link.vault.selfId);
+  if (crewOf(link)?.restate(c, member, cell("active", at))) link.docChanged(c);
 }
 
 /** Whoever it was that spoke: the present key is sealed to the device that the document lists. */
@@ -258,14 +193,4 @@ function giveBox(link: ExchangeLink, c: CrewStepContext, member: string): void {
   if (!replica) return;
   const epoch = withBoxFor((count) => c.rand(count), replica.doc, member, { id: vault.selfId, key: replica.key });
   if (epoch) link.write(c, { t: "epoch", ...epoch });
-}
-
-/** Null when the last one was just now. Somebody removed who speaks in its name under another key does not use up its turn. */
-function nextNudge({ nudges }: ExchangeFields, { m }: CrewStepContext, member: string, channel: string): Nudge | null {
-  const under = `${member} ${channel}`;
-  const last = nudges.get(under);
-  if (last && m - last.m < NUDGE_EVERY_MS) return null;
-  const nudge: Nudge = { ...last, m, times: (last?.times ?? 0) + 1 };
-  keepRecent(nudges, under, nudge, MEMBERS_KEPT);
-  return nudge;
 }

@@ -20,7 +20,7 @@ const KEYS_KEPT = 64;
 
 /**
  * `doc`: a part of the crew's document. The member is not to answer: it would do so under its earlier key. `deviceKey`: as it
- * says itself; absent: as this device's document lists it.
+ * says itself, for one that this device's document does not list.
  */
 export function provenDoc(link: ProvingLink, member: string, doc: CrewDoc, deviceKey?: string): DocPayload {
   const proof = proofOf(link, member, doc, deviceKey);
@@ -37,7 +37,7 @@ export function isProven(link: ProvingLink, sender: string, body: unknown): bool
 
 /** The same on both sides. Null: no device key is known of the other. */
 export function proofOf(link: ProvingLink, other: string, doc: unknown, told?: string): string | null {
-  const deviceKey = told ?? (link.replica && memberOf(link.replica.doc, other)?.key?.v);
+  const deviceKey = (link.replica && memberOf(link.replica.doc, other)?.key?.v) ?? told;
   const key = deviceKey ? keyWith(link, deviceKey) : null;
   return key && b64url(tagBy(key, utf8(`doc|${stableStringify(doc)}`)));
 }

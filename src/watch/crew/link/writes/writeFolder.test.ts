@@ -550,6 +550,37 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     expect(ben.c.facts).toMatchObject([{ kind: "crew-raise", from: ann.id }]);
   });
 
+  it("is not let in by a joiner to whom nobody has given the next key yet", () => {
+    const dee = new Device(31);
+    devices.push(dee);
+    ann.away = true;
+    dee.join(ben);
+    pass(1);
+    ben.away = true;
+    ann.away = false;
+    const say = forger(cy, dee);
+    remove(ann, cy);
+    carry();
+    expect([dee.crew.doc.members[cy.id]?.status.v, dee.crew.key === ann.crew.key]).toEqual(["removed", false]);
+    say("doc", { kind: "digest", d: "" });
+    expect(dee.crew.doc.members[cy.id]?.status.v).toBe("removed");
+  });
+
+  it("is not let in by who slept while it was invited again, and removed again", () => {
+    remove(ann, cy);
+    pass(10);
+    ann.away = true;
+    cy.join(ben);
+    pass(1);
+    const say = forger(cy);
+    remove(ben, cy);
+    pass(10);
+    say("doc", { kind: "digest", d: "" });
+    ann.away = false;
+    pass(70);
+    expect([activeMembers(ann.crew.doc).length, crewOf(ben)]).toEqual([2, crewOf(ann)]);
+  });
+
   it("has nobody thrown out by a member that is late, and whose numbers of them it used up", () => {
     forger(ann, ben)("doc", { kind: "digest", d: ben.crew.digest });
     const say = forger(cy, ben);
