@@ -219,6 +219,10 @@ test(
     });
     await page.getByRole("button", { name: "Anchor", exact: true }).first().click();
     await page.getByRole("menuitem", { name: /already down/ }).click();
+    // The button sets the anchor once it has asked for both moments.
+    await page.getByRole("button", { name: "Next", exact: true }).dblclick();
+    await page.getByText("When were you fully backed down?").waitFor();
+    await page.getByRole("button", { name: "Back", exact: true }).click();
     await page.getByRole("button", { name: "Place it on the chart instead" }).click();
     await expect.poll(() => isCircleInSight("move-src"), { timeout: SLOW_MS }).toBe(true);
     await page.getByRole("button", { name: "Cancel" }).click();

@@ -17,6 +17,9 @@ async function opened(size: readonly [width: number, height: number]): Promise<P
   return page;
 }
 
+/** Two presses that are further apart are no pair. */
+const PAIR_MS = 350;
+
 const settled = (page: Page) => page.evaluate(() => window.stage.layout.settle());
 
 /** Controls and readouts that a user can't reach: outside the window, or under something else. */
@@ -699,6 +702,47 @@ test("a link that is followed in the open page is no Back, and Back closes what 
   await open();
   await page.goBack();
   await expect.poll(task).toBeNull();
+});
+
+test.each([true, false])("a quick second press hits nothing that has just opened, by finger: %s", async (byFinger) => {
+  const context = await built.visitor({ hasTouch: byFinger, viewport: { width: 844, height: 390 } });
+  const page = await context.newPage();
+  await page.goto(built.served.address);
+  await page.waitForFunction(() => window.stage);
+  const press = async ({ x, y }: { x: number; y: number }, clickCount: number) => {
+    if (byFinger) return page.touchscreen.tap(x, y);
+    await page.mouse.move(x, y);
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  };
+  const heard = () => page.evaluate(() => window.stage.taskEvents.splice(0));
+  for (const [name, control] of [
+    ["choice", page.getByRole("button", { name: "All sailors" })],
+    ["slider", page.getByRole("slider")],
+  ] as const) {
+    await page.evaluate(() => window.stage.rowThatLeads());
+    await page.getByRole("button", { name: "Sharing" }).click();
+    const { x, y, width, height } = (await control.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+    const spot = { x: x + width / 2, y: y + height / 2 };
+    await page.evaluate(() => window.stage.rowThatLeads());
+    await page.waitForTimeout(PAIR_MS);
+    await heard();
+    await press(spot, 1);
+    await press(spot, 2);
+    expect(await heard()).toEqual(["row"]);
+    await page.waitForTimeout(PAIR_MS);
+    // What is there by now is meant, also twice.
+    await press(spot, 1);
+    await press(spot, 2);
+    expect((await heard()).slice(0, 2)).toEqual(name === "choice" ? [name, name] : [name]);
+    if (name === "slider") continue;
+    // Whoever misses it at first hits it at once.
+    await page.waitForTimeout(PAIR_MS);
+    await press({ ...spot, x: x + width + 20 }, 1);
+    await press({ ...spot, x: x + width - 6 }, 2);
+    expect(await heard()).toEqual([name]);
+  }
+  await context.close();
 });
 
 test("a question holds the focus, is unanswered when it is left, and gives the focus back", async () => {

@@ -3,6 +3,8 @@ import "./chart.css";
 import { html, render } from "lit-html";
 import { closeDialogs, confirmDialog, openDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
+import { sliderRow } from "../../../page/elements/sliderRow.ts";
+import type { SliderSpec } from "../../../page/elements/sliderSpec.ts";
 import { View } from "../../../page/elements/view.ts";
 import { MainBar } from "../../../page/layout/mainBar.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
@@ -305,6 +307,26 @@ const stage = {
     };
     const close = layout.openDrawer({ anchor: anchor as HTMLElement, element: element as HTMLElement, lost });
     return () => holder.remove();
+  },
+
+  /** A page that is one large button, which leads to a page with a button and a slider. Both tell what was pressed. */
+  rowThatLeads(): void {
+    const hear = (what: string) => () => void taskEvents.push(what);
+    const putBack = () => {
+      const range = document.querySelector<HTMLInputElement>("[type=range]");
+      if (range) range.value = "10";
+    };
+    const slider = sliderRow({
+      ...{ label: "Volume", words: "10 %", less: "Less", more: "More", stepped: hear("step"), cancelled: putBack },
+      ...{ spec: { min: 0, max: 100, step: 1 } as SliderSpec, position: 10, moved: hear("slider"), released: () => {} },
+    });
+    const choice = html`<button class="qm-button" @click=${hear("choice")}>All sailors</button>`;
+    const lead = () => {
+      taskEvents.push("row");
+      stage.tasks.open("next", "Next", [piece("", html`${choice}${slider}`)]);
+    };
+    const row = html`<button class="qm-button" style="width:100%;height:14rem" @click=${lead}>Sharing</button>`;
+    stage.tasks.open("first", "First", [piece("", row)]);
   },
 
   reportButton(): void {

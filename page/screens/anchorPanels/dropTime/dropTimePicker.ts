@@ -5,6 +5,7 @@ import { clockText } from "../../../../src/i18n/dateWords.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { clamp } from "../../../../src/numbers.ts";
 import { icon } from "../../../elements/icon.ts";
+import { steadyPress } from "../../../elements/steadyPress.ts";
 import { View } from "../../../elements/view.ts";
 import type { SoundSpan } from "../../../model/dropAudio/audioTimeline.ts";
 import { timeHere } from "../../../model/timeHere.ts";
@@ -276,6 +277,7 @@ export class DropTimePicker {
 
   private buttons(): unknown {
     const { callbacks, info, applied, back, alt, copy } = this;
+    const use = copy.use || t("anchorTools.useThisTime");
     const isUndo = applied !== null;
     // The buttons come last: they stay in sight over whatever stands before them.
     return html`
@@ -294,8 +296,8 @@ export class DropTimePicker {
           class="qm-button primary qm-droptime-use"
           ?hidden=${isUndo && !info.canUse}
           ?disabled=${!info.canUse}
-          @click=${callbacks.onUse}
-        >${copy.use || t("anchorTools.useThisTime")}</button>
+          ${steadyPress(use, callbacks.onUse)}
+        >${use}</button>
       </div>
     `;
   }
