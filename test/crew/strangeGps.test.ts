@@ -369,6 +369,17 @@ describe("below deck, a loss of position is told once, until the position was ba
   });
 });
 
+it.each<[string, number, NonNullable<Night["presses"]>, string | undefined]>([
+  ["while nobody speaks", 2000, {}, NO_POSITION],
+  ["while a friend's boat does", 1500, {}, ANOTHER_GPS],
+  ["but not once it was answered", 2000, { 500: ["anchor.silence"] }, undefined],
+])("a loss that comes back without a chime is there to read %s", (_, endS, presses, shown) => {
+  const stranger: Speaker = (s) => (s > 300 && s % 1200 < 600 ? north(25) : null);
+  const { out, alarms } = lived({ endS, presses, stranger, phone: coarse }).device;
+  expect([out.alarm && `${out.alarm.kind}: ${out.alarm.title}`, out.sound]).toEqual([shown ?? null, null]);
+  expect(alarms).toEqual([NO_POSITION, ANOTHER_GPS]);
+});
+
 it("dropped anew where she lies, no word is left of a device that was outside the last circle", () => {
   const drop = ["anchor.drop", { ...east(200), radius: 35, source: { kind: "boat" } }] as const;
   const phone: Night["phone"] = (s, boat) => (s < 40 || (s > 600 && s < 700) ? { at: boat } : null);

@@ -19,7 +19,7 @@ import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { type AlarmState, anchorOn, groundWatched, sourceHeard } from "./alarmState.ts";
 import { dataLossKey, dataLossLine, lacksData } from "./dataLoss.ts";
 import type { LivenessVerdict, StallKind, StoppedWatch } from "./liveness.ts";
-import type { WarningCause } from "./standingWarnings.ts";
+import type { CauseNow, WarningCause } from "./standingWarnings.ts";
 import {
   DragLine,
   gpsLiveness,
@@ -79,7 +79,8 @@ export class AlarmEvaluation {
   private readonly dragLine = new DragLine();
   private isSourceQuiet = false;
   private isSounderQuiet = false;
-  private lang = lang();
+  /** In what language warnings stand, and what was wrong with the GPS then. */
+  private standsFor = "";
   private readonly seen: { readonly [Judge in DepthJudge]: SeenDepthAlarm } = {
     grounding: { touch: null, isDown: false, stoodDown: null },
     sounder: { touch: null, isDown: false, stoodDown: null },
@@ -109,7 +110,7 @@ export class AlarmEvaluation {
 
     const facts = this.facts(c.m, drag, stall, quiet, owed);
     const decision = arbitrate(facts);
-    if (this.lang !== lang()) this.reword(stall, quiet, drag);
+    this.rewordStanding(stall, quiet, drag);
     const { sound, changed } = state.voice.voice(c.t, facts, decision);
     if (changed) state.dirty = true;
     if (decision.heard) this.hear(decision.heard, c.m, owed, logs);
@@ -364,31 +365,40 @@ export class AlarmEvaluation {
     owed: SourceWarning | null,
     { stall, quiet, isDoubtful }: { stall: StallKind; quiet: QuietLines; isDoubtful: boolean },
   ): PresentedAlarm | null {
-    const { standing, loss, lag, watchEnd } = this.state;
+    const { standing, loss, lag, watchEnd, source: silence, stall: episode } = this.state;
     if (heard && alarm) {
       const source = owed?.kind === "sounder-stall" ? "sounder" : "position";
       standing.heard(heard === "source" ? source : heard, alarm);
     }
+    const now = (lasts: boolean, comesBack = false): CauseNow => (lasts ? "lasts" : comesBack ? "pauses" : "over");
     return standing.present(alarm, {
-      stall: stall !== "NONE",
-      position: quiet.source !== null || isDoubtful,
-      sounder: quiet.sounder !== null,
-      watchEnd: watchEnd !== null,
-      dataLoss: loss.key !== null,
-      coreLag: lag.line() !== null,
+      stall: now(stall !== "NONE", episode.startedAt() !== null),
+      position: now(quiet.source !== null || isDoubtful, silence.isTold),
+      sounder: now(quiet.sounder !== null),
+      watchEnd: now(watchEnd !== null),
+      dataLoss: now(loss.key !== null),
+      coreLag: now(lag.line() !== null),
     });
   }
 
-  /** A warning that stands reads in the language that was chosen meanwhile. */
-  private reword({ watch, statusLine }: Stall, { source, sounder }: QuietLines, { chimeDoubts }: DragFacts): void {
+  /** A warning that stands reads in the language that was chosen meanwhile, and one that is back as things are now. */
+  private rewordStanding(
+    { stall, watch, statusLine }: Stall,
+    { source, sounder }: QuietLines,
+    { chimeDoubts }: DragFacts,
+  ): void {
     const { standing, loss, lag, doubtsHeard } = this.state;
-    this.lang = lang();
-    const doubt = source === null ? chimeDoubts.find(({ kind }) => kind === doubtsHeard.at(-1)) : undefined;
+    const standsFor = `${lang()} ${stall} ${source !== null}`;
+    if (standsFor === this.standsFor) return;
+    this.standsFor = standsFor;
+    const doubt = source === null ? chimeDoubts.find(({ kind }) => doubtsHeard.includes(kind)) : undefined;
     standing.reword((cause, { kind, title: before, body }) => {
       const stopped = kind === "anchor-stall" ? "anchor" : watch === "both" ? "both" : "grounding";
       const anew: Readonly<Record<WarningCause, readonly [title: string, line: string | null]>> = {
         stall: [words(`core.${stopped}StoppedTitle`), statusLine],
-        position: doubt ? [words(`core.${doubt.kind}Title`), doubt.line] : [words("core.sourceSilentTitle"), source],
+        position: doubt
+          ? [words(`core.${doubt.kind}Title`), doubt.line]
+          : [source ? words("core.sourceSilentTitle") : before, source],
         sounder: [words("core.sounderSilentTitle"), sounder],
         // It was told in the words of that moment.
         watchEnd: [before, null],

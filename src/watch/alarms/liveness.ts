@@ -226,6 +226,11 @@ export class SourceSilence {
     if (m - this.steadySince >= backMs) this.heardNow = this.outsideHeard = false;
   }
 
+  /** The last silence was told, and the source is not back yet. */
+  get isTold(): boolean {
+    return this.on && this.heardNow;
+  }
+
   /** The source itself spoke last, and steadily. */
   get isBack(): boolean {
     return !this.isGuess && this.lastAt - this.steadySince >= this.steadiness.steadyMs;

@@ -7,6 +7,8 @@ const CAUSES = ["stall", "watchEnd", "dataLoss", "coreLag", "position", "sounder
 /** What a warning is about. A silent source is the boat's position or her sounder. */
 export type WarningCause = (typeof CAUSES)[number];
 
+export type CauseNow = "lasts" | "pauses" | "over";
+
 export interface StandingWarning {
   readonly cause: WarningCause;
   readonly kind: AlarmKind;
@@ -30,12 +32,12 @@ export class StandingWarnings {
   }
 
   /**
-   * The alarm to present: the one that sounds, or else the newest warning of a cause that lasts. The others are
-   * forgotten.
+   * The alarm to present: the one that sounds, or else the newest warning of a cause that lasts. What is over is
+   * forgotten; a cause that pauses may come back without a chime, and its warning then does, too.
    */
-  present(sounding: PresentedAlarm | null, lasts: Readonly<Record<WarningCause, boolean>>): PresentedAlarm | null {
-    for (const cause of this.warnings.keys()) if (!lasts[cause]) this.warnings.delete(cause);
-    const newest = [...this.warnings].at(-1);
+  present(sounding: PresentedAlarm | null, causes: Readonly<Record<WarningCause, CauseNow>>): PresentedAlarm | null {
+    for (const cause of this.warnings.keys()) if (causes[cause] === "over") this.warnings.delete(cause);
+    const newest = [...this.warnings].findLast(([cause]) => causes[cause] === "lasts");
     this.shown = newest && (sounding === null || sounding === newest[1]) ? newest[0] : null;
     return sounding ?? newest?.[1] ?? null;
   }
