@@ -1,14 +1,18 @@
 // One value that a crew shares: the latest write wins, on every device the same.
 import { stableStringify } from "../../../canonicalText.ts";
 import { isRecord } from "../../../json.ts";
-import { compareHlc, type Hlc, parseHlc } from "./hlc.ts";
+import { compareHlc, type Hlc, isCount, parseHlc } from "./hlc.ts";
 
 export interface DocCell<T> {
   readonly v: T;
   readonly at: Hlc;
   /** The member id of the writer. */
   readonly by: string;
+  /** Since when it is so, wall ms, where the stamp does not tell: it was given for the order alone. */
+  readonly since?: number;
 }
+
+export const sinceOf = ({ since, at }: Pick<DocCell<unknown>, "since" | "at">): number => since ?? at.wall;
 
 /** The last change taken from one writer. */
 export interface SeenEntry {
@@ -23,7 +27,8 @@ export function parseCell<T>(value: unknown, read: (v: unknown) => T | undefined
   if (!isRecord(value) || typeof value.by !== "string") return null;
   const at = parseHlc(value.at);
   const v = at ? read(value.v) : undefined;
-  return at && v !== undefined ? { v, at, by: value.by } : null;
+  const { by, since } = value;
+  return at && v !== undefined ? { v, at, by, ...(isCount(since) && { since }) } : null;
 }
 
 /** Equal stamps are told apart by writer, then by value: every device must choose the same. */
@@ -31,7 +36,7 @@ export function newerCell<T>(a: DocCell<T>, b: DocCell<T>): DocCell<T> {
   const order = compareHlc(a.at, b.at);
   if (order !== 0) return order > 0 ? a : b;
   if (a.by !== b.by) return a.by > b.by ? a : b;
-  if (a.v === b.v) return a;
+  if (a.v === b.v) return sinceOf(a) <= sinceOf(b) ? a : b;
   return stableStringify(b.v) > stableStringify(a.v) ? b : a;
 }
 

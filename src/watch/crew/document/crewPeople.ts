@@ -1,4 +1,5 @@
 // What a crew says of people, as its document has it, whatever devices they have.
+import { sinceOf } from "./cell.ts";
 import type { Absence, CrewDoc, CrewMember } from "./crewDoc.ts";
 import { accountOf } from "./crewRights.ts";
 import { activeMembers } from "./crewRoles.ts";
@@ -24,7 +25,7 @@ const PEOPLE_MAX = 64;
 export function aboardSince(doc: CrewDoc): ReadonlyMap<string, number> {
   const since = new Map<string, number>();
   for (const { account, status } of activeMembers(doc)) {
-    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? status.at.wall, status.at.wall));
+    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? sinceOf(status), sinceOf(status)));
   }
   return since;
 }
@@ -44,7 +45,7 @@ export function crewPeople(doc: CrewDoc): readonly CrewPerson[] {
     const word = status.v === "active" ? "aboard" : isOff ? "off" : "left";
     people.delete(account);
     const away = word === "aboard" ? awayWithAll(devices.filter((device) => device.account?.v === account)) : null;
-    people.set(account, { account, word, since: aboard.get(account) ?? status.at.wall, ...(away && { away }) });
+    people.set(account, { account, word, since: aboard.get(account) ?? sinceOf(status), ...(away && { away }) });
   }
   return [...people.values()].slice(-PEOPLE_MAX);
 }
@@ -52,7 +53,7 @@ export function crewPeople(doc: CrewDoc): readonly CrewPerson[] {
 /** From when the last of a person's devices was gone until the first was back, or a new one came. */
 function awayWithAll(devices: readonly CrewMember[]): Absence | null {
   const from = Math.max(
-    ...devices.map(({ status, away }) => (status.v === "active" ? (away?.from ?? 0) : status.at.wall)),
+    ...devices.map(({ status, away }) => (status.v === "active" ? (away?.from ?? 0) : sinceOf(status))),
   );
   const back = devices.filter(({ status }) => status.v === "active");
   const until = Math.min(...back.map(({ joinedAt, away }) => away?.until ?? joinedAt.wall));

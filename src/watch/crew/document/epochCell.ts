@@ -5,7 +5,7 @@ import { recordsOf } from "../../../json.ts";
 import { CREW_KEY, newCrewKey } from "../sealing/crewKeys.ts";
 import { BOX_USES } from "../sealing/labels.ts";
 import { isSealedBox, openBox, type SealedBox, sealBox } from "../sealing/sealedBox.ts";
-import type { DocCell } from "./cell.ts";
+import { type DocCell, sinceOf } from "./cell.ts";
 import type { CrewDoc, CrewEpoch, CrewMember } from "./crewDoc.ts";
 import { activeMembers, memberOf } from "./crewRoles.ts";
 import { compareHlc, isCount } from "./hlc.ts";
@@ -86,7 +86,7 @@ export function leftUnheard(doc: CrewDoc, told: unknown): readonly string[] {
   if (doc.anchor?.v) return [];
   return recordsOf(told).flatMap(({ device, at }) => {
     const status = typeof device === "string" ? memberOf(doc, device)?.status : undefined;
-    return status?.v === "active" && status.at.wall < Number(at) ? `${device}` : [];
+    return status?.v === "active" && sinceOf(status) < Number(at) ? `${device}` : [];
   });
 }
 

@@ -1,7 +1,7 @@
 // Joins two copies of a crew's document: both come to the same, whichever is first.
 import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { mergeTrackList } from "./boatTrack.ts";
-import { cell, type DocCell, mergeSeenEntry, newerCell, newerOptionalCell } from "./cell.ts";
+import { cell, type DocCell, mergeSeenEntry, newerCell, newerOptionalCell, sinceOf } from "./cell.ts";
 import { mergeAnchors } from "./crewAnchors.ts";
 import type { Absence, CrewDoc, CrewMember } from "./crewDoc.ts";
 import { compareHlc, FLOOR_HLC, type Hlc, isHlc, minHlc } from "./hlc.ts";
@@ -29,7 +29,7 @@ export function mergeMember(a: CrewMember, b: CrewMember): CrewMember {
 function awayBetween(a: CrewMember["status"], b: CrewMember["status"]): Absence | undefined {
   const [before, after] = newerCell(a, b) === a ? [b, a] : [a, b];
   const isBack = before.v !== "active" && after.v === "active";
-  return isBack ? { from: before.at.wall, until: after.at.wall } : undefined;
+  return isBack ? { from: sinceOf(before), until: sinceOf(after) } : undefined;
 }
 
 /** Who was invited once more while aboard came back with the first of those invitations. */

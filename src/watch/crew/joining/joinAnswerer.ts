@@ -6,6 +6,7 @@ import type { CoreInput } from "../../input.ts";
 import { RPC_TIMEOUT_MS, rpcRequest } from "../account/rpcRequest.ts";
 import { type Backend, type Session, sessionAccount } from "../account/session.ts";
 import type { PairingView } from "../crewView.ts";
+import { sinceOf } from "../document/cell.ts";
 import type { CrewDoc } from "../document/crewDoc.ts";
 import { activeMembers, crewVessel } from "../document/crewRoles.ts";
 import type { Replica } from "../document/replica.ts";
@@ -139,7 +140,7 @@ export class JoinAnswerer {
       requests.filter(({ id }) => !this.answered.has(id)),
       {
         ...{ me: sessionAccount(session), selfId: this.selfId, now: c.t, pairing },
-        members: new Map(activeMembers(crew.doc).map(({ id, status }) => [id, status.at.wall])),
+        members: new Map(activeMembers(crew.doc).map(({ id, status }) => [id, sinceOf(status)])),
       },
     );
     if (!request) return;

@@ -2,6 +2,7 @@
 import { stableStringify } from "../../../../canonicalText.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { BoatWord } from "../../boatLive/serviceControl.ts";
+import { sinceOf } from "../../document/cell.ts";
 import { activeMembers, crewVesselOwner, knownOwner, memberOf, wasRemoved } from "../../document/crewRoles.ts";
 import { crewOf, type Link } from "../linkState.ts";
 import { type KeyLink, takeKey } from "./crewKey.ts";
@@ -64,7 +65,7 @@ function takeOver(link: OwnersLink, c: CrewStepContext, soldAt: number): void {
   link.takeOverM = null;
   // Who was invited since is a guest.
   const theirs = activeMembers(replica.doc).flatMap(({ id, account, status }) =>
-    account?.v === seller && status.at.wall < soldAt ? id : [],
+    account?.v === seller && sinceOf(status) < soldAt ? id : [],
   );
   link.removeMembers(c, theirs);
   // A store that refuses is asked again.

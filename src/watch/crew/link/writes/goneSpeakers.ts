@@ -1,7 +1,7 @@
 // Who speaks on though it is gone from the crew, or never was of it: it is told so once nobody who is asked says otherwise.
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
-import { cell, newerOptionalCell } from "../../document/cell.ts";
+import { cell, newerOptionalCell, sinceOf } from "../../document/cell.ts";
 import type { MemberStatus } from "../../document/crewDoc.ts";
 import { memberOf } from "../../document/crewRoles.ts";
 import { statusEntry } from "../../document/docParts.ts";
@@ -59,7 +59,7 @@ export function tellGone(link: GoneLink, c: CrewStepContext, member: string, cha
     link.send(c, "doc", told, { only: member, channel });
   }
   // Nobody who was late takes it for a member by the earlier invitation.
-  if (known && asked) crew.restate(c, member, { ...known, at: asked.at });
+  if (known && asked) crew.restate(c, member, { ...known, at: asked.at, since: sinceOf(known) });
   if (times >= (asked ? 2 * asked.times : ASK_AFTER)) nudge.asked = { times, at: askCrew(link, c, crew) };
 }
 

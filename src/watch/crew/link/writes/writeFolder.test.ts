@@ -200,9 +200,11 @@ describe("the key", () => {
 
   it("proves that somebody was invited again by a member that has gone", () => {
     remove(ann, cy);
+    const from = ann.c.t;
     pass(1);
     ann.away = true;
     cy.join(ben);
+    const until = ben.c.t;
     pass(1);
     devices = [ann, cy];
     ann.away = false;
@@ -210,7 +212,7 @@ describe("the key", () => {
     cy.link.sendDigest(cy.c);
     pass(70);
     expect(crewOf(cy)).toEqual(crewOf(ann));
-    expect(ann.crew.doc.members[cy.id]?.status.v).toBe("active");
+    expect(ann.crew.doc.members[cy.id]).toMatchObject({ status: { v: "active" }, away: { from, until } });
   });
 
   it.each([
@@ -224,6 +226,7 @@ describe("the key", () => {
       },
     ],
   ])("is taken from who %s and was invited again by somebody removed: it would never learn of it", (_, go) => {
+    const { t } = ann.c;
     go();
     pass(10);
     ann.away = true;
@@ -236,6 +239,8 @@ describe("the key", () => {
       pass(60);
     }
     expect([ben.link.replica, cy.link.replica]).toEqual([null, null]);
+    const status = ann.crew.doc.members[cy.id]?.status;
+    expect([status?.since, Number(status?.at.wall) > t]).toEqual([t, true]);
   });
 
   it("comes by the server to a device that slept, which takes no made-up and no earlier one", () => {
