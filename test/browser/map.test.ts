@@ -35,7 +35,7 @@ const colourAt = (x: number, y: number) =>
 
 test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
   expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe(
-    "labels frames tiles eases overtaken outdated changed matrices paced crowded",
+    "labels frames tiles eases overtaken outdated matrices paced crowded",
   );
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);

@@ -3,7 +3,6 @@ import { Map as MapRenderer, type StyleSpecification } from "maplibre-gl";
 import "maplibre-gl/dist/maplibre-gl.css";
 import { t } from "../../../src/i18n/index.ts";
 import { reworded } from "../../elements/view.ts";
-import { tellChangedLayers } from "./changedLayers.ts";
 import { rememberCoveringTiles } from "./coveringTiles.ts";
 import { leaveOutCrowdedTiles } from "./crowdedTiles.ts";
 import { continueEases } from "./easeOnResize.ts";
@@ -30,7 +29,6 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   eases: continueEases,
   overtaken: forgetOvertakenTiles,
   outdated: reloadOutdatedTiles,
-  changed: tellChangedLayers,
   matrices: leaveOutLayerMatrices,
   paced: paceFrames,
   crowded: leaveOutCrowdedTiles,

@@ -84,7 +84,6 @@ export interface InnerLayer {
   /** Drawn tile by tile, each within its edges. */
   isTileClipped(): boolean;
   getLayoutProperty?(name: string): unknown;
-  serialize(): object;
   onAdd?(map: MapRenderer): void;
 }
 
@@ -107,9 +106,6 @@ export interface InnerStyle {
   readonly projection?: { _cachedMesh?: object | null };
   /** Drawn in every frame, also where none shows. */
   readonly sky?: { mesh?: object | null } | null;
-  /** By id, until one changes. */
-  _serializedLayers: Readonly<Record<string, object>> | null;
-  _updateWorkerLayers(updated: readonly string[], removed: readonly string[]): void;
   _updatePlacement(camera: InnerCamera, ...rest: readonly unknown[]): boolean;
   queryRenderedFeatures(...args: readonly unknown[]): unknown;
 }
