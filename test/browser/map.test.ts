@@ -35,7 +35,7 @@ const colourAt = (x: number, y: number) =>
 
 test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
   expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe(
-    "labels frames tiles eases overtaken outdated matrices paced crowded",
+    "labels frames eases overtaken outdated matrices paced crowded",
   );
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);
@@ -66,54 +66,6 @@ test("the minutes at her course are written in the letters of the look", async (
     const { ship, boat } = window.chartStage;
     ship.setVessel({ ...boat, headingDeg: 0, cogDeg: null, sogMps: 0, awaDeg: null });
   });
-});
-
-test("covering tiles are worked out once for a camera and are those of the plain step", async () => {
-  const { views, isHanded } = await page.evaluate(async () => {
-    const { map } = window.chartStage;
-    const plain = map.coveringTiles.bind(map);
-    const options = { tileSize: 512, minzoom: 0, maxzoom: 18, reparseOverscaled: true };
-    const tilesShown = () => {
-      const tiles = Reflect.get(map.style, "tileManagers") as Record<string, { getIds(): string[] }>;
-      return tiles["names-b"]?.getIds().map(String).sort() ?? [];
-    };
-    let asked = 0;
-    map.coveringTiles = (options) => {
-      asked += 1;
-      return plain(options);
-    };
-    const views = [];
-    for (const [lon, lat, zoom] of [
-      [-29.9, 46.8, 11.3],
-      [179.98, 10, 9.7],
-      [0, 0, 1],
-    ] as const) {
-      asked = 0;
-      map.jumpTo({ center: [lon, lat], zoom });
-      map.redraw();
-      views.push({
-        asked,
-        shown: tilesShown(),
-        plain: plain(options)
-          .map(({ key }) => String(key))
-          .sort(),
-      });
-    }
-    // What is shown is the list that the renderer was handed, not one that it worked out beside it.
-    map.coveringTiles = (options) => plain(options).slice(1);
-    map.jumpTo({ center: [20, 40], zoom: 11 });
-    map.redraw();
-    const leftOut = String(plain(options)[0]?.key);
-    const isHanded = !tilesShown().includes(leftOut);
-    map.coveringTiles = plain;
-    return { views, isHanded };
-  });
-  expect(isHanded).toBe(true);
-  for (const { asked, shown, plain } of views) {
-    // Some of the view before are kept until these have landed.
-    expect(shown).toEqual(expect.arrayContaining(plain));
-    expect(asked).toBeLessThanOrEqual(2);
-  }
 });
 
 test("labels stay while the chart is panned a little, and are placed anew when it rests", async () => {

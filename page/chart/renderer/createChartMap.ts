@@ -3,7 +3,6 @@ import { Map as MapRenderer, type StyleSpecification } from "maplibre-gl";
 import "maplibre-gl/dist/maplibre-gl.css";
 import { t } from "../../../src/i18n/index.ts";
 import { reworded } from "../../elements/view.ts";
-import { rememberCoveringTiles } from "./coveringTiles.ts";
 import { leaveOutCrowdedTiles } from "./crowdedTiles.ts";
 import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
@@ -25,7 +24,6 @@ const MAX_ZOOM = 19;
 const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   labels: deferLabelPlacement,
   frames: planFrames,
-  tiles: rememberCoveringTiles,
   eases: continueEases,
   overtaken: forgetOvertakenTiles,
   outdated: reloadOutdatedTiles,

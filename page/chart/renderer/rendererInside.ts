@@ -33,16 +33,9 @@ interface LabelPlacement {
 }
 
 export interface InnerSource {
-  readonly type: string;
-  readonly tileSize: number;
   readonly minzoom?: number;
   readonly maxzoom?: number;
-  readonly roundZoom?: boolean;
-  readonly reparseOverscaled?: boolean;
-  readonly calculateTileZoom?: unknown;
-  hasTile?(tile: object): boolean;
   /** Only of pictures. */
-  tileID?: object | undefined;
   texture?: object | null;
   boundsBuffer?: object | null;
 }
@@ -54,14 +47,11 @@ export interface TileManager {
   /** Of its source. */
   readonly id: string;
   readonly used: boolean;
-  readonly usedForTerrain: boolean;
-  readonly map: MapRenderer & { readonly transform?: InnerCamera };
   readonly _source: InnerSource;
   /** Of all tiles that the view needs or shows. */
   getIds(): string[];
   getRenderableIds(symbols: boolean): string[];
   getTileByID(key: string): InnerTile | undefined;
-  update(camera: InnerCamera, terrain?: object): void;
   clearTiles(): void;
   _removeTile(key: string): void;
   /** Puts finer tiles in place of missing ones, and answers which of these they do not cover. */
@@ -117,13 +107,8 @@ export interface InnerCamera {
   readonly width: number;
   readonly height: number;
   readonly worldSize: number;
-  readonly tileSize: number;
-  readonly renderWorldCopies: boolean;
   readonly center: LngLat;
   readonly centerOffset: { readonly x: number; readonly y: number };
-  readonly padding: { readonly top?: number };
-  readonly inverseProjectionMatrix?: object;
-  getVisibleUnwrappedCoordinates(tile: object): unknown;
   getProjectionDataForCustomLayer(isGlobe: boolean): object;
   setCenter(to: LngLat): void;
 }
