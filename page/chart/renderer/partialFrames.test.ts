@@ -2,15 +2,13 @@ import type { Map as MapRenderer } from "maplibre-gl";
 import { expect, test } from "vitest";
 import { planFrames } from "./partialFrames.ts";
 
-test("a frame goes through the layers that show, and makes the masks of tiles anew for other tiles or after they were wiped", () => {
+test("a frame makes the masks of tiles anew only for other tiles, or after they were wiped", () => {
   interface Layer {
     readonly source: string;
     readonly tiles: readonly string[];
-    readonly from?: number;
   }
   const drawn: string[] = [];
   class Painter {
-    transform = { zoom: 14 };
     currentStencilSource: string | undefined;
     render({ _order, _layers }: { _order: readonly string[]; _layers: Record<string, Layer> }): void {
       this.currentStencilSource = undefined;
@@ -33,13 +31,12 @@ test("a frame goes through the layers that show, and makes the masks of tiles an
   }
   const painter = new Painter();
   expect(planFrames({ painter } as unknown as MapRenderer)).toBe(true);
-  const layer = (source: string, tiles: string, from = 0) => ({
-    ...{ source, tiles: tiles.split(""), isTileClipped: () => true, isHidden: (zoom: number) => zoom < from },
+  const layer = (source: string, tiles: string) => ({
+    ...{ source, tiles: tiles.split(""), isTileClipped: () => true },
   });
   const _layers = {
     areas: layer("official", "ab"),
     survey: layer("survey", "ab"),
-    far: layer("far", "f", 16),
     lines: layer("official", "ab"),
     coarse: layer("coarse", "c"),
     limits: layer("official", "ab"),
@@ -52,5 +49,4 @@ test("a frame goes through the layers that show, and makes the masks of tiles an
       "masks a,b | official | survey | official | masks c | coarse | masks a,b | official | masks a,b | survey",
     );
   }
-  expect(style._order).toEqual(Object.keys(_layers));
 });

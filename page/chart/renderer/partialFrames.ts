@@ -1,5 +1,4 @@
-// What the renderer draws of a frame: the layers that show, only strips where the rest of their picture is there already, and
-// no mask twice.
+// What the renderer draws of a frame: only strips where the rest of its picture is there already, and no mask twice.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { Strip } from "../depth/depthLayer.ts";
 import { classOf, type InnerPainter, insideOf, type PlacedTile, wrapOnce } from "./rendererInside.ts";
@@ -55,16 +54,11 @@ export function planFrames(map: MapRenderer): boolean {
 function wrap(shared: InnerPainter): void {
   const { render, renderLayer, _renderTileClippingMasks: renderMasks } = shared;
   shared.render = function (style, options) {
-    const { _order, _layers } = style;
-    const { zoom } = this.transform;
     const keeper = keepers.get(style.map);
     frames.set(this, { keeper, strip: null });
-    // Most are overlays that are off, or belong to another zoom.
-    style._order = _order.filter((id) => !_layers[id]?.isHidden(zoom));
     try {
       render.call(this, style, options);
     } finally {
-      style._order = _order;
       frames.delete(this);
       keeper?.end();
     }
