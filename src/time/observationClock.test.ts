@@ -121,7 +121,7 @@ test("a receiver that knows better than this device is believed at once after a 
   const clock = new ObservationClock();
   const hear = (t: number, m: number) => {
     clock.step({ t, m });
-    clock.disciplineFix({ gpsTime: t + 10 * MINUTE, fixTime: t, wall: t, m });
+    clock.disciplineFix({ gpsTime: t - 300 + 10 * MINUTE, fixTime: t - 300, wall: t, m });
     return clock.now(m)?.gpsTime;
   };
   expect([hear(G, 0), hear(G + 6000, 6000)]).toEqual([undefined, G + 6000 + 10 * MINUTE]);

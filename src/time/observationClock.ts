@@ -35,8 +35,8 @@ export class ObservationClock {
   private readonly apart = new ClocksApart();
   private readonly fixes = new FixTimes();
   private anchor: Anchor | undefined;
-  /** The wall time at which the device last woke, or its clock was set. */
-  private apartAt = Number.NEGATIVE_INFINITY;
+  /** What the wall clock read when it last went ahead, as the device slept or it was set. */
+  private leftAt = Number.NEGATIVE_INFINITY;
   private isSetAnew = false;
   private readClocks: (() => DeviceClocks) | undefined;
 
@@ -48,7 +48,7 @@ export class ObservationClock {
     this.apartMs = this.apart.since(c);
     if (this.apartMs !== 0) {
       this.anchor = undefined;
-      this.apartAt = c.t;
+      this.leftAt = this.apartMs > 0 ? c.t - this.apartMs : Number.NEGATIVE_INFINITY;
       this.sentences.clocksApart();
       this.receivers.clocksApart(this.apartMs);
     }
@@ -93,7 +93,7 @@ export class ObservationClock {
    * the device's clock was set nobody knows how old it is.
    */
   disciplineFix(fix: StampedFix & { readonly m: number; readonly uncertaintyMs?: number }): void {
-    if (fix.fixTime < this.apartAt) return;
+    if (fix.fixTime <= this.leftAt) return;
     const gpsTime = this.fixes.atReceipt(fix, this.now(fix.m)?.gpsTime);
     if (gpsTime !== undefined) this.discipline(gpsTime, fix.m, fix.uncertaintyMs ?? FIX_UNCERTAINTY_MS);
   }
