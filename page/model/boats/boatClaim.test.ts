@@ -52,6 +52,16 @@ it("releases the boat that was left before it claims another, also after a resta
   expect(await sync()).toEqual(["claim B"]);
 });
 
+it("gives nothing back once it is aboard again: its core may have taken the seat anew", async () => {
+  const { now, answers, sync } = made();
+  await sync();
+  now.boat = null;
+  answers.release_boat = new BackendError("offline");
+  expect(await sync()).toEqual(["release A", "release A"]);
+  now.boat = boat("A", { proof: "q" });
+  expect(await sync()).toEqual(["claim A"]);
+});
+
 it("gives back the seats of the account's devices that left with it, also after a restart", async () => {
   const first = made();
   await first.sync();

@@ -276,13 +276,14 @@ export class BoatClaim {
     return true;
   }
 
-  /** Every other boat was left; null: all were. */
+  /** Every other boat was left; null: all were. A seat on one that it is aboard again is not given back any more. */
   private remember(owner: Owner, identity: BoatIdentity | null): void {
     const isOwn = (seat: BoatMembership) => isSeatOf(seat, owner);
     const vessel = identity?.vesselId;
-    const seats = this.seats.map((seat) =>
-      isOwn(seat) && seat.vessel !== vessel && !seat.release ? { ...seat, release: true } : seat,
-    );
+    const seats = this.seats.map((seat) => {
+      const release = seat.vessel !== vessel;
+      return isOwn(seat) && seat.release !== release ? { ...seat, release } : seat;
+    });
     const isKnown = seats.some((seat) => isOwn(seat) && seat.vessel === vessel);
     if (vessel !== undefined && !isKnown) seats.push({ ...owner, vessel, release: false });
     if (seats.length !== this.seats.length || seats.some((seat, i) => seat !== this.seats[i])) this.keep(seats);
