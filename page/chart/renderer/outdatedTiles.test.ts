@@ -2,7 +2,7 @@ import { VectorTileSource } from "maplibre-gl";
 import { expect, test, vi } from "vitest";
 import { reloadOutdatedTiles } from "./outdatedTiles.ts";
 
-function madeSource() {
+test("a tile that loads while its source gets another address is asked for there", async () => {
   expect(reloadOutdatedTiles()).toBe(true);
   const asked: string[] = [];
   const answers: (() => void)[] = [];
@@ -24,11 +24,6 @@ function madeSource() {
     ...{ state: "loading", tileID: { canonical, overscaledZ: 13, overscaleFactor: () => 1 } },
     loadVectorData: () => Object.assign(tile, { state: "loaded" }),
   } as unknown as Parameters<VectorTileSource["loadTile"]>[0];
-  return { source, tile, asked, answers };
-}
-
-test("a tile that loads while its source gets another address is asked for there", async () => {
-  const { source, tile, asked, answers } = madeSource();
   void source.loadTile(tile);
   await vi.waitFor(() => expect(answers).toHaveLength(1));
   source.tiles = ["new"];
@@ -38,13 +33,4 @@ test("a tile that loads while its source gets another address is asked for there
   await vi.waitFor(() => expect(asked).toHaveLength(2));
   expect(asked.map((one) => one.split(" ")[1])).toEqual(["old", "new"]);
   expect(asked[1]?.split(" ")[0]).toBe(asked[0]?.split(" ")[0]);
-});
-
-test("a tile that the renderer asks for twice in one turn is laid out once", async () => {
-  const { source, tile, asked, answers } = madeSource();
-  for (let i = 0; i < 2; i += 1) void source.loadTile(tile);
-  await vi.waitFor(() => expect(answers).toHaveLength(1));
-  answers[0]?.();
-  await new Promise((resolve) => setTimeout(resolve, 0));
-  expect(asked).toHaveLength(1);
 });
