@@ -10,5 +10,6 @@ export * from "./rights/people.ts";
 export * from "./rights/places.ts";
 export * from "./rights/posts.ts";
 export * from "./rights/seats.ts";
+export * from "./rights/stays.ts";
 export * from "./rights/ties.ts";
 export * from "./rights/voyages.ts";

@@ -108,21 +108,31 @@ it.each([
   ["was taken off", "their own"],
   ["was taken off", "a mate's"],
   ["was taken off with a lost phone", "their own"],
+  ["left twice", "their own"],
+  ["left twice", "a mate's"],
+  ["was taken off by a crew that follows a clock two hours ahead", "a mate's"],
 ])(
   "who %s and came back while nobody had internet reads nothing of the time between once all have it, and first %s phone",
   async (how, first) => {
     const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
     const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
     const back = how.endsWith("lost phone") ? await phones.add("Ben") : ben;
+    if (how.endsWith("ahead")) {
+      cara.aheadMs = 2 * 3_600_000;
+      cara.core.command("crew.device-name", { name: "Mast" });
+      await phones.pass(5);
+    }
     for (const phone of phones.all) phone.reach(false);
     await write(phones, ann, "Bread is in the locker");
-    if (how === "left") ben.leave();
-    else ann.core.command("crew.remove", { id: ben.id });
-    await phones.pass(60);
-    await write(phones, ann, "Only for us");
-    if (back !== ben) ben.sleep();
-    await phones.join(ann, back);
-    await phones.pass(60);
+    for (let times = how.endsWith("twice") ? 2 : 1; times > 0; times -= 1) {
+      if (how.startsWith("left")) ben.leave();
+      else ann.core.command("crew.remove", { id: ben.id });
+      await phones.pass(60);
+      await write(phones, ann, "Only for us");
+      if (back !== ben) ben.sleep();
+      await phones.join(ann, back);
+      await phones.pass(60);
+    }
     await write(phones, ann, "Welcome back");
     for (const phone of first === "their own" ? [back, cara, ann] : [ann, cara, back]) {
       phone.reach(true);
@@ -132,7 +142,11 @@ it.each([
     await phones.pass(5);
     const read = ["Bread is in the locker", "Welcome back"];
     const { given, shown } = readBy(back);
-    expect([given.sort(), shown?.sort(), readBy(cara).given.length]).toEqual([read, read, 3]);
+    expect([given.sort(), shown?.sort(), readBy(cara).given.length]).toEqual([
+      read,
+      read,
+      how.endsWith("twice") ? 4 : 3,
+    ]);
   },
 );
 
@@ -145,6 +159,8 @@ it("a new guest reads on the phone what the server gives them: what was written 
   await write(phones, ann, "I am alone until Sunday");
   await phones.join(ann, ben);
   await write(phones, ann, "Welcome aboard");
+  // They scan the code once more.
+  await phones.join(ann, ben);
   await write(phones, ben, "Where is the bread?");
   await phones.pass(600);
   for (const phone of [ben, ann]) {

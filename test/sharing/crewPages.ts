@@ -1,5 +1,10 @@
 // What the document of a made-up crew says of people, and under which key, version by version.
-import type { CrewPerson } from "../../src/watch/crew/document/crewPeople.ts";
+import { type CrewPerson, STAYS_MAX } from "../../src/watch/crew/document/crewPeople.ts";
+
+/** What a crew says of somebody from then on. */
+export interface Word extends Pick<CrewPerson, "account" | "word"> {
+  readonly at: number;
+}
 
 interface Version {
   readonly key: string;
@@ -52,12 +57,12 @@ export class CrewPages {
   }
 
   /** In one write. Who is taken off or leaves never learns the next key. */
-  write(person: CrewPerson, key = this.key): void {
+  write({ account, word, at }: Word, key = this.key): void {
     const { people } = this.version(0);
-    const before = people.find(({ account }) => account === person.account);
-    const others = people.filter((one) => one !== before);
-    const isBack = person.word === "aboard" && before !== undefined && before.word !== "aboard";
-    const away = isBack ? { from: before.since, until: person.since } : before?.away;
-    this.versions.push({ key, people: [...others, { ...person, ...(away && { away }) }] });
+    const before = people.find((person) => person.account === account);
+    const ended = before?.stays.filter(({ until }) => until !== null) ?? [];
+    const from = before?.stays.find(({ until }) => until === null)?.from ?? at;
+    const stays = [...ended, { from, until: word === "aboard" ? null : at }].slice(-STAYS_MAX);
+    this.versions.push({ key, people: [...people.filter((one) => one !== before), { account, word, stays }] });
   }
 }

@@ -5,7 +5,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { BoatClaim, type ClaimHost } from "../../page/model/boats/boatClaim.ts";
 import { isSeenBy, SHARES } from "../../src/social/sharingRules.ts";
-import type { CrewPerson } from "../../src/watch/crew/document/crewPeople.ts";
 import type { Asked } from "../../standin/backend/asked.ts";
 import { BackendServer } from "../../standin/backend/server.ts";
 import { removeRows } from "../../standin/backend/store/tables.ts";
@@ -13,7 +12,7 @@ import { CALLS, TABLES } from "../../standin/backend/subjects.ts";
 import { keepInPassing } from "../made/passingFile.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulationResult } from "../simulation/simulation.ts";
-import { CrewPages } from "./crewPages.ts";
+import { CrewPages, type Word } from "./crewPages.ts";
 import { answerTo, askEverything, type Ids, threadsOf, undone } from "./everyCall.ts";
 import { type Attempt, intrude, type Others } from "./intruder.ts";
 import { type Boat, type Fact, type Kind, learns, movedTo, NOBODY, World } from "./whoLearns.ts";
@@ -413,15 +412,13 @@ class Life {
     if (pages.saidOf(this.id(who))?.word !== "aboard") pages.write(this.person(who, "aboard"));
     if (!boat.crew.has(who)) {
       boat.crew.set(who, this.world.now);
-      this.beginStay(who, boat, pages.saidOf(this.id(who))?.since);
+      this.beginStay(who, boat, pages.saidOf(this.id(who))?.stays.at(-1)?.from);
     }
     this.takenOff.delete(`${who} ${name}`);
     this.tell(who, name, deviceOf);
   }
 
-  private person = (who: string, word: CrewPerson["word"]): CrewPerson => {
-    return { account: this.id(who), word, since: this.world.now };
-  };
+  private person = (who: string, word: Word["word"]): Word => ({ account: this.id(who), word, at: this.world.now });
 
   /** A device tells the backend what its crew said of people so many changes ago. */
   private tell(who: string, name: string, deviceOf: DeviceOf, ago = 0): void {
@@ -524,7 +521,7 @@ class Life {
   private bringHelper(who: string, name: string): void {
     const { key: p_proof } = this.pagesOf(name);
     this.ask(HELPER, "claim_boat", { ...this.tablet(HELPER, name), p_name: name, p_proof, p_captain: false });
-    const p_people = [this.person(HELPER, "aboard")];
+    const p_people = [{ account: this.id(HELPER), word: "aboard", stays: [{ from: this.world.now, until: null }] }];
     this.isTaken(() => this.ask(who, "crew_people", { ...this.seat(who, name), p_crew: "made up", p_proof, p_people }));
   }
 
@@ -644,17 +641,22 @@ class Life {
     await this.goOn(name, mate);
   }
 
-  /** All of it without internet, as is what a mate wrote meanwhile. */
+  /** Once or twice, all of it without internet, as is what a mate wrote meanwhile. Who is of a second crew stays aboard with that. */
   async comeBackUnheard(who: string, name: string, mate: string): Promise<void> {
     const { world } = this;
     const boat = this.boat(name);
-    this.endStay(who, boat);
-    this.pagesOf(name).write(this.person(who, this.any(["left", "off"])), this.madeKey());
-    const at = world.now + HOUR_MS;
-    world.now += 12 * HOUR_MS;
-    this.pagesOf(name).write(this.person(who, "aboard"), this.madeKey());
-    this.beginStay(who, boat);
-    this.write(mate, `c:${name}`, this.fact({ kind: "line", by: mate, boat: name, at }));
+    const staysAboard = this.secondCrews.get(name)?.has(who) === true;
+    const written: number[] = [];
+    for (let times = this.any([1, 2]); times > 0; times -= 1) {
+      if (!staysAboard) this.endStay(who, boat);
+      this.pagesOf(name).write(this.person(who, staysAboard ? "left" : this.any(["left", "off"])), this.madeKey());
+      written.push(world.now + HOUR_MS, world.now + 13 * HOUR_MS);
+      world.now += 12 * HOUR_MS;
+      this.pagesOf(name).write(this.person(who, "aboard"), this.madeKey());
+      if (!staysAboard) this.beginStay(who, boat);
+      world.now += 2 * HOUR_MS;
+    }
+    for (const at of written) this.write(mate, `c:${name}`, this.fact({ kind: "line", by: mate, boat: name, at }));
     await this.goOn(name, mate);
     this.claim(who, name);
   }
@@ -670,8 +672,7 @@ class Life {
       const staying = [seller, buyer].map(this.id);
       // Without a seat their devices did.
       for (const { account, word } of pages.version(0).people)
-        if (word === "aboard" && !staying.includes(account))
-          pages.write({ account, word: "left", since: this.world.now });
+        if (word === "aboard" && !staying.includes(account)) pages.write({ account, word: "left", at: this.world.now });
       pages.goOn(this.madeKey());
     } else this.pages.set(name, new CrewPages(this.madeKey(), pages.keys));
     if (isAboard) this.claim(buyer, name);

@@ -1,5 +1,4 @@
 // What who is aboard a boat may do, and what they keep of their time there.
-import type { Absence } from "../../../src/watch/crew/document/crewDoc.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS } from "./flotillas.ts";
 
@@ -20,91 +19,6 @@ export const looksAfter = (vessel: string, { db, me }: Asked): boolean | null =>
   );
   return boat ? boat.own === 1 : null;
 };
-
-/**
- * A stay begins as the seat is taken, and reaches back to what the crew tells. Her owner's begins as she was sold or with her,
- * whenever and with which device they come; not that of a mate who has her since her owner's account is gone.
- */
-export function beginStay(vessel: string, account: string, asked: Asked): void {
-  const { db, nowMs } = asked;
-  const values = { vessel, account };
-  // The last that any crew said of them, if that is so still.
-  const said = db.get<{ since: number | null }>(
-    `SELECT since FROM crew_words JOIN crew_proofs USING (vessel, proof) WHERE word = 'aboard' AND NOT is_over
-      AND crew_words.rowid = (SELECT max(rowid) FROM crew_words WHERE vessel = :vessel AND account = :account)`,
-    values,
-  );
-  const told = said && said.since !== null ? { ...values, since: said.since } : null;
-  if (told) goOn(told, asked);
-  db.run(
-    `INSERT INTO crew_stays SELECT :vessel, :account, :nowMs, NULL, FALSE, NULL, FALSE
-      WHERE NOT EXISTS (SELECT 1 FROM crew_stays WHERE vessel = :vessel AND account = :account AND until_at IS NULL)
-    ON CONFLICT DO UPDATE SET until_at = NULL, has_left = FALSE`,
-    { ...values, nowMs },
-  );
-  const reachesToSale = db.get(
-    "SELECT 1 FROM boats WHERE vessel = :vessel AND owner = :account AND vessel NOT IN (SELECT vessel FROM gone_boats)",
-    values,
-  );
-  if (reachesToSale) reachBack({ ...values, since: 0 }, asked);
-  if (told) reachBack(told, asked);
-}
-
-interface ToldStay {
-  readonly vessel: string;
-  readonly account: string;
-  readonly since: number;
-}
-
-/** Who slept may have lost the seat to a key of somebody who had not heard of them, and was aboard all the while. */
-const goOn = (told: ToldStay, { db }: Asked): number =>
-  db.run(
-    `UPDATE crew_stays SET until_at = NULL FROM boats WHERE boats.vessel = crew_stays.vessel
-      AND crew_stays.vessel = :vessel AND account = :account AND NOT has_left AND until_at > max(:since, sold_at)
-      AND from_at = (SELECT max(from_at) FROM crew_stays WHERE vessel = :vessel AND account = :account)`,
-    { ...told },
-  );
-
-/** Never over the end of an earlier stay. */
-export function reachBack(told: ToldStay, asked: Asked): void {
-  if (wasAwaySince(told, asked)) return;
-  asked.db.run(
-    `UPDATE crew_stays SET from_at = max(:since, sold_at) FROM boats WHERE boats.vessel = crew_stays.vessel
-      AND crew_stays.vessel = :vessel AND account = :account AND until_at IS NULL AND from_at > max(:since, sold_at)`,
-    { ...told },
-  );
-}
-
-/** Whoever tells that they were aboard since then has not heard of it. */
-export const wasAwaySince = (told: ToldStay, { db }: Asked): boolean =>
-  db.get(
-    `SELECT 1 FROM crew_stays JOIN boats USING (vessel)
-    WHERE vessel = :vessel AND account = :account AND until_at >= max(:since, sold_at)`,
-    { ...told },
-  ) !== undefined;
-
-/**
- * The backend heard of it only once they were back: one stay becomes two. Her owner is always of her crew, and whoever came
- * aboard since then was back, whatever clock their inviter has.
- */
-export function leaveOut(
-  told: Readonly<Record<"vessel" | "account", string>> & { readonly away: Absence },
-  { db }: Asked,
-): void {
-  const { vessel, account, away } = told;
-  const throughout = `vessel = :vessel AND account = :account AND NOT is_kept AND from_at < :from
-    AND account IS NOT (SELECT owner FROM boats WHERE boats.vessel = crew_stays.vessel)`;
-  const values = { vessel, account, ...away };
-  db.run(
-    `INSERT OR IGNORE INTO crew_stays SELECT vessel, account, :until, until_at, is_kept, boat_name, has_left FROM crew_stays
-      WHERE ${throughout} AND (until_at IS NULL OR until_at > :until)`,
-    values,
-  );
-  db.run(
-    `UPDATE crew_stays SET until_at = :from WHERE ${throughout} AND (until_at IS NULL OR until_at > :from)`,
-    values,
-  );
-}
 
 /** This device, signed in to this account. */
 export const hasSeatAt = (

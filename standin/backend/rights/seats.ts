@@ -1,9 +1,10 @@
 // How devices come aboard a boat, and what her crews say of people. `aboard.ts` has the rule.
-import type { Absence } from "../../../src/watch/crew/document/crewDoc.ts";
-import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
+import { type CrewPerson, STAYS_MAX } from "../../../src/watch/crew/document/crewPeople.ts";
+import { joinStays } from "../../../src/watch/crew/document/stays.ts";
 import type { Asked } from "../asked.ts";
 import { isOfCrew } from "./aboard.ts";
-import { beginStay, leaveOut, reachBack, wasAwaySince, wasOfCrew } from "./crews.ts";
+import { wasOfCrew } from "./crews.ts";
+import { beginStay, hearStays, within } from "./stays.ts";
 import { endTies } from "./ties.ts";
 
 interface Claim {
@@ -184,10 +185,7 @@ export function followKey(claim: Claim, asked: Asked): void {
 }
 
 /** Older builds do not say since when. */
-type ToldPerson = Pick<CrewPerson, "account" | "word"> & {
-  readonly since: number | null;
-  readonly away: Absence | null;
-};
+type ToldPerson = Pick<CrewPerson, "account" | "word"> & { readonly stays: CrewPerson["stays"] | null };
 
 /** Of one boat, the latest. */
 const WORDS_MAX = 4096;
@@ -198,20 +196,20 @@ const WORDS_MAX = 4096;
  */
 export function hearPeople(
   { p_crew: document, ...claim }: Claim & { readonly p_crew: string },
-  told: readonly ToldPerson[],
+  people: readonly ToldPerson[],
   asked: Asked,
 ): void {
   const { p_vessel: vessel, p_proof: proof } = claim;
-  const { db, me, nowMs } = asked;
+  const { db, me } = asked;
   const seat = seatOf(claim, asked);
   if (!seat) return;
   const heard = keyOf(vessel, seat.proof, asked)?.document ?? document;
   const isAnother = heard !== document && ownerOf(vessel, asked) === me;
   const crew = crewBehind(claim, isAnother ? undefined : seat.proof, asked);
   if (crew === null) return;
-  const people = asFarAsKnown(vessel, told, asked);
+  const sinceMs = knowsSince(vessel, asked);
   // Before the key: it ends the seats of those whom the crew does not say to be aboard.
-  for (const person of people) hearWord({ vessel, crew, proof, ...person }, asked);
+  for (const person of people) hearWord({ vessel, crew, proof, ...person }, sinceMs, asked);
   db.run(
     `DELETE FROM crew_words WHERE vessel = :vessel AND rowid NOT IN (
       SELECT rowid FROM crew_words WHERE vessel = :vessel ORDER BY rowid DESC LIMIT ${WORDS_MAX})`,
@@ -224,58 +222,44 @@ export function hearPeople(
   });
   endTies(asked, "told", { vessel });
   // The crew may have been without internet since then.
-  for (const { account, word, since, away } of people) {
-    if (away) leaveOut({ vessel, account, away }, asked);
-    if (since === null) continue;
-    const stay = { vessel, account, since };
-    if (word === "aboard") reachBack(stay, asked);
-    else {
-      db.run(
-        `UPDATE crew_stays SET until_at = :since WHERE vessel = :vessel AND account = :account AND until_at = :nowMs
-          AND from_at <= :since`,
-        { ...stay, nowMs },
-      );
-    }
-  }
+  for (const { account, word, stays } of people)
+    if (stays) hearStays({ vessel, account, word, crew }, stays, sinceMs, asked);
 }
 
 /**
  * Nobody tells of a time before they were aboard themselves, or a changed program could give itself the boat's past, and take
- * somebody else's away.
+ * somebody else's away. But her first owner may have had no internet until now.
  */
-function asFarAsKnown(vessel: string, people: readonly ToldPerson[], asked: Asked): readonly ToldPerson[] {
-  const { db, me, nowMs } = asked;
-  const { from_at: from } = db.get<{ from_at: number }>(
-    "SELECT from_at FROM crew_stays WHERE vessel = :vessel AND account = :me AND until_at IS NULL",
+function knowsSince(vessel: string, { db, me, nowMs }: Asked): number {
+  const known = db.get<{ since: number }>(
+    `SELECT iif(owner = :me AND vessel NOT IN (SELECT vessel FROM gone_boats), sold_at, from_at) AS since
+    FROM crew_stays JOIN boats USING (vessel) WHERE vessel = :vessel AND account = :me AND until_at IS NULL`,
     { vessel, me },
-  ) ?? { from_at: nowMs };
-  const known = (at: number, earliest = from) => Math.min(nowMs, Math.max(at, earliest));
-  return people.map(({ account, word, since, away }) => {
-    const isHeard = since !== null && (word !== "aboard" || !wasAwaySince({ vessel, account, since }, asked));
-    // Of their own time people give up what they like.
-    const earliest = account === me ? 0 : from;
-    const gone = away && { from: known(away.from, earliest), until: known(away.until, earliest) };
-    return { account, word, since: isHeard ? known(since) : null, away: gone && gone.from < gone.until ? gone : null };
-  });
+  );
+  return known?.since ?? nowMs;
 }
 
 /** It takes the place of what the crew said before, as the latest on this boat. The same again is no news. */
 function hearWord(
-  { away, ...told }: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>,
-  { db }: Asked,
+  { stays, ...told }: ToldPerson & Readonly<Record<"vessel" | "crew" | "proof", string>>,
+  sinceMs: number,
+  { db, nowMs }: Asked,
 ): void {
-  const before = db.get<Pick<typeof told, "word" | "proof">>(
-    "SELECT word, proof FROM crew_words WHERE vessel = :vessel AND account = :account AND crew = :crew",
+  const before = db.get<Pick<typeof told, "word" | "proof"> & { readonly stays: string | null }>(
+    "SELECT word, proof, stays FROM crew_words WHERE vessel = :vessel AND account = :account AND crew = :crew",
     { ...told },
   );
   // Taking them off would have changed the key: they were invited since.
   if (told.word === "off" && before?.word === "aboard" && before.proof === told.proof) return;
+  const isSame = before?.word === told.word;
+  const known = isSame && before.stays ? (JSON.parse(before.stays) as CrewPerson["stays"]) : [];
+  const all = stays && JSON.stringify(joinStays([...known, ...within(stays, sinceMs, nowMs)]).slice(-STAYS_MAX));
   db.run(
-    before?.word === told.word
-      ? `UPDATE crew_words SET proof = :proof, since = max(coalesce(min(since, :since), since, :since), :back)
+    isSame
+      ? `UPDATE crew_words SET proof = :proof, stays = coalesce(:all, stays)
         WHERE vessel = :vessel AND account = :account AND crew = :crew`
-      : "INSERT OR REPLACE INTO crew_words SELECT :vessel, id, :crew, :proof, :word, :since FROM accounts WHERE id = :account",
-    { ...told, back: away?.until ?? 0 },
+      : "INSERT OR REPLACE INTO crew_words SELECT :vessel, id, :crew, :proof, :word, :all FROM accounts WHERE id = :account",
+    { ...told, all },
   );
 }
 
@@ -284,7 +268,7 @@ function hearWord(
  * left by themselves still has its key. No crew says that.
  */
 export function takeOffBlocked(person: string, asked: Asked): void {
-  const { db, me, nowMs } = asked;
+  const { db, me } = asked;
   const crewsOf = (account: string) =>
     `SELECT crew FROM seats JOIN crew_proofs USING (vessel, proof) WHERE seats.vessel = boats.vessel AND account = ${account}`;
   const boats = db.all<{ vessel: string; isAboard: number }>(
@@ -294,11 +278,7 @@ export function takeOffBlocked(person: string, asked: Asked): void {
     { me, person },
   );
   for (const { vessel, isAboard } of boats) {
-    db.run("INSERT OR REPLACE INTO crew_words VALUES (:vessel, :person, '', '', 'off', :nowMs)", {
-      vessel,
-      person,
-      nowMs,
-    });
+    db.run("INSERT OR REPLACE INTO crew_words VALUES (:vessel, :person, '', '', 'off', NULL)", { vessel, person });
     if (isAboard) endTies(asked, "shutOut", { vessel });
   }
 }

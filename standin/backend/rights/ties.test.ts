@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, it } from "vitest";
 import type { CrewPerson } from "../../../src/watch/crew/document/crewPeople.ts";
+import type { Stay } from "../../../src/watch/crew/document/stays.ts";
 import { type MadePerson, madeBackend, madePerson } from "../../../test/made/madeBackend.ts";
 
 const T0 = Date.parse("2026-05-01T12:00:00Z");
@@ -15,7 +16,14 @@ const TABLET = "0d0d0d0d0d0d";
 const NEW_PHONE = "0c0c0c0c0c0c";
 
 type Told = Readonly<Partial<Record<"aboard" | "left" | "off", readonly MadePerson[]>>> &
-  Partial<Pick<CrewPerson, "since" | "away">>;
+  Partial<Readonly<{ since: number; away: Stay; stays: readonly Stay[] }>>;
+
+/** Without `stays` as a crew tells that knows of nothing earlier. Older builds tell no `since`. */
+function staysOf(word: CrewPerson["word"], { since, away, stays }: Told): readonly Stay[] | undefined {
+  if (since === undefined) return stays;
+  const before = away ? [{ from: away.from, until: away.from }] : [];
+  return [...before, { from: since, until: word === "aboard" ? null : since }];
+}
 
 async function madeCrew() {
   const clock = { now: T0 };
@@ -44,10 +52,10 @@ async function madeCrew() {
     const p_meta = { crew, start: null };
     return (await who.rpc("boat_live_save", { ...seat(who), p_publish: fix, p_meta })).body.status;
   };
-  /** A device tells what its crew says of people. Whoever takes somebody off makes a new key. Older builds tell no `since`. */
+  /** A device tells what its crew says of people. Whoever takes somebody off makes a new key. */
   const tell = async (who: MadePerson, told: Told, p_device = deviceOf(who), p_proof = keys.get(p_device) ?? OLD) => {
     const p_people = (["aboard", "left", "off"] as const).flatMap((word) =>
-      (told[word] ?? []).map(({ id }) => ({ account: id, word, since: told.since, away: told.away })),
+      (told[word] ?? []).map(({ id }) => ({ account: id, word, stays: staysOf(word, told) })),
     );
     keys.set(p_device, p_proof);
     const p_crew = p_device === NEW_PHONE ? "second" : "first";
@@ -275,6 +283,97 @@ it.each<[string, boolean, (made: Awaited<ReturnType<typeof madeCrew>>) => readon
   },
 );
 
+/** Ben was off the boat on the second day and on the fourth. What the crew said of him as a day began. */
+const staysOn = (today: number): readonly Stay[] =>
+  [0, 2, 4]
+    .filter((day) => day <= today)
+    .map((day) => ({ from: T0 + day * DAY_MS, until: day === today ? null : T0 + (day + 1) * DAY_MS }));
+const keyOfDay = (day: number) => `${day + 1}`.repeat(64);
+
+it.each<[string, (made: Awaited<ReturnType<typeof madeCrew>>) => readonly (() => Promise<unknown>)[]]>([
+  [
+    "as it happened, while their own phone had none",
+    ({ ann, ben, clock, claim, tell }) => [
+      ...[1, 2, 3, 4].map((day) => () => {
+        clock.now = T0 + day * DAY_MS;
+        return tell(ann, { [day % 2 === 0 ? "aboard" : "left"]: [ben], stays: staysOn(day) }, undefined, keyOfDay(day));
+      }),
+      () => claim(ben, keyOfDay(4)),
+    ],
+  ],
+  ["of all at once", ({ ann, ben, tell }) => [() => tell(ann, { aboard: [ben], stays: staysOn(4) }, undefined, NEW)]],
+  [
+    "of all at once, from their own phone first",
+    ({ ann, ben, tell }) =>
+      [ben, ann].map((who) => () => tell(who, { aboard: [ben], stays: staysOn(4) }, undefined, NEW)),
+  ],
+  [
+    "first from a phone that slept since the third day",
+    ({ ann, ben, cara, tell }) => [
+      () => tell(cara, { aboard: [ben], stays: staysOn(2) }, undefined, keyOfDay(2)),
+      () => tell(ann, { aboard: [ben], stays: staysOn(4) }, undefined, keyOfDay(4)),
+    ],
+  ],
+  [
+    "last from a phone that slept since the third day",
+    ({ ann, ben, cara, tell }) => [
+      () => tell(ann, { aboard: [ben], stays: staysOn(4) }, undefined, NEW),
+      () => tell(cara, { aboard: [ben], stays: staysOn(2) }, undefined, NEW),
+    ],
+  ],
+])("gives who was away twice what was written while they were aboard, the backend hearing %s", async (_, steps) => {
+  const made = await madeCrew();
+  const { ann, ben, cara, clock, claim, write, tell, told } = made;
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara], since: T0 });
+  clock.now += 5 * DAY_MS;
+  for (const day of [0, 1, 2, 3, 4]) await write(ann, `Day ${day}`, T0 + (day + 0.5) * DAY_MS);
+  for (const step of steps(made)) await step();
+  clock.now = T0 + 5 * DAY_MS;
+  const { text } = await told(ben);
+  expect([0, 1, 2, 3, 4].filter((day) => text.includes(`Day ${day}`))).toEqual([0, 2, 4]);
+});
+
+it("gives who left one of a boat's two crews and came back what was written meanwhile: the other one had them aboard", async () => {
+  const { ann, ben, clock, claim, write, told, crews, steps } = await twoCrews();
+  await steps("first").word({ aboard: [ann, ben], since: T0 });
+  await claim(ben, crews.second.keys[0], false, TABLET);
+  clock.now += 4 * DAY_MS;
+  await write(ann, "Bread is in the locker", BACK - 1);
+  await steps("second").word({ aboard: [ann, ben], ...AWAY_THEN });
+  expect((await told(ben)).text).toContain("locker");
+});
+
+it("gives who has the boat since her owner's account is gone nothing of a time before when they were away, heard of later", async () => {
+  const { ann, ben, cara, clock, claim, write, tell, told } = await madeCrew();
+  for (const who of [ann, ben, cara]) await claim(who, OLD, who === ann);
+  await tell(ann, { aboard: [ann, ben, cara], since: T0 });
+  clock.now += 5 * DAY_MS;
+  await write(cara, "Only for us", BACK - 1);
+  await write(cara, "Welcome back", BACK);
+  await ann.rpc("delete_my_account");
+  await claim(ben, OLD, true);
+  // Her crew's document tells of her still.
+  expect(await tell(cara, { aboard: [ann, ben], ...AWAY_THEN })).toBe(200);
+  const { text } = await told(ben);
+  expect(["Only for us", "Welcome"].map((words) => text.includes(words))).toEqual([false, true]);
+});
+
+it("gives a guest who is named captain of a boat that no account had nothing that was written before they came", async () => {
+  const { ben, eve, clock, claim, write, tell, told } = await madeCrew();
+  await claim(ben);
+  await write(ben, "Where is the bread?");
+  clock.now = JOINED;
+  await claim(eve);
+  await tell(ben, { aboard: [eve], since: JOINED });
+  clock.now += DAY_MS;
+  await claim(eve, OLD, true);
+  await tell(eve, { aboard: [eve], since: JOINED });
+  await write(ben, "In the locker", JOINED);
+  const { text } = await told(eve);
+  expect(["bread", "locker"].map((words) => text.includes(words))).toEqual([false, true]);
+});
+
 it.each<[string, string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise<unknown>]>([
   ["the owner's", OLD, async () => {}],
   ["the owner's, and brings the crew's next key,", NEW, ({ ben, claim }) => claim(ben, NEW)],
@@ -291,6 +390,7 @@ it.each<[string, string, (made: Awaited<ReturnType<typeof madeCrew>>) => Promise
   clock.now += 1;
   await claim(ann, key, true);
   await write(ann, "The key lies under the mat", T0);
+  await tell(ann, { aboard: [ann], since: T0 });
   await tell(ann, { aboard: [ben], since: JOINED });
   const [his, hers] = [await told(ben), await told(ann)];
   expect([his, hers].map(({ text }) => [text.includes("mat"), text.includes("bread")])).toEqual([

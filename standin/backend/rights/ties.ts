@@ -41,6 +41,11 @@ const READINGS_KEPT = `INSERT OR IGNORE INTO kept_samples SELECT account, vessel
   FROM boats JOIN crew_stays USING (vessel) JOIN boat_samples USING (vessel)
   WHERE is_kept AND at >= from_at AND at < until_at`;
 
+/** Those who have no seat any more, and are not merely late for the crew's next key: no later word of hers changes that. */
+const AWAY = `INSERT OR IGNORE INTO crew_absences SELECT vessel, account, :nowMs, NULL FROM crew_stays
+  WHERE vessel = :vessel AND until_at IS NULL AND account IS NOT ${OWNER}
+    AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`;
+
 /**
  * In this order. Friends share nothing that outlives them but lists, which stay shared until somebody ends it; what else
  * they see is asked each time.
@@ -72,7 +77,7 @@ const TIES: Readonly<Record<string, Tie>> = {
     ends: {
       sold: [
         `UPDATE boats SET owner = :buyer, share = 'crew', shared_at = :nowMs, friends_at = :nowMs,
-          sold_at = :nowMs WHERE vessel = :vessel`,
+          sold_at = :nowMs, owned_at = :nowMs WHERE vessel = :vessel`,
         "UPDATE photos SET author = :buyer WHERE kind = 'boat' AND vessel = :vessel AND author = :me",
       ],
     },
@@ -106,7 +111,7 @@ const TIES: Readonly<Record<string, Tie>> = {
       sold: [
         // Her buyer brings the next one, and his crew says with it who is aboard. It may have the seller's devices still.
         "UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel",
-        "INSERT OR REPLACE INTO crew_words VALUES (:vessel, :me, '', '', 'off', :nowMs)",
+        "INSERT OR REPLACE INTO crew_words VALUES (:vessel, :me, '', '', 'off', NULL)",
       ],
     },
     hangs: {
@@ -124,11 +129,12 @@ const TIES: Readonly<Record<string, Tie>> = {
         "DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me",
         `UPDATE crew_stays SET has_left = TRUE WHERE vessel = :vessel AND account = :me AND until_at IS NULL
           AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,
+        AWAY,
       ],
       newKey: [WITHOUT_CREW],
       told: [WITHOUT_CREW],
-      shutOut: [WITHOUT_CREW],
-      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`],
+      shutOut: [WITHOUT_CREW, AWAY],
+      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`, AWAY],
     },
     hangs: {
       // Others would go on calling a device that left.

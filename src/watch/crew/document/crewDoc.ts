@@ -32,6 +32,7 @@ export interface CrewDoc extends CrewAnchors {
 }
 
 export const CREW_DOC_LIMITS = {
+  maxEarlierStatuses: 12,
   maxActiveMembers: 32,
   maxRetainedInactiveMembers: 32,
   maxSeenEntries: 96,
@@ -54,14 +55,8 @@ export interface CrewMember extends MemberCells {
   readonly invitedBy?: string;
   readonly name: DocCell<string>;
   readonly status: DocCell<MemberStatus>;
-  /** The last time that it was gone and came back. */
-  readonly away?: Absence;
-}
-
-/** Wall ms. */
-export interface Absence {
-  readonly from: number;
-  readonly until: number;
+  /** What the status was before, the latest first: they tell when it was aboard (`crewPeople.ts`). */
+  readonly earlier?: readonly DocCell<MemberStatus>[];
 }
 
 /** "left": it went by itself; "removed": another member removed it. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { madeCrewDoc, written, wrote } from "../../../../test/made/madeCrewDoc.ts";
-import type { Absence, CrewDoc, MemberStatus } from "./crewDoc.ts";
+import type { CrewDoc, MemberStatus } from "./crewDoc.ts";
 import { crewPeople } from "./crewPeople.ts";
 
 const BEGUN = Object.entries({ ann: "A", ben: "B", bens: "B" }).reduce(
@@ -14,8 +14,8 @@ type Word = readonly [by: string, id: string, status: MemberStatus];
 const after = (...words: readonly Word[]): CrewDoc =>
   words.reduce((doc, [by, id, status], i) => written(doc, { t: "member", id, status }, 20 + i, by), BEGUN);
 
-test.each<[string, readonly Word[], string, number, Absence?]>([
-  ["is aboard with one device left", [["ann", "ben", "removed"]], "aboard", 3],
+test.each<[string, readonly Word[], string, ...(readonly [from: number, until: number | null])[]]>([
+  ["is aboard with one device left", [["ann", "ben", "removed"]], "aboard", [2, null]],
   [
     "was taken off with the last",
     [
@@ -23,7 +23,7 @@ test.each<[string, readonly Word[], string, number, Absence?]>([
       ["guest", "bens", "removed"],
     ],
     "off",
-    21,
+    [2, 21],
   ],
   [
     "left with the last",
@@ -32,7 +32,7 @@ test.each<[string, readonly Word[], string, number, Absence?]>([
       ["bens", "bens", "left"],
     ],
     "left",
-    21,
+    [2, 21],
   ],
   [
     "took his own devices off",
@@ -41,7 +41,7 @@ test.each<[string, readonly Word[], string, number, Absence?]>([
       ["ben", "ben", "left"],
     ],
     "left",
-    21,
+    [2, 21],
   ],
   [
     "was taken off and invited again",
@@ -51,8 +51,8 @@ test.each<[string, readonly Word[], string, number, Absence?]>([
       ["ann", "ben", "active"],
     ],
     "aboard",
-    22,
-    { from: 21, until: 22 },
+    [2, 21],
+    [22, null],
   ],
   [
     "came back with one device after the other, and was invited once more",
@@ -64,8 +64,8 @@ test.each<[string, readonly Word[], string, number, Absence?]>([
       ["ann", "ben", "active"],
     ],
     "aboard",
-    23,
-    { from: 21, until: 22 },
+    [2, 21],
+    [22, null],
   ],
   [
     "went on with one device while the other was away",
@@ -74,12 +74,28 @@ test.each<[string, readonly Word[], string, number, Absence?]>([
       ["ann", "ben", "active"],
     ],
     "aboard",
-    3,
+    [2, null],
   ],
-])("who %s", (_, words, word, since, away) => {
+  [
+    "came back twice, and was invited once more each time",
+    [
+      ["ann", "ben", "removed"],
+      ["ann", "bens", "removed"],
+      ["ann", "ben", "active"],
+      ["ann", "ben", "active"],
+      ["ben", "ben", "left"],
+      ["ann", "ben", "active"],
+      ["ann", "ben", "active"],
+    ],
+    "aboard",
+    [2, 21],
+    [22, 24],
+    [25, null],
+  ],
+])("who %s", (_, words, word, ...stays) => {
   const people = [...crewPeople(after(...words))].sort((a, b) => a.account.localeCompare(b.account));
   expect(people).toEqual([
-    { account: "A", word: "aboard", since: 0 },
-    { account: "B", word, since, ...(away && { away }) },
+    { account: "A", word: "aboard", stays: [{ from: 0, until: null }] },
+    { account: "B", word, stays: stays.map(([from, until]) => ({ from, until })) },
   ]);
 });

@@ -1,34 +1,22 @@
 // What a crew says of people, as its document has it, whatever devices they have.
 import { sinceOf } from "./cell.ts";
-import type { Absence, CrewDoc, CrewMember } from "./crewDoc.ts";
+import type { CrewDoc, CrewMember } from "./crewDoc.ts";
 import { accountOf } from "./crewRights.ts";
-import { activeMembers } from "./crewRoles.ts";
 import { compareHlc } from "./hlc.ts";
+import { joinStays, type Stay } from "./stays.ts";
 
 export interface CrewPerson {
   readonly account: string;
   /** "left": by themselves; "off": somebody else took them off. */
   readonly word: "aboard" | "left" | "off";
-  /** Since when that is so, wall ms. */
-  readonly since: number;
-  /** Of who is aboard: when they were not, the last time. */
-  readonly away?: Absence;
+  /** When they were aboard, the last one last, and only that one without an end. The crew may have forgotten earlier ones. */
+  readonly stays: readonly Stay[];
 }
 
 /** The backend takes no more at once. */
 const PEOPLE_MAX = 64;
-
-/**
- * By account since when the first of its devices aboard is a member, wall ms: a person gets nothing that the crew wrote earlier.
- * Not since `joinedAt`, which stays the first time for who was taken off and invited again.
- */
-export function aboardSince(doc: CrewDoc): ReadonlyMap<string, number> {
-  const since = new Map<string, number>();
-  for (const { account, status } of activeMembers(doc)) {
-    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? sinceOf(status), sinceOf(status)));
-  }
-  return since;
-}
+/** Of one person. */
+export const STAYS_MAX = 16;
 
 /** Aboard is who has a device there; of the others the last one tells. */
 export function crewPeople(doc: CrewDoc): readonly CrewPerson[] {
@@ -36,26 +24,41 @@ export function crewPeople(doc: CrewDoc): readonly CrewPerson[] {
   const devices = Object.values(doc.members).sort(
     (a, b) => Number(a.status.v === "active") - Number(b.status.v === "active") || compareHlc(a.status.at, b.status.at),
   );
-  const aboard = aboardSince(doc);
   const people = new Map<string, CrewPerson>();
-  for (const { account: cell, status } of devices) {
-    const account = cell?.v;
+  for (const device of devices) {
+    const { status } = device;
+    const account = device.account?.v;
     if (!account) continue;
     const isOff = status.v === "removed" && accountOf(doc, status.by) !== account;
     const word = status.v === "active" ? "aboard" : isOff ? "off" : "left";
+    const stays = joinStays([...(people.get(account)?.stays ?? []), ...staysOf(device)]).slice(-STAYS_MAX);
     people.delete(account);
-    const away = word === "aboard" ? awayWithAll(devices.filter((device) => device.account?.v === account)) : null;
-    people.set(account, { account, word, since: aboard.get(account) ?? sinceOf(status), ...(away && { away }) });
+    people.set(account, { account, word, stays });
   }
   return [...people.values()].slice(-PEOPLE_MAX);
 }
 
-/** From when the last of a person's devices was gone until the first was back, or a new one came. */
-function awayWithAll(devices: readonly CrewMember[]): Absence | null {
-  const from = Math.max(
-    ...devices.map(({ status, away }) => (status.v === "active" ? (away?.from ?? 0) : sinceOf(status))),
-  );
-  const back = devices.filter(({ status }) => status.v === "active");
-  const until = Math.min(...back.map(({ joinedAt, away }) => away?.until ?? joinedAt.wall));
-  return from > 0 && from < until ? { from, until } : null;
+/** Of one device. One that is gone, and of which the crew knows no more, was aboard for no time. */
+function staysOf({ status, earlier = [] }: CrewMember): readonly Stay[] {
+  const stays: Stay[] = [];
+  for (const word of [status, ...earlier].reverse()) {
+    const since = sinceOf(word);
+    const last = stays.at(-1);
+    if (word.v === "active") {
+      if (last?.until !== null) stays.push({ from: since, until: null });
+      // Who is aboard may be invited once more, or was let in again before the crew heard of the invitation.
+      else if (since > (stays.at(-2)?.until ?? 0)) stays.splice(-1, 1, { ...last, from: Math.min(last.from, since) });
+    } else if (!last) stays.push({ from: since, until: since });
+    else if (last.until === null) stays.splice(-1, 1, { from: last.from, until: Math.max(last.from, since) });
+  }
+  return stays;
+}
+
+/**
+ * Since when each member's person is aboard, wall ms: they get nothing that the crew wrote earlier. Without an account it is the
+ * device alone.
+ */
+export function aboardSince(doc: CrewDoc): (member: CrewMember) => number {
+  const people = new Map(crewPeople(doc).map(({ account, stays }) => [account, stays]));
+  return (member) => (people.get(member.account?.v ?? "") ?? staysOf(member)).at(-1)?.from ?? 0;
 }

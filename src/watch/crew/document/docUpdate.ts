@@ -54,6 +54,8 @@ export type MemberPatch = {
   readonly invitedBy?: string;
   readonly name?: string;
   readonly status?: MemberStatus;
+  /** Since when that is so, where the stamp does not tell. */
+  readonly since?: number;
 } & Partial<MemberCellValues>;
 
 export const makeCrewDocUpdate = (actor: string, seq: number, hlc: Hlc, patch: DocPatch): CrewDocUpdate => ({
@@ -153,11 +155,12 @@ export function memberPatchToEntry(existing: CrewMember | undefined, patch: Json
     patch.joinedAt === undefined ? (existing?.joinedAt ?? FLOOR_HLC) : valid(parseHlc(patch.joinedAt), "join stamp");
   const invitedBy = asText(patch.invitedBy);
   const { name, status, ...cells } = writtenCells(patch, write);
+  const since = isCount(patch.since) && { since: patch.since };
   const entry: CrewMember = {
     ...{ id, joinedAt },
     ...(invitedBy && { invitedBy }),
     name: name ?? existing?.name ?? cell("", joinedAt),
-    status: status ?? existing?.status ?? cell("active", joinedAt),
+    status: status ? { ...status, ...since } : (existing?.status ?? cell("active", joinedAt)),
     ...cells,
   };
   return existing ? mergeMember(existing, entry) : entry;

@@ -18,14 +18,20 @@ test("two copies come to the same from either side, with what each alone knew", 
   expect(merged.members).toMatchObject({ a: { label: { v: "Mast" } }, c: { invitedBy: "b" } });
 });
 
-test("who left and was invited again was away until the first invitation, also if its writer had not heard of the leaving", () => {
-  const left = wrote(doc, "b", { status: "left" }, 10);
-  const invited = written(doc, { t: "member", id: "b", status: "active" }, 20);
-  const again = written(invited, { t: "member", id: "b", status: "active" }, 30);
-  const copies = [mergeCrewDocs(left, again), mergeCrewDocs(invited, left)] as const;
-  const merged = [mergeCrewDocs(...copies), mergeCrewDocs(copies[1], copies[0])];
-  expect(merged.map(({ members }) => members.b?.away)).toEqual([0, 1].map(() => ({ from: 10, until: 20 })));
-  expect(parseCrewDoc(copy(copies[1]))).toEqual(copies[1]);
+test("what a member's status was before comes to the same in whatever order copies are joined: the latest ones", () => {
+  const words = Array.from(
+    { length: 20 },
+    (_, i) => ({ status: i % 3 === 0 ? "left" : "active", wall: 10 + i }) as const,
+  );
+  const copies = words.map(({ status, wall }) => written(doc, { t: "member", id: "b", status }, wall));
+  const joined = (some: readonly CrewDoc[]) => some.reduce((a, b) => mergeCrewDocs(a, b));
+  const merged = joined(copies);
+  const odd = copies.filter((_, i) => i % 2 === 1);
+  const even = copies.filter((_, i) => i % 2 === 0).reverse();
+  expect([joined([...copies].reverse()), mergeCrewDocs(joined(odd), joined(even))]).toEqual([merged, merged]);
+  expect(merged.members.b?.earlier?.map(({ at }) => at.wall)).toEqual(Array.from({ length: 12 }, (_, i) => 28 - i));
+  expect(parseCrewDoc(copy(merged))).toEqual(merged);
+  expect(mergeCrewDocs(merged, copy(merged))).toBe(merged);
 });
 
 test("a copy that tells nothing new changes nothing: the document stays the same object", () => {

@@ -3,7 +3,7 @@ import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { mergeTrackList } from "./boatTrack.ts";
 import { cell, type DocCell, mergeSeenEntry, newerCell, newerOptionalCell, sinceOf } from "./cell.ts";
 import { mergeAnchors } from "./crewAnchors.ts";
-import type { Absence, CrewDoc, CrewMember } from "./crewDoc.ts";
+import { CREW_DOC_LIMITS, type CrewDoc, type CrewMember } from "./crewDoc.ts";
 import { compareHlc, FLOOR_HLC, type Hlc, isHlc, minHlc } from "./hlc.ts";
 import { MEMBER_CELL_NAMES, type MemberCellName, type WrittenCells } from "./memberCells.ts";
 import { normalizeDoc } from "./normalizeDoc.ts";
@@ -18,24 +18,25 @@ export function mergeMember(a: CrewMember, b: CrewMember): CrewMember {
   const joinedAt = minHlc(a.joinedAt, b.joinedAt);
   const invitedBy =
     a.invitedBy && b.invitedBy && b.invitedBy < a.invitedBy ? b.invitedBy : (a.invitedBy ?? b.invitedBy);
-  const away = latestAway(a.away, latestAway(b.away, awayBetween(a.status, b.status)));
-  const isSame = joinedAt === a.joinedAt && invitedBy === a.invitedBy && away === a.away;
+  const earlier = earlierStatuses(a, b);
+  const isSame = joinedAt === a.joinedAt && invitedBy === a.invitedBy && earlier === a.earlier;
   if (isSame && MEMBER_CELL_NAMES.every((name) => cells[name] === a[name])) return a;
   const { name = a.name, status = a.status, ...others } = cells as WrittenCells;
-  return { id: a.id, joinedAt, ...(invitedBy && { invitedBy }), name, status, ...others, ...(away && { away }) };
+  return { id: a.id, joinedAt, ...(invitedBy && { invitedBy }), name, status, ...others, ...(earlier && { earlier }) };
 }
 
-/** Of two words the later one stays, which alone does not tell that the member was gone in between. */
-function awayBetween(a: CrewMember["status"], b: CrewMember["status"]): Absence | undefined {
-  const [before, after] = newerCell(a, b) === a ? [b, a] : [a, b];
-  const isBack = before.v !== "active" && after.v === "active";
-  return isBack ? { from: sinceOf(before), until: sinceOf(after) } : undefined;
-}
-
-/** Who was invited once more while aboard came back with the first of those invitations. */
-function latestAway(a: Absence | undefined, b: Absence | undefined): Absence | undefined {
-  if (!a || !b) return a ?? b;
-  return b.from > a.from || (b.from === a.from && b.until < a.until) ? b : a;
+/** All but the present one, as far as there is room. Who said the same once more, with a later stamp, said it once. */
+function earlierStatuses(a: CrewMember, b: CrewMember): CrewMember["earlier"] {
+  const statuses = new Map<string, CrewMember["status"]>();
+  for (const status of [a, b].flatMap(({ status, earlier = [] }) => [status, ...earlier])) {
+    const same = `${status.v} ${sinceOf(status)}`;
+    statuses.set(same, newerCell(statuses.get(same) ?? status, status));
+  }
+  const earlier = [...statuses.values()]
+    .sort((one, other) => (newerCell(one, other) === one ? -1 : 1))
+    .slice(1, 1 + CREW_DOC_LIMITS.maxEarlierStatuses);
+  const known = a.earlier ?? [];
+  return earlier.length === known.length && earlier.every((status, i) => status === known[i]) ? a.earlier : earlier;
 }
 
 /** Of one crew. `a` itself when `b` tells nothing new. */

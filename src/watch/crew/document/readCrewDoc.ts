@@ -4,7 +4,7 @@ import { parseSharedAnchor } from "../../anchor/sharedAnchor.ts";
 import { isTrackStart, parseBoatTrack, parseTrackSession, type TrackStart } from "./boatTrack.ts";
 import { type DocCell, parseCell, type SeenEntry } from "./cell.ts";
 import { isAnchorName, parseAnchorEntry } from "./crewAnchors.ts";
-import type { Absence, CrewDoc, CrewEpoch, CrewMember } from "./crewDoc.ts";
+import { CREW_DOC_LIMITS, type CrewDoc, type CrewEpoch, type CrewMember } from "./crewDoc.ts";
 import { isCount, parseHlc } from "./hlc.ts";
 import { MEMBER_CELL_NAMES, MEMBER_CELLS, type MemberCellName, type WrittenCells } from "./memberCells.ts";
 import { compactCaptainSettings, normalizeDoc } from "./normalizeDoc.ts";
@@ -49,13 +49,10 @@ export function parseMember(id: string, value: unknown): CrewMember | null {
   if (!joinedAt || !name || !status) return null;
   const { invitedBy } = value;
   const isInvited = typeof invitedBy === "string" && invitedBy !== "";
-  const away = readAway(value.away);
-  return { id, joinedAt, ...(isInvited && { invitedBy }), name, status, ...cells, ...(away && { away }) };
-}
-
-function readAway(value: unknown): Absence | null {
-  const { from, until } = recordOf(value);
-  return isCount(from) && isCount(until) ? { from, until } : null;
+  const earlier = listOf(value.earlier)
+    .slice(0, CREW_DOC_LIMITS.maxEarlierStatuses)
+    .flatMap((cell) => parseCell(cell, MEMBER_CELLS.status.read) ?? []);
+  return { id, joinedAt, ...(isInvited && { invitedBy }), name, status, ...cells, ...(earlier[0] && { earlier }) };
 }
 
 function readMemberCells(value: JsonRecord): WrittenCells {

@@ -196,7 +196,7 @@ export class Replica {
   departure(c: CrewStepContext): CrewHandoff {
     const { crewId, epoch, key } = this;
     const at = tickHlc(this.kept.clock, c.t, this.actor);
-    const left: DocPatch = { t: "member", id: this.actor, status: "left" };
+    const left = dated(c, { t: "member", id: this.actor, status: "left" }, at);
     const doc = applyCrewDocUpdate(this.doc, makeCrewDocUpdate(this.actor, nextSeq(this.kept), at, left));
     return { crewId, epoch, key, doc };
   }
@@ -211,7 +211,7 @@ export class Replica {
     const before = this.kept;
     const clock = tickHlc(before.clock, c.t, this.actor);
     const seq = nextSeq(before);
-    const made = typeof patch === "function" ? patch(clock) : patch;
+    const made = dated(c, typeof patch === "function" ? patch(clock) : patch, clock);
     const isBox = made.t === "epoch" && addsBox(before.doc.epoch?.v, made);
     const update = makeCrewDocUpdate(this.actor, seq, isBox ? this.boxStamp() : clock, made);
     let doc: CrewDoc;
@@ -372,6 +372,10 @@ const refused = (reason: Extract<DocReceipt, { readonly taken: false }>["reason"
   taken: false,
   reason,
 });
+
+/** Where somebody's clock was ahead the stamps stand still until the time has come. */
+const dated = ({ t }: CrewStepContext, patch: DocPatch, { wall }: Hlc): DocPatch =>
+  patch.t === "member" && patch.status !== undefined && wall > t ? { ...patch, since: Math.floor(t) } : patch;
 
 const farewellTo = (c: CrewStepContext, { from, farewellMs }: CrewArrival): Pick<CrewRecord, "farewell"> =>
   from && farewellMs > 0 ? { farewell: { crew: from.departure(c), until: c.t + farewellMs } } : {};

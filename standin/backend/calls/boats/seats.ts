@@ -1,5 +1,6 @@
 // Which devices are aboard a boat, and which crews have ended.
 import { b64url } from "../../../../src/bytes.ts";
+import { STAYS_MAX } from "../../../../src/watch/crew/document/crewPeople.ts";
 import { flag, jsonText, list, matching, oneOf, optional, record, text, whole } from "../../arguments.ts";
 import { countOne } from "../../limits.ts";
 import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
@@ -27,8 +28,8 @@ const proof = matching(/^[0-9a-f]{64}$/);
 /** A crew's stamps may be far ahead of any clock. */
 const stamp = whole(0, Number.MAX_SAFE_INTEGER);
 const person = record({
-  ...{ account: text(64), word: oneOf("aboard", "left", "off"), since: optional(stamp) },
-  away: optional(record({ from: stamp, until: stamp })),
+  ...{ account: text(64), word: oneOf("aboard", "left", "off") },
+  stays: optional(list(record({ from: stamp, until: optional(stamp) }), STAYS_MAX)),
 });
 const PEOPLE_MAX = 64;
 /** The document of the largest crew has less. */
@@ -190,6 +191,17 @@ export const seats: Subject = {
     // Since when what the crew says is so. Null: it does not tell.
     "ALTER TABLE crew_words ADD COLUMN since INTEGER",
     "ALTER TABLE boats DROP COLUMN era_at",
+    // When people were aboard, as crews tell, and when they were away; null: they still are. Since when a boat is her owner's.
+    `ALTER TABLE crew_words DROP COLUMN since;
+    ALTER TABLE crew_words ADD COLUMN stays TEXT;
+    CREATE TABLE crew_absences (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, from_at INTEGER NOT NULL, until_at INTEGER,
+      PRIMARY KEY (vessel, account, from_at)) STRICT;
+    INSERT INTO crew_absences SELECT vessel, account, until_at, NULL FROM crew_stays
+      WHERE has_left AND until_at IS NOT NULL AND vessel IN (SELECT vessel FROM boats);
+    ALTER TABLE boats ADD COLUMN owned_at INTEGER NOT NULL DEFAULT 0;
+    UPDATE boats SET owned_at = coalesce((SELECT from_at FROM crew_stays
+      WHERE crew_stays.vessel = boats.vessel AND account = owner AND until_at IS NULL), sold_at)`,
   ],
   calls: {
     /**
@@ -204,15 +216,16 @@ export const seats: Subject = {
         const may = mayClaim(args, asked);
         if (may !== true) return may;
         const { p_vessel, p_name, p_captain } = args;
-        const { db, me } = asked;
+        const { db, me, nowMs } = asked;
         if (!db.get("SELECT 1 FROM boats WHERE vessel = :p_vessel", { p_vessel })) {
           countOne(asked, "new boat", { perDay: NEW_BOATS_PER_DAY });
           beginBoat(args, asked);
         }
         db.run(
-          `INSERT INTO boats (vessel, name, owner) VALUES (:p_vessel, :p_name, :owner)
-          ON CONFLICT DO UPDATE SET name = excluded.name, owner = coalesce(owner, excluded.owner)`,
-          { p_vessel, p_name, owner: p_captain ? me : null },
+          `INSERT INTO boats (vessel, name, owner, owned_at) VALUES (:p_vessel, :p_name, :owner, :nowMs)
+          ON CONFLICT DO UPDATE SET name = excluded.name, owner = coalesce(owner, excluded.owner),
+            owned_at = iif(owner IS NULL, excluded.owned_at, owned_at)`,
+          { p_vessel, p_name, nowMs, owner: p_captain ? me : null },
         );
         takeSeat(args, asked);
         return true;

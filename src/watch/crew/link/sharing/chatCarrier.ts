@@ -7,7 +7,6 @@ import type { ChatFacts, ChatMember } from "../../../chat/chatFacts.ts";
 import { CHAT_KINDS, type ChatItem } from "../../../chat/chatItem.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { sessionAccount } from "../../account/session.ts";
-import { sinceOf } from "../../document/cell.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { aboardSince } from "../../document/crewPeople.ts";
 import { activeMembers, crewVessel, memberOf } from "../../document/crewRoles.ts";
@@ -69,7 +68,7 @@ function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boo
       chat: member.caps?.v.includes("chat") === true,
       key: member.key !== undefined,
       heard: isHeard(member.id),
-      since: since.get(account ?? "") ?? sinceOf(member.status),
+      since: since(member),
     };
   });
 }

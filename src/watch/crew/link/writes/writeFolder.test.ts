@@ -9,6 +9,7 @@ import type { SwingGrid } from "../../../swing/swingGrids.ts";
 import { cell } from "../../document/cell.ts";
 import { standingAnchors } from "../../document/crewAnchors.ts";
 import type { CrewMember } from "../../document/crewDoc.ts";
+import { aboardSince } from "../../document/crewPeople.ts";
 import { activeMembers } from "../../document/crewRoles.ts";
 import { makeCrewDocUpdate } from "../../document/docUpdate.ts";
 import { Vault } from "../../identity/vault.ts";
@@ -200,7 +201,6 @@ describe("the key", () => {
 
   it("proves that somebody was invited again by a member that has gone", () => {
     remove(ann, cy);
-    const from = ann.c.t;
     pass(1);
     ann.away = true;
     cy.join(ben);
@@ -212,7 +212,8 @@ describe("the key", () => {
     cy.link.sendDigest(cy.c);
     pass(70);
     expect(crewOf(cy)).toEqual(crewOf(ann));
-    expect(ann.crew.doc.members[cy.id]).toMatchObject({ status: { v: "active" }, away: { from, until } });
+    const member = ann.crew.doc.members[cy.id];
+    expect([member?.status.v, member && aboardSince(ann.crew.doc)(member)]).toEqual(["active", until]);
   });
 
   it.each([
