@@ -28,7 +28,7 @@ test("the traditional look has its land shade by day alone, and its own lines", 
   expect(chartStyleOf(facts)).toEqual({
     night: false,
     cover: "chart",
-    shiftM: 1.204,
+    shiftM: 1.2,
     shallowM: 5,
     draftM: 2,
     contours: { intervalM: 5 },

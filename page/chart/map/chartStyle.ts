@@ -48,7 +48,8 @@ export function chartStyleOf(facts: StyleFacts): ChartStyle {
   return {
     night,
     cover: facts.cover === "none" ? "chart" : facts.cover,
-    shiftM: water.shiftM,
+    // To the centimetre: the tide is another one by less with every move of the chart, and each style paints it anew.
+    shiftM: round(water.shiftM, 2),
     shallowM: water.shallowM,
     draftM: water.draftM,
     ...(contours && { contours }),
