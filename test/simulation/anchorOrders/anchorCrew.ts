@@ -147,6 +147,8 @@ export class AnchorCrew {
   readonly devices: CrewDevice[] = [];
   late: Frame[] = [];
   drops = 0;
+  /** By the name that the crew's document has for it. */
+  private readonly numbers = new Map<string, number>();
   /** By number: somebody who knew it raised it, or dropped another one in its place. */
   readonly raised = new Set<number>();
   readonly replaced = new Set<number>();
@@ -206,7 +208,10 @@ export class AnchorCrew {
     for (const number of device.known) this.end(device, number, this.replaced);
     device.known.add(this.drops);
     const { lat, lon } = this.place;
-    this.command(device, { type: "anchor.drop", lat, lon: lon + this.drops * 0.02 * M_EAST, radius: 30 });
+    const cmd = { type: "anchor.drop", lat, lon: lon + this.drops * 0.02 * M_EAST, radius: 30 };
+    this.step(device, { kind: "command", cmd });
+    this.numbers.set(`${device.anchor.heldAnchor.name}`, this.drops);
+    this.carry();
   }
 
   raise(device: CrewDevice): void {
@@ -291,12 +296,19 @@ export class AnchorCrew {
   private deliver(frame: Frame): void {
     const to = this.devices[frame.to];
     if (!to) return;
-    const { kind, body } = frame.item;
-    if (kind === "doc" && body.kind !== "digest") {
-      for (const number of frame.known) to.known.add(number);
-      for (const number of frame.over) to.over.add(number);
-    }
+    const { known, over } = this.toldBy(frame);
+    for (const number of known) to.known.add(number);
+    for (const number of over) to.over.add(number);
     this.step(to, { kind: "lan" }, frame);
+  }
+
+  /** A whole document tells all that its sender knew, and a change of it what was changed. */
+  private toldBy({ item: { kind, body }, known, over }: Frame): Pick<Frame, "known" | "over"> {
+    if (kind === "doc" && body.kind === "state") return { known, over };
+    const { t, name, ends = [] } = (kind === "doc" && body.update?.patch) || {};
+    if (t !== "anchor") return { known: [], over: [] };
+    const numbered = (names: readonly string[]) => names.flatMap((one) => this.numbers.get(one) ?? []);
+    return { known: numbered([...ends, name]), over: numbered(ends) };
   }
 
   /** As the stages of the core join the parts. */

@@ -18,6 +18,20 @@ test.each([
   120_000,
 );
 
+const wayOf = (devices: number, story: readonly unknown[]) =>
+  story.map((name) => anchorEvents(devices).findIndex((event) => event.name === name));
+
+test("who hears that the second anchor was raised, and not yet that it replaced the first, still has the first", () => {
+  const way = wayOf(2, [
+    ...["Ann drops the anchor", "nobody hears anybody", "Ann drops the anchor", "everything is held up"],
+    ...["Ann raises it", "what was held up arrives, the newest first, and each twice", "all hear each other"],
+  ]);
+  expect(replayAnchorOrder([0, 0], way).slice(-2)).toEqual([
+    expect.stringMatching("Ann: no anchor; Ben: anchor 1, alarm off$"),
+    "all hear each other. Ann: no anchor; Ben: no anchor",
+  ]);
+});
+
 test.each([
   [
     "a Raise ends the alarm on an anchor that was unknown there",
@@ -32,7 +46,7 @@ test.each([
 ] as const)("where the last write wins, %s", async (_, devices, ...story) => {
   const fault = story.pop();
   const offsMs = Array.from({ length: devices }, () => 0);
-  const way = story.map((name) => anchorEvents(devices).findIndex((event) => event.name === name));
+  const way = wayOf(devices, story);
   expect(replayAnchorOrder(offsMs, way)).toHaveLength(way.length);
   vi.resetModules();
   vi.doMock("../../../src/watch/crew/document/crewAnchors.ts", async (original) => ({
