@@ -436,6 +436,28 @@ describe("the crew", () => {
   });
 
   it.each([
+    ["after the Silence", false, 54, false],
+    ["before it", true, 54, false],
+    ["after it, and she drags on", false, 60, true],
+  ])("a move of the anchor that comes late begins no new siren: %s", (_, isFirst, thenM, sounds) => {
+    device.command(0, "drop", { ...ANCHOR, radius: 30 });
+    device.watch.receiveAnchor(device.c, told(device.watch.sharedAnchor));
+    device.own(10_000, off(40));
+    device.step(12_501);
+    const move = () => {
+      const { sharedAnchor } = device.watch;
+      device.watch.receiveAnchor(device.c, told(sharedAnchor && { ...sharedAnchor, ...off(3) }));
+    };
+    device.step(20_000);
+    if (isFirst) move();
+    device.crew(20_000, "crew-silence", { silence: { drag: { d: 37 }, weather: [] }, at: T0 + 14_000 });
+    if (!isFirst) move();
+    device.own(21_000, off(thenM));
+    device.step(23_501);
+    expect(device.drag.dragging).toBe(sounds);
+  });
+
+  it.each([
     ["crew-silence", { silence: { drag: { d: 40 }, weather: [] } }],
     ["crew-raise", {}],
   ] as const)("a %s is heard by a device whose clock was set back since the anchor was set", (kind, fields) => {

@@ -142,7 +142,7 @@ export class BoatAnchor {
     state.shared = next;
     state.dirty = true;
     if (next) {
-      this.placeCircle(c, next, alarmOn);
+      this.placeCircle(c, next, alarmOn, crew !== undefined && !isNewSet);
       return;
     }
     // A Raise by a clock that runs behind, or out of reach, may count from before this watch began.
@@ -184,7 +184,7 @@ export class BoatAnchor {
   }
 
   /** Arms this device's circle at the anchor, or lets it follow. One that was placed elsewhere stays where it is. */
-  private placeCircle(c: StepClock, anchor: SharedAnchor, alarmOn: boolean): void {
+  private placeCircle(c: StepClock, anchor: SharedAnchor, alarmOn: boolean, movedByCrew: boolean): void {
     const { state } = this;
     const { drag } = state;
     if (!drag.armed) {
@@ -196,16 +196,16 @@ export class BoatAnchor {
       return;
     }
     if (!state.followsAnchor) return;
-    this.centreCircle(c, anchor);
+    this.centreCircle(c, anchor, movedByCrew);
     if (!state.radiusCustomized && drag.state.radius !== anchor.radiusM) drag.setRadius(c, anchor.radiusM);
   }
 
   /** Moves the circle's centre, unless it is there. */
-  centreCircle(c: StepClock, { lat, lon }: LatLon): void {
+  centreCircle(c: StepClock, { lat, lon }: LatLon, byCrew = false): void {
     const { drag } = this.state;
     const centre = drag.state.anchor;
     if (centre?.lat === lat && centre.lon === lon) return;
-    if (drag.moveTo(c, { lat, lon })) this.positions.judgeLatest(c, false);
+    if (drag.moveTo(c, { lat, lon }, byCrew)) this.positions.judgeLatest(c, false);
   }
 
   /** Ends this device's watch with the anchor that it watched. */

@@ -227,14 +227,21 @@ export class DragWatch {
     return true;
   }
 
-  moveTo(c: StepClock, { lat, lon }: LatLon): boolean {
+  /**
+   * `byCrew`: a drag that sounds or was silenced here goes on while she lies outside. Whoever pressed Silence may have seen
+   * that move before, though it comes later here.
+   */
+  moveTo(c: StepClock, { lat, lon }: LatLon, byCrew = false): boolean {
     this.settle(c);
-    const { anchor, judgedFix } = this.now;
+    const { anchor, judgedFix, radius, dragging, silenced } = this.now;
     if (anchor === null || !validLatLon(lat, lon)) return false;
     const moved = { lat, lon, time: anchor.time };
-    this.startAfresh();
     // The distance shown, and judged by a new radius, is never one from the old centre.
-    this.set({ anchor: moved, distance: judgedFix ? judgedDistanceM(moved, judgedFix) : 0, maxDistance: 0 });
+    const distance = judgedFix ? judgedDistanceM(moved, judgedFix) : 0;
+    const isAnswered = silenced !== null && !silenced.stoodDown;
+    if (byCrew && distance > radius && (dragging || isAnswered)) this.measureAnew(distance);
+    else this.startAfresh();
+    this.set({ anchor: moved, distance, maxDistance: 0 });
     this.keep(c);
     this.tellAnchor("move", "anchor-rebased");
     return true;
@@ -308,6 +315,15 @@ export class DragWatch {
     this.gapSince = null;
     this.coarseSinceM = null;
     this.coarseM = null;
+  }
+
+  /** The same drag, from another centre. */
+  private measureAnew(distance: number): void {
+    const { silenced } = this.now;
+    this.recent = [];
+    this.nearer = nearerSpans();
+    this.hold = { ...this.hold, own: distance, crew: 0 };
+    if (silenced) this.set({ silenced: { ...silenced, distance } });
   }
 
   private endEpisode(): void {
