@@ -63,13 +63,20 @@ function piecesOf(doc: CrewDoc, room: number): Piece[] {
 }
 
 /**
- * Who gets the key must know who may not have it, and whoever is removed whether others are still aboard. So this piece is
- * never divided: the boxes and stamps of the largest crew pack to half of what a part may have.
+ * Who gets the key must know who may have it, or would make the next one without somebody who was invited since, and whoever is
+ * removed whether others are still aboard. So this piece is never divided: the boxes and stamps of the largest crew pack to half
+ * of what a part may have.
  */
-function keyPiece({ epoch, members }: CrewDoc): Piece {
-  const gone = Object.values(members).filter(({ status }) => status.v !== "active");
-  return { ...(epoch && { epoch }), members: byId(gone.map(briefly)) };
-}
+const keyPiece = ({ epoch, members }: CrewDoc): Piece => ({
+  ...(epoch && { epoch }),
+  members: byId(Object.values(members).map(statusOf)),
+});
+
+/** Names are the crew's alone, and any that is known is later. */
+const statusOf = ({ id, joinedAt, status }: Pick<CrewMember, "id" | "joinedAt" | "status">): CrewMember => ({
+  ...{ id, joinedAt, status },
+  name: cell("", FLOOR_HLC),
+});
 
 /** A member that says more of itself than fits goes cell by cell. */
 function memberPieces({ seen }: CrewDoc, member: CrewMember, room: number): Piece[] {
@@ -130,19 +137,24 @@ const whoIs = ({ key, account, ...member }: CrewMember): CrewMember => ({
 /** Whether somebody is of the crew, and nothing else of her. */
 export const statusEntry = (doc: CrewDoc, id: string, status: CrewMember["status"]): CrewDoc => ({
   ...bareHead(doc),
-  members: byId([{ id, joinedAt: status.at, name: cell("", FLOOR_HLC), status }]),
+  members: byId([statusOf({ id, joinedAt: status.at, status })]),
 });
 
 /** For a member with an earlier key, under which others may listen: what leads it to the present one, and no more. */
 export const keyEntry = (doc: CrewDoc): CrewDoc => ({ ...bareHead(doc), ...keyPiece(doc) });
 
+/** The same without the key, and of those alone that are gone. */
+export function goneEntry(doc: CrewDoc): CrewDoc {
+  const gone = Object.values(doc.members).filter(({ status }) => status.v !== "active");
+  return { ...bareHead(doc), members: byId(gone.map(statusOf)) };
+}
+
 /**
  * For a member that slept, by the server: what leads it to the present key, and whom it must have in mind if it makes the next
- * one. Names are the crew's alone, and any that the member knows is later.
+ * one.
  */
 export function crewEntry(doc: CrewDoc): CrewDoc {
-  const name = cell("", FLOOR_HLC);
-  const members = Object.values(doc.members).map((member) => ({ ...whoIs(member), name }));
+  const members = Object.values(doc.members).map((member) => ({ ...whoIs(member), ...statusOf(member) }));
   return { ...bareHead(doc), ...(doc.epoch && { epoch: doc.epoch }), members: byId(members) };
 }
 

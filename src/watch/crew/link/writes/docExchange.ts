@@ -4,7 +4,7 @@ import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { cell } from "../../document/cell.ts";
 import { memberOf } from "../../document/crewRoles.ts";
-import { docParts, keyEntry } from "../../document/docParts.ts";
+import { docParts, goneEntry, keyEntry } from "../../document/docParts.ts";
 import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
 import { type Hlc, tickHlc } from "../../document/hlc.ts";
 import { Seen } from "../../seen.ts";
@@ -81,7 +81,7 @@ export function sayGone(link: ExchangeLink, c: CrewStepContext): void {
   const { replica } = link;
   if (!replica) return;
   // No key: it may be for whoever was removed.
-  const { epoch, ...gone } = keyEntry(replica.doc);
+  const gone = goneEntry(replica.doc);
   const goAlso = Object.values(gone.members).flatMap(({ id, status }) =>
     status.v === "removed" && status.by === link.vault.selfId ? [id] : [],
   );

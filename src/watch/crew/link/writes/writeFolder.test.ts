@@ -587,6 +587,32 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     expect([activeMembers(ann.crew.doc).length, crewOf(ben)]).toEqual([2, crewOf(ann)]);
   });
 
+  it("has nobody thrown out by repeating the key to a member that slept while somebody was invited again", () => {
+    const dee = new Device(31);
+    devices.push(dee);
+    dee.join(ann);
+    pass(1);
+    const say = forger(dee);
+    remove(ann, cy);
+    pass(10);
+    remove(dee, ben);
+    pass(10);
+    dee.away = true;
+    ben.join(ann);
+    pass(40);
+    say("doc", { kind: "digest", d: "" });
+    const told = ann.sent.splice(0);
+    expect(told).not.toEqual([]);
+    ann.away = true;
+    dee.away = false;
+    for (const frame of told) dee.hear(frame);
+    pass(200);
+    ann.away = false;
+    pass(70);
+    expect([ben, dee].map(crewOf)).toEqual([crewOf(ann), crewOf(ann)]);
+    expect(activeMembers(ann.crew.doc)).toHaveLength(3);
+  });
+
   it("has nobody thrown out by a member that is late, and whose numbers of them it used up", () => {
     forger(ann, ben)("doc", { kind: "digest", d: ben.crew.digest });
     const say = forger(cy, ben);
