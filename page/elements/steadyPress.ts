@@ -35,10 +35,11 @@ class SteadyPress extends Directive {
   }
 
   private pressed(at: number): void {
-    if (at - this.shownAt < READ_MS) return;
-    // What the press changes is not on the screen yet: another one still means the old words.
+    const isRead = at - this.shownAt >= READ_MS;
+    // A press that came too early was meant for something else, and so is the next of a hand that goes on. What one that
+    // counts changes is not on the screen yet: another one still means the old words.
     this.waitForReader();
-    this.press();
+    if (isRead) this.press();
   }
 
   private waitForReader(): void {

@@ -1,6 +1,7 @@
 // Anchoring in a real browser, over the real watch core: by mouse, by touch and by the keys alone.
 import type { Locator, Page } from "playwright-core";
 import { describe, expect, test } from "vitest";
+import { overlaps } from "../../page/layout/box.ts";
 import type {} from "./anchorPage/main.ts";
 import { ReopenedPage } from "./builtPage.ts";
 
@@ -123,6 +124,36 @@ describe("a hand that hurries", () => {
     await Promise.all([busy, ...taps]);
     await button(page, "Raise").waitFor();
     expect(await watched(page)).toMatchObject({ isDown: true });
+  });
+
+  test.each([
+    [740, 360],
+    [1280, 720],
+    [390, 844],
+  ])("Silence is pressed three times, 0.8 s apart, at %i × %i: the watch stays set", async (width, height) => {
+    const page = await opened(width, height);
+    await page.evaluate(() => {
+      window.anchoring.watch.drop({ lat: 50.15, lon: -5.05 }, 40, { kind: "self" });
+      window.anchoring.lie(30, 70);
+    });
+    await settled(page);
+    const boxOf = (name: string): Promise<DOMRect> =>
+      button(page, name).evaluate((element) => element.getBoundingClientRect().toJSON());
+    const silence = await boxOf("Silence");
+    for (let press = 0; press < 3; press += 1) {
+      await page.touchscreen.tap(silence.x + silence.width / 4, silence.y + silence.height / 4);
+      await page.waitForTimeout(800);
+    }
+    expect(await watched(page)).toMatchObject({ isDown: true, isSilenced: true });
+    const raise = await boxOf("Raise");
+    await button(page, "Raise").tap();
+    const confirm = await boxOf("Confirm");
+    const pairs = [
+      [silence, raise],
+      [silence, confirm],
+      [raise, confirm],
+    ] as const;
+    expect(pairs.filter(([one, other]) => overlaps(one, other))).toEqual([]);
   });
 
   test("Enter is held on Set: nobody asks to raise the anchor", async () => {

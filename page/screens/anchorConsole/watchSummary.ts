@@ -105,20 +105,27 @@ export class AlarmBanner {
     </div>`;
   }
 
+  /** Whoever is woken presses Silence more than once: its place is left to words, and Confirm never follows on Raise. */
   private held(state: DragView): unknown {
-    const { isAsking } = this.raising;
-    const raise = t(isAsking ? "anchorConsole.confirm" : "anchorConsole.raise");
-    const move = t("anchorConsole.moveCircle");
-    // They come where Silence was, and whoever is woken presses that more than once.
+    const { callbacks, raising } = this;
+    const { isAsking } = raising;
+    const raise = t(isAsking ? "chrome.cancel" : "anchorConsole.raise");
+    const other = t(isAsking ? "anchorConsole.confirm" : "anchorConsole.moveCircle");
     return html`<div class="qm-drag" data-held role="status" aria-relevant="additions">
       <p class="qm-drag-words">${dragHeldText(state)}</p>
-      <button
-        type="button"
-        class=${isAsking ? "qm-button confirm" : "qm-button"}
-        title=${isAsking ? t("anchorConsole.raiseConfirmTip") : ""}
-        ${steadyPress(raise, this.callbacks.onRaise)}
-      >${raise}</button>
-      <button type="button" class="qm-button" ${steadyPress(move, this.callbacks.onMoveToBoat)}>${move}</button>
+      <div class="qm-drag-ways">
+        <button
+          type="button"
+          class="qm-button"
+          ${steadyPress(raise, isAsking ? () => raising.ask(false) : callbacks.onRaise)}
+        >${raise}</button>
+        <button
+          type="button"
+          class=${isAsking ? "qm-button confirm" : "qm-button"}
+          title=${isAsking ? t("anchorConsole.raiseConfirmTip") : ""}
+          ${steadyPress(other, isAsking ? callbacks.onRaise : callbacks.onMoveToBoat)}
+        >${other}</button>
+      </div>
     </div>`;
   }
 }
