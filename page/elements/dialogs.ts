@@ -50,8 +50,9 @@ export function openDialog({ title, name, content, closed, className = "" }: Dia
   root.setAttribute("aria-modal", "true");
   root.tabIndex = -1;
 
-  const beside = (event: PointerEvent) => {
-    if (event.target instanceof Element && event.target.classList.contains("qm-scrim")) close();
+  // The whole touch is over by then: on a scrim that goes with its beginning, the rest of it would press what lies below.
+  const beside = ({ target }: Event) => {
+    if (target instanceof Element && target.classList.contains("qm-scrim")) close();
   };
   let isOpen = true;
   function close(): void {
@@ -59,7 +60,7 @@ export function openDialog({ title, name, content, closed, className = "" }: Dia
     isOpen = false;
     open.delete(close);
     releaseBack();
-    host.removeEventListener("pointerdown", beside);
+    host.removeEventListener("click", beside);
     view.close();
     root.remove();
     if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
@@ -67,7 +68,7 @@ export function openDialog({ title, name, content, closed, className = "" }: Dia
   }
   open.add(close);
   const releaseBack = pushBack(close);
-  host.addEventListener("pointerdown", beside);
+  host.addEventListener("click", beside);
   root.addEventListener("keydown", keepFocus);
   view.drawNow();
   host.append(root);

@@ -773,6 +773,23 @@ test("a question holds the focus, is unanswered when it is left, and gives the f
   await expect.poll(answers).toEqual([null, true, null]);
 });
 
+test("a finger beside a question leaves it, and presses nothing that lies there", async () => {
+  const context = await built.visitor({ hasTouch: true, viewport: { width: 390, height: 844 } });
+  const page = await context.newPage();
+  await page.goto(built.served.address);
+  await page.waitForFunction(() => window.stage);
+  await page.evaluate(() => {
+    window.stage.rowThatLeads();
+    window.stage.ask();
+  });
+  const { x, y } = (await page.getByText("Sharing").boundingBox()) ?? { x: 0, y: 0 };
+  await page.touchscreen.tap(x + 5, y + 5);
+  await expect.poll(() => page.evaluate(() => window.stage.answers)).toEqual([null]);
+  await page.waitForTimeout(PAIR_MS);
+  expect(await page.evaluate(() => window.stage.taskEvents)).toEqual([]);
+  await context.close();
+});
+
 test("on a phone held sideways a long question is read whole under the readouts", async () => {
   const page = await opened([740, 360]);
   const hidden = await page.evaluate(async () => {
