@@ -100,6 +100,25 @@ it("tells a page that opens of a GPS that was lost meanwhile, until the page has
   expect(gaps()).toBe(0);
 });
 
+it("is mute for the warning that was silenced, and for none after it", { timeout: 120_000 }, () => {
+  const chimes = (count: number) => {
+    seconds(count);
+    return heard(/♪ chime/).length;
+  };
+  metresNorth = 5000;
+  expect(chimes(120)).toBe(1);
+  phone.command("gps lost");
+  expect(chimes(150)).toBe(1);
+  phone.command("silence");
+  // The first warning, which nobody has answered, is there to read again.
+  seconds(1);
+  expect(phone.lastOutput).toMatchObject({ alarm: { kind: "anchor-stall" }, sound: null });
+  phone.command("gps on");
+  expect(chimes(400)).toBe(0);
+  phone.command("gps lost");
+  expect(chimes(150)).toBe(1);
+});
+
 it("says the depth without its page, and not under an alarm", { timeout: 120_000 }, () => {
   phone.instruments({ transport: "usb" });
   phone.pageInput({ kind: "command", cmd: { type: "speech.configure", source: "depth" } });

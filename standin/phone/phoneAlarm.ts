@@ -10,6 +10,10 @@ const ONCE_MS = 8000;
 /** The word of a new engine counts only once it has lived for so long: it may end as well. */
 const PROVEN_MS = GUARDS.staleMs;
 
+/** A warning that was heard stays to be read: what was cut must end all the same, or the next of its kind is mute. */
+const soundingKind = (output: Pick<CoreOutput, "alarm" | "sound"> | undefined) =>
+  (output?.sound && output.alarm?.kind) ?? null;
+
 export interface PhoneAlarmOptions {
   /** The watch-loss guard. */
   readonly guard: (request: JsonRecord) => JsonRecord;
@@ -70,7 +74,7 @@ export class PhoneAlarm {
     this.heardM = m;
     if (m >= this.provenAtM) this.answeredM = m;
     guard({ deadman: output.deadman, anchorAlarmOn });
-    const kind = output.alarm?.kind ?? null;
+    const kind = soundingKind(output);
     const { anchorActive } = this;
     const watch = { anchorActive, anchor: drag?.anchor ?? null, raised: drag?.raised === true };
     const siren = { dragging: kind === "drag", soundingSinceM: drag?.soundingSinceM };
@@ -92,7 +96,7 @@ export class PhoneAlarm {
   /** What sounds stops at once, whatever the core does. */
   cut(): void {
     this.onceUntilM = 0;
-    this.options.guard({ present: { op: "cut", kind: this.last?.alarm?.kind ?? null } });
+    this.options.guard({ present: { op: "cut", kind: soundingKind(this.last) } });
     this.render();
   }
 

@@ -35,7 +35,7 @@ export class PresentGuard {
   private sirenCut: "pressed" | "backstop" | null = null;
   /** Since when the core counts it. */
   private countedSince: unknown;
-  /** An alarm that was cut here, until the core presents another one. */
+  /** An alarm that was cut here, until the core sounds it no more. An output names the kind that sounds. */
   private cutKind: string | null = null;
   /** The core watches an anchor, held by the phone or not. */
   private hasAnchor = false;
