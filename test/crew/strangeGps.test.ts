@@ -339,8 +339,9 @@ it("a friend's boat in her circle swings near her every half hour: each thing ch
 const coarse = (s: number): Fix => ({ at: east(20 + 25 * Math.sin(s / 10)), acc: 50 });
 const NO_POSITION = "anchor-stall: ANCHOR WATCH: NO POSITION";
 const ANOTHER_GPS = "anchor-stall: ANCHOR WATCH: ANOTHER GPS";
+const STOPPED = "anchor-stall: ANCHOR WATCH STOPPED";
 
-describe("below deck, a loss of position is told once, until the position was back for minutes", () => {
+describe("below deck, a loss of position is told once, until the position was back for minutes or it lasts anew", () => {
   const comesAndGoes = friend(() => north(25), 300);
   it.each<[string, readonly string[], Omit<Night, "endS">]>([
     [
@@ -359,9 +360,35 @@ describe("below deck, a loss of position is told once, until the position was ba
       { own: (s, boat) => (s < 100 || (s > 900 && s < 1200) ? boat : null), stranger: () => null, phone: coarse },
     ],
     [
+      "her own GPS is back for two minutes, and lost for good",
+      [NO_POSITION, NO_POSITION],
+      { own: (s, boat) => (s < 100 || (s > 900 && s < 1020) ? boat : null), stranger: () => null, phone: coarse },
+    ],
+    [
+      "the same, with a restart after them",
+      [NO_POSITION],
+      {
+        ...{ own: (s, boat) => (s < 100 || (s > 900 && s < 1020) ? boat : null), stranger: () => null, phone: coarse },
+        restartS: 1070,
+      },
+    ],
+    [
+      "a friend's boat speaks for half an hour, and leaves",
+      [NO_POSITION, ANOTHER_GPS, NO_POSITION],
+      { stranger: (s, boat) => (s < 2100 ? comesAndGoes(s, boat) : null), phone: coarse },
+    ],
+    [
       "the phone alone hears its GPS once in three minutes",
-      ["anchor-stall: ANCHOR WATCH STOPPED"],
+      [STOPPED],
       { isOnPhone: true, own: () => null, stranger: () => null, phone: (s, at) => (s % 180 === 0 ? { at } : null) },
+    ],
+    [
+      "the same for half an hour, and then no more",
+      [STOPPED, STOPPED],
+      {
+        ...{ isOnPhone: true, own: () => null, stranger: () => null },
+        phone: (s, at) => (s % 180 === 0 && s < 1800 ? { at } : null),
+      },
     ],
   ])("%s", (_, chimes, night) => {
     const { device, sirens } = lived({ ...night, endS: 4000, presses: { 500: ["anchor.silence"] } });

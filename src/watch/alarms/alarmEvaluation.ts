@@ -186,6 +186,7 @@ export class AlarmEvaluation {
     if (stall !== state.loggedStall || anchor !== state.loggedAnchorStall) {
       state.loggedStall = stall;
       state.loggedAnchorStall = anchor;
+      state.dirty = true;
       this.logStall(m, stall, watch, logs, requests);
     }
 

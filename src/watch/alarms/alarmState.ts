@@ -82,7 +82,7 @@ export interface AlarmState {
 }
 
 /** Beyond its range a sounder finds the bottom now and then: its silence is worth no chime. */
-const SOUNDINGS: Steadiness = { steadyMs: 60_000, gapMs: 10_000, isFirstToo: true };
+const SOUNDINGS: Steadiness = { steadyMs: 60_000, gapMs: 10_000, isForEach: true };
 
 export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   watch: NO_WATCH,

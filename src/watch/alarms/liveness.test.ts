@@ -81,6 +81,21 @@ test("a silent source has a line from 45 s on and one warning, another once this
 });
 
 test.each([
+  ["a position", {}, [false, true, false]],
+  ["a sounder's depth, for which words must come steadily", { isForEach: true }, [false, false, false]],
+])("%s that spoke for a moment is told once more when it is silent for a quarter of an hour", (_, more, due) => {
+  const source = new SourceSilence({ steadyMs: MINUTE, gapMs: 10_000, ...more });
+  source.arm(0, 777);
+  source.heard();
+  source.onFix(10 * MINUTE, 888);
+  const next = new SourceSilence({ steadyMs: MINUTE, gapMs: 10_000, ...more });
+  next.restore(JSON.parse(JSON.stringify(source.snapshot())), 11 * MINUTE, 11 * MINUTE);
+  const told = [24.9, 25].map((minute) => next.warnDue(minute * MINUTE));
+  next.heard();
+  expect([...told, next.warnDue(60 * MINUTE)]).toEqual(due);
+});
+
+test.each([
   ["the source itself, for three minutes", false, 3],
   ["what may be another boat's, for an hour", true, 60],
 ])("a silence that was told is another one once it had ended for long enough: %s", (_, isGuess, minutes) => {
@@ -134,6 +149,29 @@ describe("the chimes of a stopped watch", () => {
       return observe(stall, minute, minute % 2 ? "APP_NOT_CHECKING" : "NO_GPS");
     });
     expect(due.flatMap((isDue, minute) => (isDue ? [minute] : []))).toEqual([0, 1, 16]);
+  });
+
+  test("one that comes back for a moment is told once more each time that it then lasts, answered or not", () => {
+    observe(stall, 0, "NO_GPS");
+    stall.silence(MINUTE);
+    observe(stall, 9, "NO_GPS");
+    stall.beat();
+    observe(stall, 10, "NONE");
+    const next = new StallEpisode();
+    next.restore(JSON.parse(JSON.stringify(stall.snapshot())), 11 * MINUTE);
+    expect([11, 25.9, 26, 60].map((minute) => observe(next, minute, "NO_GPS"))).toEqual([false, false, true, false]);
+    observe(next, 61, "NONE");
+    expect([62, 77].map((minute) => observe(next, minute, "NO_GPS"))).toEqual([false, true]);
+  });
+
+  test.each([
+    ["no position", ["NONE", "NO_GPS"], [false, true]],
+    ["a grounding watch that lacks its chart", ["APP_NOT_CHECKING", "APP_NOT_CHECKING"], [true, true]],
+  ] as const)("location that was switched off and on as the cure, with %s: it is told anew", (_, kinds, due) => {
+    for (const [minute, kind] of (["APP_NOT_CHECKING", "NO_GPS", "GPS_OFF"] as const).entries()) {
+      expect(observe(stall, minute, kind)).toBe(true);
+    }
+    expect([observe(stall, 3, kinds[0], { anchor: false }), observe(stall, 5, kinds[1])]).toEqual(due);
   });
 
   test("a GPS that is switched off again is told again", () => {

@@ -164,6 +164,7 @@ export interface SilenceSnapshot {
   readonly since: number;
   readonly heard: boolean;
   readonly outside?: true;
+  readonly again?: true;
 }
 
 /** A position that was lost is back once it has been there for so long: till then it is the same loss, which was told. */
@@ -171,13 +172,16 @@ const BACK_MS = 180_000;
 /** Of what may be another boat's, which comes and goes as she likes. */
 const GUESS_BACK_MS = 3_600_000;
 
+/** A loss that was told and comes back before it is another one is told once more when it lasts: nobody may be watching. */
+const isLasting = (m: number, sinceM: number): boolean => m - sinceM >= STALL_REMINDER_MS;
+
 /** After how many words the silence of a source is worth another warning. */
 export interface Steadiness {
   readonly steadyMs: number;
   /** Words that follow each other within this are steady. */
   readonly gapMs: number;
-  /** The first warning needs them too. */
-  readonly isFirstToo?: boolean;
+  /** No warning goes without them: neither the first, nor one about a silence that lasts. */
+  readonly isForEach?: boolean;
 }
 
 const POSITIONS: Steadiness = { steadyMs: BACK_MS, gapMs: SOURCE_QUIET_MS };
@@ -195,6 +199,8 @@ export class SourceSilence {
   private sinceWall = 0;
   /** This silence's warning has sounded, or none is due. */
   private heardNow = false;
+  /** The source spoke since, and not for long enough to be back. */
+  private spokeAgain = false;
   /** It has sounded since this device stays outside the circle. */
   private outsideHeard = false;
 
@@ -207,8 +213,8 @@ export class SourceSilence {
     this.lastAt = m;
     this.sinceWall = sinceWall;
     this.steadySince = m;
-    this.heardNow = this.steadiness.isFirstToo === true;
-    this.outsideHeard = false;
+    this.heardNow = this.steadiness.isForEach === true;
+    this.spokeAgain = this.outsideHeard = false;
   }
 
   off(): void {
@@ -221,6 +227,7 @@ export class SourceSilence {
     if (!this.on) return;
     if (m - this.lastAt > this.steadiness.gapMs) this.steadySince = m;
     this.lastAt = m;
+    this.spokeAgain = this.steadiness.isForEach !== true;
     this.sinceWall = sinceWall;
     const backMs = this.isGuess ? GUESS_BACK_MS : this.steadiness.steadyMs;
     if (m - this.steadySince >= backMs) this.heardNow = this.outsideHeard = false;
@@ -250,12 +257,14 @@ export class SourceSilence {
 
   /** A silence is told once, and once more when this device turns out to be outside the circle. */
   warnDue(m: number, isOutside = false): boolean {
+    if (!this.on) return false;
     const isTold = this.heardNow && (this.outsideHeard || !isOutside);
-    return this.on && !isTold && m - this.lastAt >= SOURCE_SILENT_WARN_MS;
+    return isTold ? this.spokeAgain && isLasting(m, this.lastAt) : m - this.lastAt >= SOURCE_SILENT_WARN_MS;
   }
 
   heard(isOutside = false): void {
     this.heardNow = true;
+    this.spokeAgain = false;
     this.outsideHeard ||= isOutside;
   }
 
@@ -267,20 +276,25 @@ export class SourceSilence {
   }
 
   snapshot(): SilenceSnapshot {
-    const { on, lastAt, sinceWall: since, heardNow: heard, outsideHeard } = this;
-    return { on, lastAt, since, heard, ...(outsideHeard && { outside: true }) };
+    const { on, lastAt, sinceWall: since, heardNow: heard, outsideHeard, spokeAgain } = this;
+    return {
+      ...{ on, lastAt, since, heard },
+      ...(outsideHeard && { outside: true }),
+      ...(heard && spokeAgain && { again: true }),
+    };
   }
 
   /** The time between the save and the restart is no silence: nobody listened. */
   restore(stored: unknown, m: number, savedM: unknown): void {
     if (!isRecord(stored)) return;
-    const { on, lastAt, since, heard, outside } = stored;
+    const { on, lastAt, since, heard, outside, again } = stored;
     this.on = on === true;
     this.lastAt = isFiniteNumber(savedM) ? m - Math.max(0, savedM - (finiteOrNull(lastAt) ?? savedM)) : m;
     this.sinceWall = finiteOrNull(since) ?? 0;
     this.steadySince = m;
     this.heardNow = heard === true;
     this.outsideHeard = outside === true;
+    this.spokeAgain = again === true;
   }
 }
 
@@ -299,10 +313,11 @@ export interface StallSnapshot {
 /** A watch counts as judging for two minutes after its last judgement. */
 const JUDGES_AGAIN_MS = STALL_MS + BACK_MS;
 
-/** A stop of the watches, with a chime at once and one reminder. */
+/** A stop of the watches, with a chime at once, and a reminder each time that it lasts. */
 export class StallEpisode {
   /** "NONE": no episode. */
   private kind: StallKind = "NONE";
+  /** Or when it last came back. */
   private since = 0;
   private firstHeard = false;
   /** Also when it was given up. */
@@ -324,41 +339,42 @@ export class StallEpisode {
   /**
    * Whether a chime is due. `anchorStopped`: the anchor watch is stopped, alone or with the grounding watch. One that
    * stops in an episode about the grounding watch alone begins another, or the chimes already heard would leave it silent.
-   * A watch that judges for a moment, as a GPS below deck lets it, has not gone on; one whose GPS was switched on has.
+   * A watch that judges for a moment, as a GPS below deck lets it, has not gone on. A GPS that is switched on ends the
+   * episode, judged or not: whoever did that relies on the watch now.
    */
   observe(m: number, stall: StallKind, anchorStopped: boolean): boolean {
-    this.active = stall !== "NONE";
-    if (this.active) this.stoppedM = m;
-    if (anchorStopped) this.anchorStoppedM = m;
-    if (!this.active) {
-      const goesOn = this.kind === "GPS_OFF" || m - this.stoppedM >= JUDGES_AGAIN_MS;
-      if (this.beaten && goesOn) this.reset();
+    if (this.kind === "GPS_OFF" && stall !== "GPS_OFF" && !anchorStopped) this.reset();
+    if (stall === "NONE") {
+      if (this.beaten && m - this.stoppedM >= JUDGES_AGAIN_MS) this.reset();
+      this.active = false;
       return false;
     }
+    if (!this.active) this.countAnew(m);
+    this.active = true;
+    this.stoppedM = m;
+    if (anchorStopped) this.anchorStoppedM = m;
     if (this.beaten && m - this.anchorStoppedM >= JUDGES_AGAIN_MS) this.anchor = false;
     const joins = anchorStopped && !this.anchor && this.kind !== "NONE";
     if (stall !== this.kind || joins) {
       this.kind = stall;
       this.firstHeard = !joins && this.told.includes(stall);
-      if (!this.firstHeard) {
-        this.since = m;
-        this.reminderHeard = false;
-      }
+      if (!this.firstHeard) this.countAnew(m);
       this.beaten = false;
       this.anchor ||= anchorStopped;
       this.anchorLeads = joins;
     }
-    return !this.firstHeard || (!this.reminderHeard && this.isReminderDue(m));
+    return !this.firstHeard || (!this.reminderHeard && isLasting(m, this.since));
   }
 
-  private isReminderDue(m: number): boolean {
-    return m - this.since >= STALL_REMINDER_MS;
+  private countAnew(m: number): void {
+    this.since = m;
+    this.reminderHeard = false;
   }
 
   heard(m: number): void {
     if (this.kind === "NONE") return;
     this.firstHeard = true;
-    if (this.isReminderDue(m)) this.reminderHeard = true;
+    if (isLasting(m, this.since)) this.reminderHeard = true;
     if (this.kind !== "GPS_OFF" && !this.told.includes(this.kind)) this.told = [...this.told, this.kind];
   }
 
@@ -373,7 +389,7 @@ export class StallEpisode {
    */
   silence(m: number): void {
     if (this.kind === "NONE" || !this.firstHeard) return;
-    if (!this.reminderHeard && this.isReminderDue(m)) return;
+    if (!this.reminderHeard && isLasting(m, this.since)) return;
     this.reminderHeard = true;
   }
 
