@@ -396,6 +396,25 @@ describe("below deck, a loss of position is told once, until the position was ba
   });
 });
 
+describe("what makes the phone's own GPS doubtful is told once, until it was gone for an hour", () => {
+  const COARSE = "anchor-stall: ANCHOR WATCH: POSITION IMPRECISE";
+  const coarseAgainAt =
+    (againS: number): Night["phone"] =>
+    (s, at) => ({ at, acc: (s > 300 && s < 900) || s > againS ? 150 : 6 });
+  it.each<[string, readonly string[], Omit<Night, "endS">]>([
+    ["half an hour later", [COARSE], { phone: coarseAgainAt(2700) }],
+    ["more than an hour later", [COARSE, COARSE], { phone: coarseAgainAt(4700) }],
+    [
+      "the same, with a restart between",
+      [COARSE],
+      { phone: coarseAgainAt(4700), presses: { 1990: ["anchor.silence"] }, restartS: 2000 },
+    ],
+  ])("%s", (_, chimes, night) => {
+    const alone = { isOnPhone: true, own: () => null, stranger: () => null };
+    expect(lived({ ...alone, ...night, endS: 5400 }).device.alarms).toEqual(chimes);
+  });
+});
+
 it.each<[string, number, NonNullable<Night["presses"]>, string | undefined]>([
   ["while nobody speaks", 2000, {}, NO_POSITION],
   ["while a friend's boat does", 1500, {}, ANOTHER_GPS],

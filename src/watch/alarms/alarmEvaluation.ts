@@ -70,6 +70,9 @@ interface SeenDepthAlarm {
   stoodDown: { readonly touch: DepthTouch; readonly m: number } | null;
 }
 
+/** A doubt that was gone for so long is another one: what was heard of it in a calm must not hide what comes at night. */
+const DOUBT_GONE_MS = 3_600_000;
+
 export class AlarmEvaluation {
   private readonly state: AlarmState;
   private readonly depth: DepthFeed;
@@ -155,7 +158,11 @@ export class AlarmEvaluation {
     const isGuess = chimeDoubts.some(({ kind }) => kind === "newAddress");
     state.source.guess(c.m, isGuess);
     // Another GPS that speaks in place of the boat's own after that is told anew.
-    if (state.source.isBack) state.doubtsHeard = state.doubtsHeard.filter((kind) => kind !== "newAddress");
+    if (state.source.isBack) state.doubtsHeard.delete("newAddress");
+    for (const [kind, lastM] of state.doubtsHeard) {
+      if (chimeDoubts.some((doubt) => doubt.kind === kind)) state.doubtsHeard.set(kind, c.m);
+      else if (c.m - lastM >= DOUBT_GONE_MS) state.doubtsHeard.delete(kind);
+    }
     this.judged = judged;
     this.judgedFixAt = judgedFixAt;
   }
@@ -281,15 +288,13 @@ export class AlarmEvaluation {
     const { state } = this;
     const { source, sounderSilence, watch } = state;
     const anchor = { kind: "anchor-stall", source: watch.source } as const;
-    const doubt = anchorOn(state) ? chimeDoubts.find(({ kind }) => !state.doubtsHeard.includes(kind)) : undefined;
+    const doubt = anchorOn(state) ? chimeDoubts.find(({ kind }) => !state.doubtsHeard.has(kind)) : undefined;
     if (quiet.source !== null) {
       const silent = { title: words("core.sourceSilentTitle"), spoken: "noPosition", line: quiet.source } as const;
       if (source.warnDue(m, isOwnOutside)) return { ...anchor, ...silent, heard: () => source.heard(isOwnOutside) };
     } else if (doubt) {
-      const heard = () => {
-        state.doubtsHeard = [...state.doubtsHeard, doubt.kind];
-      };
       const { kind, line } = doubt;
+      const heard = () => state.doubtsHeard.set(kind, m);
       return { ...anchor, title: words(`core.${kind}Title`), spoken: kind, line, heard };
     }
     if (quiet.sounder === null || !sounderSilence.warnDue(m)) return null;
@@ -392,7 +397,7 @@ export class AlarmEvaluation {
     const standsFor = `${lang()} ${stall} ${source !== null}`;
     if (standsFor === this.standsFor) return;
     this.standsFor = standsFor;
-    const doubt = source === null ? chimeDoubts.find(({ kind }) => doubtsHeard.includes(kind)) : undefined;
+    const doubt = source === null ? chimeDoubts.find(({ kind }) => doubtsHeard.has(kind)) : undefined;
     standing.reword((cause, { kind, title: before, body }) => {
       const stopped = kind === "anchor-stall" ? "anchor" : watch === "both" ? "both" : "grounding";
       const anew: Readonly<Record<WarningCause, readonly [title: string, line: string | null]>> = {

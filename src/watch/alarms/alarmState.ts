@@ -57,8 +57,8 @@ export interface AlarmState {
   /** Of the anchor alarm's remote position source. */
   readonly source: SourceSilence;
   readonly sounderSilence: SourceSilence;
-  /** Why the source is doubtful, as chimes have told in this anchor watch. */
-  doubtsHeard: readonly SourceDoubt["kind"][];
+  /** Why the source is doubtful, as chimes have told, and when each was last so. Monotonic. */
+  readonly doubtsHeard: Map<SourceDoubt["kind"], number>;
   readonly stall: StallEpisode;
   stallSinceWall: number;
   loggedStall: StallKind;
@@ -93,7 +93,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   groundLive: new WatchLiveness(),
   source: new SourceSilence(),
   sounderSilence: new SourceSilence(SOUNDINGS),
-  doubtsHeard: [],
+  doubtsHeard: new Map(),
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",

@@ -1,5 +1,5 @@
 // What the alarms keep for a restart.
-import { type JsonRecord, listOf, withoutInfinities } from "../../json.ts";
+import { type JsonRecord, recordOf, withoutInfinities } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { DOUBT_KINDS } from "../anchor/anchorWatchLine.ts";
 import type { StepClock } from "../context.ts";
@@ -20,7 +20,7 @@ export interface AlarmsSnapshot {
   readonly sounderSilence: SilenceSnapshot;
   readonly stall: StallSnapshot;
   readonly source: SilenceSnapshot;
-  readonly doubtsHeard?: AlarmState["doubtsHeard"];
+  readonly doubtsHeard?: { readonly [kind: string]: number };
   readonly standing?: readonly StandingWarning[];
   readonly weather: SoundedWeather;
   readonly stallSinceWall: number;
@@ -40,7 +40,7 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
   sounderSilence: state.sounderSilence.snapshot(),
   stall: state.stall.snapshot(),
   source: state.source.snapshot(),
-  ...(state.doubtsHeard.length > 0 && { doubtsHeard: state.doubtsHeard }),
+  ...(state.doubtsHeard.size > 0 && { doubtsHeard: Object.fromEntries(state.doubtsHeard) }),
   ...(state.standing.isAny && { standing: state.standing.snapshot() }),
   weather: state.weather,
   stallSinceWall: state.stallSinceWall,
@@ -73,7 +73,10 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
   stall.restore(stored.stall, m);
   source.restore(stored.source, m, savedM);
   sounderSilence.restore(stored.sounderSilence, m, savedM);
-  state.doubtsHeard = DOUBT_KINDS.filter((kind) => listOf(stored.doubtsHeard).includes(kind));
+  for (const kind of DOUBT_KINDS) {
+    const lastM = recordOf(stored.doubtsHeard)[kind];
+    if (isFiniteNumber(lastM)) state.doubtsHeard.set(kind, lastM);
+  }
   state.weather = readWeatherAlarm(stored.weather);
   state.standing.restore(stored.standing);
   state.stallSinceWall = isFiniteNumber(stallSinceWall) ? stallSinceWall : 0;
@@ -94,5 +97,5 @@ export function startAnew(state: AlarmState, m: number): void {
   for (const live of [anchorLive, groundLive]) live.rebase(m);
   stall.reset();
   source.tellAgain(m);
-  state.doubtsHeard = [];
+  state.doubtsHeard.clear();
 }
