@@ -35,6 +35,8 @@ export interface GpsHold {
   readonly since: number;
   /** The receiver works but pins its position; otherwise nothing in it moves at all. */
   readonly live: boolean;
+  /** How strongly it hears its satellites, which is never the same for minutes, stands still as well. */
+  readonly isDead?: true;
 }
 
 /** About a centimetre. */
@@ -95,7 +97,9 @@ export class OwnGpsTrack {
     else if (key !== this.signal) this.signalAt = position.time;
     this.signal = key;
     if (heldMs < OWN_GPS_FROZEN_MS) return null;
-    return { since: position.time - heldMs, live: position.time - this.signalAt < OWN_GPS_SIGNAL_MS };
+    const live = position.time - this.signalAt < OWN_GPS_SIGNAL_MS;
+    const isDead = !live && heldMs >= OWN_GPS_SIGNAL_MS && isFiniteNumber(figures.cn0);
+    return { since: position.time - heldMs, live, ...(isDead && { isDead }) };
   }
 
   get run(): SavedOwnRun | null {

@@ -655,7 +655,9 @@ export class Phone implements HandledPhone {
     const { lat, lon } = place();
     const wallMs = clock.now();
     const taken = { takenNs: Math.max(1, Math.round(clock.mono() * FIX_NS)), ageNs: 0, wallMs, gpsTime: wallMs };
-    const location = { lat, lon, ...taken, acc: 4, satellites: 12, meanCn0: 38 };
+    // A living receiver never hears them equally well for long.
+    const meanCn0 = 38 + Math.sin(wallMs);
+    const location = { lat, lon, ...taken, acc: 4, satellites: 12, meanCn0 };
     this.host.receive({ kind: "location", ...location });
     const fix = locationFix(location);
     if (fix === undefined) return;

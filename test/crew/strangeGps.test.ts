@@ -17,6 +17,8 @@ interface Fix {
   readonly acc?: number;
   readonly ageMs?: number;
   readonly isStill?: boolean;
+  /** How well it hears its satellites. */
+  readonly cn0?: number;
 }
 
 type Speaker = (s: number, boat: LatLon) => LatLon | null;
@@ -75,8 +77,9 @@ function lived(night: Night): { readonly device: MadeDevice; readonly sirens: re
     say(stranger(s, boat), 9);
     const fix = phone(s, boat);
     if (fix) {
-      const { at, acc = 5, ageMs = 0, isStill } = fix;
-      device.receive({ kind: "fix", source: "gps", ...(isStill ? at : swing(at)), acc, fixTime: clock.now() - ageMs });
+      const { at, acc = 5, ageMs = 0, isStill, cn0 } = fix;
+      const measured = { ...(isStill ? at : swing(at)), acc, cn0, fixTime: clock.now() - ageMs };
+      device.receive({ kind: "fix", source: "gps", ...measured });
     }
     if (s === 10) device.command("anchor.drop", { ...ANCHOR, radius, source });
     const press = presses[s];
@@ -401,6 +404,7 @@ describe("what makes the phone's own GPS doubtful is told once, until it was gon
   const coarseAgainAt =
     (againS: number): Night["phone"] =>
     (s, at) => ({ at, acc: (s > 300 && s < 900) || s > againS ? 150 : 6 });
+  const hears = (s: number) => 30 + Math.sin(s);
   it.each<[string, readonly string[], Omit<Night, "endS">]>([
     ["half an hour later", [COARSE], { phone: coarseAgainAt(2700) }],
     ["more than an hour later", [COARSE, COARSE], { phone: coarseAgainAt(4700) }],
@@ -409,6 +413,12 @@ describe("what makes the phone's own GPS doubtful is told once, until it was gon
       [COARSE],
       { phone: coarseAgainAt(4700), presses: { 1990: ["anchor.silence"] }, restartS: 2000 },
     ],
+    [
+      "it stands still, and so does all that its receiver tells",
+      ["anchor-stall: ANCHOR WATCH: GPS STANDS STILL"],
+      { phone: (s, at) => ({ at, isStill: s > 1000, cn0: s > 1000 ? 31 : hears(s) }) },
+    ],
+    ["it pins its place in a calm", [], { phone: (s, at) => ({ at, isStill: s > 1000, cn0: hears(s) }) }],
   ])("%s", (_, chimes, night) => {
     const alone = { isOnPhone: true, own: () => null, stranger: () => null };
     expect(lived({ ...alone, ...night, endS: 5400 }).device.alarms).toEqual(chimes);

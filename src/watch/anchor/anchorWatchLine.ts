@@ -81,7 +81,7 @@ const coarseLine = ({ drag: { coarseM } }: AnchorState): string | null =>
 /** What makes the watched GPS doubtful although it speaks, the gravest first. */
 export const DOUBT_KINDS = ["leapt", "newAddress", "coarse", "apart", "held"] as const;
 
-/** Each kind is told with a chime once in a watch: what was heard of one in a calm must not hide another. */
+/** Each kind is told with a chime of its own: what was heard of one in a calm must not hide another. */
 export interface SourceDoubt {
   readonly kind: (typeof DOUBT_KINDS)[number];
   readonly line: string;
@@ -96,12 +96,14 @@ export function sourceDoubts(
   const { anchor, source } = state.drag.state;
   if (!anchor) return [];
   const isBoat = source.kind === "boat";
+  // A phone may well pin its place while the boat lies still.
+  const isStill = isBoat || (source.kind === "self" && positions.ownGpsHold?.isDead === true);
   const lines = {
     leapt: positions.leapt.stays ? leaptLine(source, positions, sourceName) : null,
     newAddress: newAddressLine(positions),
     coarse: coarseLine(state),
     apart: isBoat && positions.apart.kind === "aboard" ? apartLine(state, positions) : null,
-    held: isBoat ? heldGpsLine(source, positions, now, sourceName) : null,
+    held: isStill ? heldGpsLine(source, positions, now, sourceName) : null,
   };
   return DOUBT_KINDS.flatMap((kind) => {
     const line = lines[kind];
