@@ -5,7 +5,7 @@ import { SeededRandom } from "../../../../test/made/seededRandom.ts";
 import { b64url, hex } from "../../../bytes.ts";
 import { cell } from "./cell.ts";
 import type { CrewDoc } from "./crewDoc.ts";
-import { docParts, PART_MAX, smallDoc, statusEntry } from "./docParts.ts";
+import { docParts, keyEntry, PART_MAX, smallDoc, statusEntry } from "./docParts.ts";
 import { mergeCrewDocs } from "./mergeDocs.ts";
 import { parseCrewDoc } from "./readCrewDoc.ts";
 
@@ -77,6 +77,12 @@ test("whoever gets the new key learns at once who is gone, and it fits also in t
   expect(others.some((part) => part.doc.epoch)).toBe(false);
   expect(gone.filter((member) => first?.doc.members[member]?.status.v !== "removed")).toEqual([]);
   expect(deflateSync(JSON.stringify(first)).length).toBeLessThan(PART_MAX / 2);
+  // Whoever has an earlier key may have to seal the next one for all. Others may listen.
+  const cells = () => ({ key: b64url(random.bytes(65)), account: "her-account" });
+  const led = keyEntry([...gone, ...ids].reduce((all, member) => wrote(all, member, cells(), T0 + 2), doc));
+  expect(ids.filter((member) => !led.members[member]?.key)).toEqual([]);
+  expect(JSON.stringify(led)).not.toMatch(/Somebody|her-account/);
+  expect(deflateSync(JSON.stringify(led)).length).toBeLessThan(PART_MAX);
 });
 
 test("a joiner gets what it would else write anew, and the three that it has to do with", () => {

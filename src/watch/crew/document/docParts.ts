@@ -12,6 +12,9 @@ type StatePayload = Extract<DocPayload, { readonly kind: "state" }>;
 /** What a part holds beside the head, which is in each. */
 type Piece = Partial<Omit<CrewDoc, "schema" | "crewId" | "createdAt" | "captainId" | "anchor">>;
 
+/** Names are the crew's alone, and any that is known is later. */
+const UNNAMED = cell("", FLOOR_HLC);
+
 /** Of a part's JSON text, octets. Packed, sealed and carried on by another member, it still fits a line of the local network. */
 export const PART_MAX = 10_000;
 
@@ -63,20 +66,13 @@ function piecesOf(doc: CrewDoc, room: number): Piece[] {
 }
 
 /**
- * Who gets the key must know who may have it, or would make the next one without somebody who was invited since, and whoever is
- * removed whether others are still aboard. So this piece is never divided: the boxes and stamps of the largest crew pack to half
- * of what a part may have.
+ * Who gets the key must know who may not have it, and whoever is removed whether others are still aboard. So this piece is
+ * never divided: the boxes and stamps of the largest crew pack to half of what a part may have.
  */
-const keyPiece = ({ epoch, members }: CrewDoc): Piece => ({
-  ...(epoch && { epoch }),
-  members: byId(Object.values(members).map(statusOf)),
-});
-
-/** Names are the crew's alone, and any that is known is later. */
-const statusOf = ({ id, joinedAt, status }: Pick<CrewMember, "id" | "joinedAt" | "status">): CrewMember => ({
-  ...{ id, joinedAt, status },
-  name: cell("", FLOOR_HLC),
-});
+function keyPiece({ epoch, members }: CrewDoc): Piece {
+  const gone = Object.values(members).filter(({ status }) => status.v !== "active");
+  return { ...(epoch && { epoch }), members: byId(gone.map(briefly)) };
+}
 
 /** A member that says more of itself than fits goes cell by cell. */
 function memberPieces({ seen }: CrewDoc, member: CrewMember, room: number): Piece[] {
@@ -134,28 +130,32 @@ const whoIs = ({ key, account, ...member }: CrewMember): CrewMember => ({
   ...(account && { account }),
 });
 
-/** Whether somebody is of the crew, and nothing else of her. */
-export const statusEntry = (doc: CrewDoc, id: string, status: CrewMember["status"]): CrewDoc => ({
+/** Whether somebody is of the crew, and nothing else of her. Absent: nor that. */
+export const statusEntry = (doc: CrewDoc, id: string, status?: CrewMember["status"]): CrewDoc => ({
   ...bareHead(doc),
-  members: byId([statusOf({ id, joinedAt: status.at, status })]),
+  members: byId(status ? [{ id, joinedAt: status.at, name: UNNAMED, status }] : []),
 });
 
-/** For a member with an earlier key, under which others may listen: what leads it to the present one, and no more. */
-export const keyEntry = (doc: CrewDoc): CrewDoc => ({ ...bareHead(doc), ...keyPiece(doc) });
-
-/** The same without the key, and of those alone that are gone. */
+/** For who stays, by a member that leaves: who is gone. */
 export function goneEntry(doc: CrewDoc): CrewDoc {
   const gone = Object.values(doc.members).filter(({ status }) => status.v !== "active");
-  return { ...bareHead(doc), members: byId(gone.map(statusOf)) };
+  return { ...bareHead(doc), members: byId(gone.map((member) => ({ ...briefly(member), name: UNNAMED }))) };
 }
 
 /**
  * For a member that slept, by the server: what leads it to the present key, and whom it must have in mind if it makes the next
  * one.
  */
-export function crewEntry(doc: CrewDoc): CrewDoc {
-  const members = Object.values(doc.members).map((member) => ({ ...whoIs(member), ...statusOf(member) }));
-  return { ...bareHead(doc), ...(doc.epoch && { epoch: doc.epoch }), members: byId(members) };
+export const crewEntry = (doc: CrewDoc): CrewDoc => ({
+  ...bareHead(doc),
+  ...(doc.epoch && { epoch: doc.epoch }),
+  members: byId(Object.values(doc.members).map((member) => ({ ...whoIs(member), name: UNNAMED }))),
+});
+
+/** The same under an earlier key, which somebody removed may have, too: no accounts. */
+export function keyEntry(doc: CrewDoc): CrewDoc {
+  const entry = crewEntry(doc);
+  return { ...entry, members: byId(Object.values(entry.members).map(({ account, ...member }) => member)) };
 }
 
 function bareHead(doc: CrewDoc): CrewDoc {
