@@ -57,7 +57,7 @@ export type DocPayload =
   | { readonly kind: "op"; readonly update: CrewDocUpdate }
   /**
    * `more`: further parts follow. `d`: the digest of the whole, which tells whether an answer is owed. `proof`: of the
-   * sender, for what goes under an earlier key.
+   * sender, for what goes under an earlier key. `key`: the sender's device key, for those who may not know it.
    */
   | {
       readonly kind: "state";
@@ -65,8 +65,8 @@ export type DocPayload =
       readonly more?: true;
       readonly d?: string;
       readonly proof?: string;
+      readonly key?: string;
     }
-  /** `key`: the sender's device key, for those who may not know it. */
   | { readonly kind: "digest"; readonly d: string; readonly key?: string };
 
 const CREW_ID = /^[\w.:-]{1,160}$/;

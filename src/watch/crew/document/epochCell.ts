@@ -91,8 +91,8 @@ export function leftUnheard(doc: CrewDoc, told: unknown): readonly string[] {
 }
 
 /**
- * Somebody removed who speaks under this device's key was invited again, by a member that is not heard here: the key was not made
- * for it. Nor may it be for this device, though: then both speak under the one before, which says nothing.
+ * Whether somebody removed who speaks under this device's key was invited again: it has no box with that key, so a member must
+ * have handed it over. Where this device has no box either, both speak under the key before, which the removed one kept.
  */
 export const wasInvitedAgain = ({ epoch }: CrewDoc, member: string, selfId: string): boolean =>
   epoch !== undefined && holdsKey(epoch, selfId) && !holdsKey(epoch, member);

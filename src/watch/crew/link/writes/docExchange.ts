@@ -11,7 +11,16 @@ import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
 import { missedChannels } from "./earlierChannels.ts";
-import { type GoneFields, hearStranger, newGoneFields, nextNudge, tellGone } from "./goneSpeakers.ts";
+import {
+  type GoneFields,
+  hearInvitation,
+  hearStranger,
+  MEMBERS_KEPT,
+  nameInvitation,
+  newGoneFields,
+  nextNudge,
+  tellGone,
+} from "./goneSpeakers.ts";
 import { isProven, type ProofFields, provenDoc } from "./provenDoc.ts";
 
 const DIGEST_EVERY_MS = 60_000;
@@ -23,7 +32,6 @@ const RETELL_MAX_MS = 3_600_000;
 /** Who was silent for longer may have missed something. */
 const QUIET_MS = 60_000;
 const REFUSALS_KEPT = 64;
-const MEMBERS_KEPT = 64;
 
 export interface ExchangeFields extends ProofFields, GoneFields {
   /** Null in no crew. */
@@ -117,7 +125,8 @@ export function gridDigest(link: ExchangeLink, c: CrewStepContext): void {
 
 // ---- what comes in
 
-export function docFrame(link: ExchangeLink, c: CrewStepContext, { sender, seq, body }: HeardItem): void {
+export function docFrame(link: ExchangeLink, c: CrewStepContext, item: HeardItem): void {
+  const { sender, seq, body } = item;
   const receipt = crewOf(link)?.receive(c, sender, body, link.core.trackAboardAt());
   if (!receipt) return;
   if (!receipt.taken) {
@@ -128,6 +137,7 @@ export function docFrame(link: ExchangeLink, c: CrewStepContext, { sender, seq, 
   }
   if (receipt.answer) answer(link, c, sender);
   if (receipt.changed) link.docChanged(c);
+  nameInvitation(link, c, item);
 }
 
 /** Two documents may stay different, since builds differ: the same is told ever more rarely. */
@@ -144,6 +154,7 @@ function answer(link: ExchangeLink, c: CrewStepContext, to: string): void {
 /** Under an earlier key only a member that proves itself is heard, and it says no more than which key is the present one. */
 export function leadFrame(link: ExchangeLink, c: CrewStepContext, item: HeardItem): boolean {
   hearStranger(link, item.sender, recordOf(item.body).key);
+  hearInvitation(link, c, item);
   const isLed = item.kind === "doc" && isProven(link, item.sender, item.body);
   if (isLed) docFrame(link, c, item);
   return isLed;

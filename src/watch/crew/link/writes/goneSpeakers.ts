@@ -1,27 +1,45 @@
-// Who speaks on though it is gone from the crew, or never was of it: it is told so once nobody who is asked says otherwise.
+// Who speaks on though it is gone from the crew, or never was of it: it is told so, unless somebody knows of its invitation.
+import { b64url } from "../../../../bytes.ts";
+import { recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
-import { cell, newerOptionalCell, sinceOf } from "../../document/cell.ts";
-import type { MemberStatus } from "../../document/crewDoc.ts";
+import { cell, sinceOf } from "../../document/cell.ts";
+import type { CrewMember } from "../../document/crewDoc.ts";
 import { memberOf } from "../../document/crewRoles.ts";
 import { statusEntry } from "../../document/docParts.ts";
-import { FLOOR_HLC, type Hlc } from "../../document/hlc.ts";
-import type { Replica } from "../../document/replica.ts";
+import { compareHlc, type Hlc, tickHlc } from "../../document/hlc.ts";
+import { parseCrewDoc } from "../../document/readCrewDoc.ts";
+import { Seen } from "../../seen.ts";
+import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link } from "../linkState.ts";
-import { type ProvingLink, provenDoc } from "./provenDoc.ts";
+import { type ProvingLink, proofOf, provenDoc } from "./provenDoc.ts";
 
 /** Who speaks under an earlier key, or is gone, is told no more often. */
 const NUDGE_EVERY_MS = 30_000;
-/** The crew is asked about who speaks on so often, then after twice as often, and so on. */
-const ASK_AFTER = 4;
-const MEMBERS_KEPT = 64;
+/** So often it names its invitation before that ends: by then all members that are there have compared their documents. */
+const ANSWERS_HEARD = 4;
+export const MEMBERS_KEPT = 64;
+const QUESTION_BYTES = 9;
 
-/** When a member was last told on a channel that it has an earlier key, or is gone, and how often. */
+/** When a member was last told on a channel that it has an earlier key, or is gone. */
 interface Nudge {
   readonly m: number;
-  readonly times: number;
-  /** When the crew was last asked about it: after so many times, in a write with that stamp. */
-  asked?: { readonly times: number; readonly at: Hlc };
+  /** Who is gone was also asked by which invitation it is aboard. Another each time: an old answer may be repeated by anybody. */
+  question?: string | null;
+  /** What it answered, and how often. */
+  invited?: { readonly at: Hlc; readonly times: number };
+}
+
+/** Comes back with the answer. */
+interface Question {
+  /** The channel on which the member was heard. */
+  readonly on: string;
+  readonly question: string;
+}
+
+interface Word {
+  readonly asked: Question;
+  readonly removal?: CrewMember["status"];
 }
 
 export interface GoneFields {
@@ -29,11 +47,17 @@ export interface GoneFields {
   readonly nudges: Map<string, Nudge>;
   /** The device keys that were told under an earlier key, by members that may be unknown here. */
   readonly strangers: Map<string, string>;
+  /** Questions that this device answered. */
+  readonly answered: Seen;
 }
 
-export const newGoneFields = (): GoneFields => ({ nudges: new Map(), strangers: new Map() });
+export const newGoneFields = (): GoneFields => ({
+  nudges: new Map(),
+  strangers: new Map(),
+  answered: new Seen(MEMBERS_KEPT),
+});
 
-type GoneLink = ProvingLink & GoneFields & Pick<Link, "send" | "write" | "sendDigest">;
+type GoneLink = ProvingLink & GoneFields & Pick<Link, "send" | "channel">;
 
 /** Whoever has the device of that key is the sender, as far as it says itself. */
 export const hearStranger = ({ strangers }: GoneFields, sender: string, key: unknown): void => {
@@ -41,39 +65,79 @@ export const hearStranger = ({ strangers }: GoneFields, sender: string, key: unk
 };
 
 /**
- * Who was invited by somebody who is gone takes itself for a member until it hears of a later removal. But this device may have
- * missed an invitation by the crew, and whoever was removed can repeat the word after one. So the crew is asked first, and the
- * word is as old as the question: who is invited after it stays, whatever the clocks say.
+ * Who was invited by somebody who is gone, or who was late, takes itself for a member. But this device may have missed an
+ * invitation, and it may be somebody removed who speaks in the name of who has one. So nobody is told more than its removal
+ * until it has proven by which invitation it is aboard.
  */
 export function tellGone(link: GoneLink, c: CrewStepContext, member: string, channel: string): void {
   const crew = crewOf(link);
   const nudge = crew && nextNudge(link, c, member, channel);
   if (!crew || !nudge) return;
-  const { asked, times } = nudge;
-  const known = memberOf(crew.doc, member)?.status;
-  const removal = known?.v === "removed" ? known : undefined;
-  const word = newerOptionalCell<MemberStatus>(removal, asked && cell("removed", asked.at));
-  if (word) {
-    // In a document of the crew it could read on.
-    const told = provenDoc(link, member, statusEntry(crew.doc, member, word), link.strangers.get(member));
-    link.send(c, "doc", told, { only: member, channel });
-  }
-  // Nobody who was late takes it for a member by the earlier invitation.
-  if (known && asked) crew.restate(c, member, { ...known, at: asked.at, since: sinceOf(known) });
-  if (times >= (asked ? 2 * asked.times : ASK_AFTER)) nudge.asked = { times, at: askCrew(link, c, crew) };
+  const status = memberOf(crew.doc, member)?.status;
+  const question = b64url(c.rand(QUESTION_BYTES));
+  nudge.question = question;
+  tell(link, c, member, { asked: { on: channel, question }, ...(status?.v === "removed" && { removal: status }) });
+}
+
+function tell(link: GoneLink, c: CrewStepContext, member: string, { asked, removal }: Word): void {
+  const crew = crewOf(link);
+  if (!crew) return;
+  // In a document of the crew it could read on.
+  const doc = { ...statusEntry(crew.doc, member, removal), asked };
+  link.send(c, "doc", provenDoc(link, member, doc, link.strangers.get(member)), { only: member, channel: asked.on });
+}
+
+/** This device was asked: it names its invitation, and the key under which it speaks. */
+export function nameInvitation(link: GoneLink, c: CrewStepContext, { sender, body }: HeardItem): void {
+  const crew = crewOf(link);
+  const { selfId } = link.vault;
+  const status = crew && memberOf(crew.doc, selfId)?.status;
+  const { doc, key } = recordOf(body);
+  const asked = questionIn(doc);
+  if (!crew || status?.v !== "active" || !asked || !link.answered.fresh(asked.question)) return;
+  const own = { ...statusEntry(crew.doc, selfId, status), asked, under: link.channel.open[0]?.channel };
+  const answer = provenDoc(link, sender, own, typeof key === "string" ? key : undefined);
+  link.send(c, "doc", answer, { only: sender, channel: asked.on });
 }
 
 /**
- * Whoever has heard of an invitation sends its document. Answers the stamp of the write that goes with the question: one for all
- * that speak at the same time, since whoever was removed can do so in any number of names.
+ * The answer. An invitation of which nobody who is there has heard ends, and that one alone: whoever is invited again stays,
+ * whatever is repeated to whom.
  */
-function askCrew(link: GoneLink, c: CrewStepContext, crew: Replica): Hlc {
-  const { selfId, self } = link.vault;
-  if (nextNudge(link, c, selfId, "")) {
-    link.write(c, { t: "member", id: selfId, name: self.name });
-    link.sendDigest(c);
-  }
-  return memberOf(crew.doc, selfId)?.name.at ?? FLOOR_HLC;
+export function hearInvitation(link: GoneLink, c: CrewStepContext, { sender, body }: HeardItem): void {
+  const crew = crewOf(link);
+  const { doc, proof } = recordOf(body);
+  const asked = questionIn(doc);
+  const nudge = asked && link.nudges.get(`${sender} ${asked.on}`);
+  if (!crew || !nudge || asked.question !== nudge.question) return;
+  if (typeof proof !== "string" || proofOf(link, sender, doc, link.strangers.get(sender)) !== proof) return;
+  nudge.question = null;
+  const at = invitationIn(link, doc, sender, asked.on);
+  const known = memberOf(crew.doc, sender);
+  // A stamp that is still to come would soon be the whole crew's.
+  if (!at || known?.status.v === "active" || compareHlc(at, tickHlc(crew.record.clock, c.t)) > 0) return;
+  const { invited } = nudge;
+  const times = invited && compareHlc(invited.at, at) === 0 ? invited.times + 1 : 1;
+  nudge.invited = { at, times };
+  if (times < ANSWERS_HEARD) return;
+  const end = tickHlc(at, 0, link.vault.selfId);
+  tell(link, c, sender, { asked, removal: cell("removed", end) });
+  // Whoever invited it while late, and wakes later, lists it no longer.
+  if (known?.key) crew.restate(c, sender, { ...known.status, at: end, since: sinceOf(known.status) });
+}
+
+function questionIn(doc: unknown): Question | null {
+  const { on, question } = recordOf(recordOf(doc).asked);
+  return typeof on === "string" && typeof question === "string" ? { on, question } : null;
+}
+
+/** Null also when it speaks under another key that is open here: it was not the member that was heard, and asked, on that channel. */
+function invitationIn({ channel }: GoneLink, doc: unknown, member: string, on: string): Hlc | null {
+  const { under } = recordOf(doc);
+  const told = parseCrewDoc(doc);
+  const status = told && memberOf(told, member)?.status;
+  const isElsewhere = typeof under !== "string" || (under !== on && channel.owns(under));
+  return status?.v === "active" && !isElsewhere ? status.at : null;
 }
 
 /** Null when the last one was just now. Somebody removed who speaks in its name under another key does not use up its turn. */
@@ -86,7 +150,7 @@ export function nextNudge(
   const under = `${member} ${channel}`;
   const last = nudges.get(under);
   if (last && m - last.m < NUDGE_EVERY_MS) return null;
-  const nudge: Nudge = { ...last, m, times: (last?.times ?? 0) + 1 };
+  const nudge: Nudge = { ...last, m };
   keepRecent(nudges, under, nudge, MEMBERS_KEPT);
   return nudge;
 }

@@ -24,7 +24,7 @@ const KEYS_KEPT = 64;
  */
 export function provenDoc(link: ProvingLink, member: string, doc: CrewDoc, deviceKey?: string): DocPayload {
   const proof = proofOf(link, member, doc, deviceKey);
-  return { kind: "state", doc, more: true, ...(proof !== null && { proof }) };
+  return { kind: "state", doc, more: true, key: link.vault.devicePub, ...(proof !== null && { proof }) };
 }
 
 /** Whether the member sent it that this device's own document lists, with the device key that it has there. */

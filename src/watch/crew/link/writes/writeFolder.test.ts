@@ -346,14 +346,14 @@ describe("the key", () => {
       expect(activeMembers(ann.crew.doc)).toHaveLength(3);
     });
 
-    it("is asked about once for all the names that he speaks in", () => {
+    it("changes nothing in the crew by all the names that he speaks in", () => {
       const strangers = Array.from({ length: 20 }, (_, i) => new Device(50 + i));
       const { seq } = ann.crew.record;
       for (let i = 0; i < 8; i += 1) {
         for (const as of strangers) guest.askAs(as, ann);
         pass(31);
       }
-      expect(ann.crew.record.seq - seq).toBe(2);
+      expect(ann.crew.record.seq).toBe(seq);
     });
   });
 
@@ -585,6 +585,36 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     ann.away = false;
     pass(70);
     expect([activeMembers(ann.crew.doc).length, crewOf(ben)]).toEqual([2, crewOf(ann)]);
+  });
+
+  it.each([
+    ["left", () => ben.link.leave(ben.c)],
+    ["was removed", () => remove(ann, ben)],
+  ])("has nobody thrown out who %s and was invited again while who hears it slept", (_, go) => {
+    const dee = new Device(31);
+    devices.push(dee);
+    dee.join(ann);
+    pass(1);
+    const say = forger();
+    remove(ann, cy);
+    pass(10);
+    go();
+    pass(20);
+    ann.away = true;
+    ben.join(dee);
+    pass(5);
+    Object.assign(ann, { away: false });
+    for (const device of [ben, dee]) device.away = true;
+    for (let half = 0; half < 8; half += 1) {
+      say("doc", { kind: "digest", d: "" });
+      pass(30);
+    }
+    dee.away = false;
+    pass(70);
+    ben.away = false;
+    pass(70);
+    expect([ben, dee].map(crewOf)).toEqual([crewOf(ann), crewOf(ann)]);
+    expect(activeMembers(ann.crew.doc)).toHaveLength(3);
   });
 
   it("has nobody thrown out by repeating the key to a member that slept while somebody was invited again", () => {
