@@ -704,13 +704,20 @@ test("a link that is followed in the open page is no Back, and Back closes what 
   await expect.poll(task).toBeNull();
 });
 
-test.each([true, false])("a quick second press hits nothing that has just opened, by finger: %s", async (byFinger) => {
-  const context = await built.visitor({ hasTouch: byFinger, viewport: { width: 844, height: 390 } });
+const NO_BOX = { x: 0, y: 0, width: 0, height: 0 };
+
+async function byFinger(hasTouch = true) {
+  const context = await built.visitor({ hasTouch, viewport: { width: 844, height: 390 } });
   const page = await context.newPage();
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.stage);
+  return { context, page };
+}
+
+test.each([true, false])("a quick second press hits nothing that has just opened, by finger: %s", async (hasTouch) => {
+  const { context, page } = await byFinger(hasTouch);
   const press = async ({ x, y }: { x: number; y: number }, clickCount: number) => {
-    if (byFinger) return page.touchscreen.tap(x, y);
+    if (hasTouch) return page.touchscreen.tap(x, y);
     await page.mouse.move(x, y);
     await page.mouse.down({ clickCount });
     await page.mouse.up({ clickCount });
@@ -745,6 +752,31 @@ test.each([true, false])("a quick second press hits nothing that has just opened
   await context.close();
 });
 
+test.each([
+  ["on a page that is held up", { heldMs: 700 }, [400], false],
+  ["on what opens late", { afterMs: 300 }, [400], false],
+  ["of a hand that goes on", {}, [120, 120, 120, 120], false],
+  ["of a hand that goes on, on what is urgent,", { urgent: true }, [120, 120, 120, 120], true],
+] as const)("a tap %s counts only on what was seen", async (_, how, pausesMs, isHeard) => {
+  const { context, page } = await byFinger();
+  await page.evaluate(() => window.stage.rowThatLeads());
+  await page.getByRole("button", { name: "Sharing" }).click();
+  const { x, y, width, height } = (await page.getByRole("button", { name: "All sailors" }).boundingBox()) ?? NO_BOX;
+  await page.evaluate((as) => window.stage.rowThatLeads(as), how);
+  await page.waitForTimeout(PAIR_MS);
+  await page.evaluate(() => window.stage.taskEvents.splice(0));
+  const tap = () => page.touchscreen.tap(x + width / 2, y + height / 2);
+  const taps = [tap()];
+  for (const ms of pausesMs) {
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    taps.push(tap());
+  }
+  await Promise.all(taps);
+  const heard = await page.evaluate(() => window.stage.taskEvents);
+  expect([heard[0], heard.includes("choice")]).toEqual(["row", isHeard]);
+  await context.close();
+});
+
 test("a question holds the focus, is unanswered when it is left, and gives the focus back", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => window.stage.fill(0));
@@ -774,10 +806,7 @@ test("a question holds the focus, is unanswered when it is left, and gives the f
 });
 
 test("a finger beside a question leaves it, and presses nothing that lies there", async () => {
-  const context = await built.visitor({ hasTouch: true, viewport: { width: 390, height: 844 } });
-  const page = await context.newPage();
-  await page.goto(built.served.address);
-  await page.waitForFunction(() => window.stage);
+  const { context, page } = await byFinger();
   await page.evaluate(() => {
     window.stage.rowThatLeads();
     window.stage.ask();

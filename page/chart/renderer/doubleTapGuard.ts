@@ -1,15 +1,7 @@
 // A single tap acts only once it is clear that no second one follows: a double tap zooms.
 import type { Map as MapRenderer } from "maplibre-gl";
+import { isDoubleTap, PAIR_MS, type Tap } from "../../elements/doubleTap.ts";
 import { tapDragZoomOf } from "./rendererInside.ts";
-
-const WINDOW_MS = 300;
-const NEAR_PX = 30;
-
-interface Tap {
-  readonly x: number;
-  readonly y: number;
-  readonly releasedMs: number;
-}
 
 interface Point {
   readonly clientX: number;
@@ -75,17 +67,15 @@ export class DoubleTapGuard {
       this.pending = null;
       action();
     };
-    this.pending = { timer: setTimeout(run, WINDOW_MS), action };
+    this.pending = { timer: setTimeout(run, PAIR_MS), action };
   }
 
   note({ clientX, clientY }: Point): void {
     this.tap = { x: clientX, y: clientY, releasedMs: this.releasedMs };
   }
 
-  press({ clientX, clientY, timeStamp }: Point & { readonly timeStamp: number }): void {
-    const { tap } = this;
-    this.isSecond =
-      tap !== null && timeStamp - tap.releasedMs < WINDOW_MS && Math.hypot(clientX - tap.x, clientY - tap.y) < NEAR_PX;
+  press(event: Point & { readonly timeStamp: number }): void {
+    this.isSecond = isDoubleTap(this.tap, event);
     if (!this.isSecond) {
       this.flush();
       return;

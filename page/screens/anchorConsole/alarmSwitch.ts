@@ -1,7 +1,7 @@
 // The switch of this device's anchor alarm: on at once, off at the second press.
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
-import { steadyPress } from "../../elements/steadyPress.ts";
+import { steadyPress } from "../../elements/seenPress.ts";
 import { ConfirmPress } from "./confirmPress.ts";
 
 export class AlarmSwitch {

@@ -3,7 +3,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { icon } from "../../elements/icon.ts";
-import { steadyPress } from "../../elements/steadyPress.ts";
+import { steadyPress } from "../../elements/seenPress.ts";
 import { View } from "../../elements/view.ts";
 import { BarMenu } from "../../layout/barMenu.ts";
 import type { BarButtonLook, MainBar } from "../../layout/mainBar.ts";

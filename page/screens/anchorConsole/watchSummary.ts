@@ -4,7 +4,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { dragHeldText, fromCentreWords } from "../../../src/watch/anchor/anchorWatchLine.ts";
-import { steadyPress } from "../../elements/steadyPress.ts";
+import { steadyPress } from "../../elements/seenPress.ts";
 import { View } from "../../elements/view.ts";
 import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";
 import type { ConfirmPress } from "./confirmPress.ts";
@@ -101,7 +101,7 @@ export class AlarmBanner {
   private alarm(line: string): unknown {
     return html`<div class="qm-drag" role="alert" aria-relevant="additions">
       <div class="qm-drag-words"><strong>${t("anchorConsole.dragStrip")}</strong><span>${line}</span></div>
-      <button type="button" class="qm-button qm-drag-silence" @click=${this.callbacks.onSilence}>${t("core.silence")}</button>
+      <button type="button" class="qm-button qm-drag-silence" data-urgent @click=${this.callbacks.onSilence}>${t("core.silence")}</button>
     </div>`;
   }
 

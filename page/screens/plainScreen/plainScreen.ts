@@ -13,7 +13,7 @@ import type { AlarmAction, PresentedAlarm } from "../../../src/watch/present/ala
 import { type CoreHandle, isWatching } from "../../core/coreHandle.ts";
 import type { PageWatch } from "../../core/openWatch.ts";
 import { standingWords } from "../../core/standingWords.ts";
-import { steadyPress } from "../../elements/steadyPress.ts";
+import { steadyPress } from "../../elements/seenPress.ts";
 import { reworded, View } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
@@ -150,7 +150,7 @@ export class PlainScreen {
       const press = () => this.answer(action);
       // Silence counts at once. What takes its place is not meant by who still presses that.
       return action.op === "silence"
-        ? html`<button class="qm-button" @click=${press}>${action.label}</button>`
+        ? html`<button class="qm-button" data-urgent @click=${press}>${action.label}</button>`
         : html`<button class="qm-button" ${steadyPress(action.label, press)}>${action.label}</button>`;
     });
     return html`<div class="qm-plain-alarm-words" role="alert"><strong>${alarm.title}</strong> <span>${alarm.body}</span></div>${buttons}`;

@@ -1,5 +1,6 @@
 // The stretch of time that plots show, and the gestures that move, stretch and read it.
 import { clamp } from "../../../src/numbers.ts";
+import { isDoubleTap, type Tap } from "../../elements/doubleTap.ts";
 import type { TimeRange } from "../../model/tide/timelineData.ts";
 
 const LEAST_MS = 10 * 60_000;
@@ -77,8 +78,6 @@ export interface PlotGestures {
 }
 
 const DRAG_PX = 5;
-const DOUBLE_MS = 350;
-const DOUBLE_PX = 30;
 const WHEEL_RATE = 0.0015;
 
 interface Pinch {
@@ -94,7 +93,8 @@ export function bindPlotGestures(element: HTMLElement, span: PlotSpan, gestures:
   let drag: { readonly x: number; readonly view: TimeRange } | null = null;
   let pinch: Pinch | null = null;
   let hasMoved = false;
-  let lastTap = { ms: Number.NEGATIVE_INFINITY, x: 0 };
+  let lastTap: Tap | null = null;
+  let isDouble = false;
 
   const partOf = (x: number) => {
     const { left, width } = inner();
@@ -113,6 +113,7 @@ export function bindPlotGestures(element: HTMLElement, span: PlotSpan, gestures:
     if (fingers.size === 1) {
       drag = { x: event.clientX, view: span.view };
       hasMoved = false;
+      isDouble = isDoubleTap(lastTap, event);
     } else if (fingers.size === 2) {
       const { x, apartPx } = middle();
       pinch = { apartPx, at: timeAt(x), widthMs: widthOf(span.view) };
@@ -137,7 +138,7 @@ export function bindPlotGestures(element: HTMLElement, span: PlotSpan, gestures:
     const shift = ((drag.x - clientX) / Math.max(1, inner().width)) * widthOf(drag.view);
     span.set({ from: drag.view.from + shift, to: drag.view.to + shift });
   });
-  const released = ({ pointerId, clientX, type, timeStamp }: PointerEvent) => {
+  const released = ({ pointerId, clientX, clientY, type, timeStamp }: PointerEvent) => {
     if (!fingers.delete(pointerId)) return;
     pinch = null;
     const [other] = fingers.values();
@@ -147,8 +148,7 @@ export function bindPlotGestures(element: HTMLElement, span: PlotSpan, gestures:
     }
     drag = null;
     if (type !== "pointerup" || hasMoved) return;
-    const isDouble = timeStamp - lastTap.ms < DOUBLE_MS && Math.abs(clientX - lastTap.x) <= DOUBLE_PX;
-    lastTap = isDouble ? { ms: Number.NEGATIVE_INFINITY, x: 0 } : { ms: timeStamp, x: clientX };
+    lastTap = isDouble ? null : { x: clientX, y: clientY, releasedMs: timeStamp };
     if (isDouble) {
       span.reset();
       clear();

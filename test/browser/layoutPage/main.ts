@@ -309,8 +309,11 @@ const stage = {
     return () => holder.remove();
   },
 
-  /** A page that is one large button, which leads to a page with a button and a slider. Both tell what was pressed. */
-  rowThatLeads(): void {
+  /**
+   * A page that is one large button, which leads to a page with a button and a slider. Both tell what was pressed.
+   * `afterMs`: until that opens. `heldMs`: the page is held up as it does. `urgent`: so is the button.
+   */
+  rowThatLeads({ afterMs = 0, heldMs = 0, urgent = false } = {}): void {
     const hear = (what: string) => () => void taskEvents.push(what);
     const putBack = () => {
       const range = document.querySelector<HTMLInputElement>("[type=range]");
@@ -320,10 +323,15 @@ const stage = {
       ...{ label: "Volume", words: "10 %", less: "Less", more: "More", stepped: hear("step"), cancelled: putBack },
       ...{ spec: { min: 0, max: 100, step: 1 } as SliderSpec, position: 10, moved: hear("slider"), released: () => {} },
     });
-    const choice = html`<button class="qm-button" @click=${hear("choice")}>All sailors</button>`;
+    const choice = html`<button class="qm-button" ?data-urgent=${urgent} @click=${hear("choice")}>All sailors</button>`;
+    const open = () => {
+      stage.tasks.open("next", "Next", [piece("", html`${choice}${slider}`)]);
+      for (const end = performance.now() + heldMs; performance.now() < end; );
+    };
     const lead = () => {
       taskEvents.push("row");
-      stage.tasks.open("next", "Next", [piece("", html`${choice}${slider}`)]);
+      if (afterMs > 0) setTimeout(open, afterMs);
+      else open();
     };
     const row = html`<button class="qm-button" style="width:100%;height:14rem" @click=${lead}>Sharing</button>`;
     stage.tasks.open("first", "First", [piece("", row)]);

@@ -5,7 +5,7 @@ import { clockText } from "../../../../src/i18n/dateWords.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { clamp } from "../../../../src/numbers.ts";
 import { icon } from "../../../elements/icon.ts";
-import { steadyPress } from "../../../elements/steadyPress.ts";
+import { steadyPress } from "../../../elements/seenPress.ts";
 import { View } from "../../../elements/view.ts";
 import type { SoundSpan } from "../../../model/dropAudio/audioTimeline.ts";
 import { timeHere } from "../../../model/timeHere.ts";
