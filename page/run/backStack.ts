@@ -10,6 +10,12 @@ const handlers: Handler[] = [];
  */
 let depth = 0;
 
+/** An entry keeps its number when the page is loaded anew. */
+function keptDepth(): number | null {
+  const kept: unknown = history.state;
+  return typeof kept === "number" ? kept : null;
+}
+
 function hold(): void {
   if (depth > 0 || handlers.length === 0) return;
   history.replaceState(0, "");
@@ -19,8 +25,8 @@ function hold(): void {
 
 /** The number of the entry that the browser has come to. */
 function arrivedAt(): number {
-  const kept: unknown = history.state;
-  if (typeof kept === "number") return kept;
+  const kept = keptDepth();
+  if (kept !== null) return kept;
   if (location.hash === "") return 0;
   // A link that was followed in the open page: a new entry above the others, and nobody went back.
   history.replaceState(depth + 1, "");
@@ -65,6 +71,7 @@ export class BackStep {
 }
 
 if (typeof window !== "undefined") {
+  depth = keptDepth() ?? 0;
   window.addEventListener("popstate", () => {
     const before = depth;
     depth = arrivedAt();

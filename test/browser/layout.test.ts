@@ -714,6 +714,20 @@ async function byFinger(hasTouch = true) {
   return { context, page };
 }
 
+test("after a reload with something open, each Back does something", async () => {
+  const { context, page } = await byFinger();
+  const open = () => page.evaluate(() => window.stage.tasks.open("menu", "Menu", []));
+  await open();
+  await page.reload();
+  await page.waitForFunction(() => window.stage);
+  await open();
+  await page.goBack();
+  await expect.poll(() => page.evaluate(() => window.stage.tasks.current)).toBeNull();
+  await page.goBack();
+  await expect.poll(() => page.url()).toBe("about:blank");
+  await context.close();
+});
+
 test.each([true, false])("a quick second press hits nothing that has just opened, by finger: %s", async (hasTouch) => {
   const { context, page } = await byFinger(hasTouch);
   const press = async ({ x, y }: { x: number; y: number }, clickCount: number) => {
