@@ -25,6 +25,7 @@ export function crewPanelOf(parts: CrewParts): CrewPanel {
         return { name: own ?? card?.name?.trim() ?? "", photo: card?.photos[0] ?? null };
       },
       isSold: (vessel) => boats.isOut(vessel),
+      hasOtherCrew: (vessel) => boats.standingOf(vessel) === "otherCrew",
       leaveWith: (devices) => boats.leaveWith(devices),
       chooseBoat: () => void tasks.openPage("vessels"),
       openContacts: () => void tasks.openPage("contacts"),
@@ -47,6 +48,7 @@ export function crewPanelOf(parts: CrewParts): CrewPanel {
   pushAccount(accountStore, crew);
   profileCards.onChange(() => panel.draw());
   accountStore.subscribe(() => panel.draw());
+  boats.subscribe(() => panel.draw());
   return panel;
 }
 

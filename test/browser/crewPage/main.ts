@@ -33,6 +33,7 @@ const panel = new CrewPanel(
     ...{
       openPerson: () => {},
       isSold: () => false,
+      hasOtherCrew: () => false,
       leaveWith: () => {},
       chooseBoat: () => {},
       openContacts: () => {},

@@ -15,10 +15,9 @@ export const manifestStep: StepMaker = (panel) => {
   return {
     template: () => {
       const { roster, host, people } = panel;
-      const isAlone = roster.ids.length === 1;
-      const outside = outsideLine(panel);
+      const isAlone = roster.ids.length === 1 && !host.hasOtherCrew(panel.view.crew?.vessel?.id ?? "");
       return html`
-        ${outside} ${noticeLine(panel)} ${pairedLine(panel)}
+        ${outsideLine(panel)} ${noticeLine(panel)} ${pairedLine(panel)}
         <ul class="qm-rows qm-crew-people" aria-label=${t("crew.membersLabel")} data-least>
           ${repeat(
             people,
@@ -26,7 +25,7 @@ export const manifestStep: StepMaker = (panel) => {
             (group) => personBlock(panel, group, own),
           )}
         </ul>
-        ${isAlone && outside === nothing ? html`<p class="qm-line">${t("crew.alone")}</p>` : nothing}
+        ${isAlone ? html`<p class="qm-line">${t("crew.alone")}</p>` : nothing}
         ${fedLine(panel)} ${footNote(panel)} ${host.sharingRow()}
       `;
     },

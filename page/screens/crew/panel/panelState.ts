@@ -30,6 +30,8 @@ export interface CrewHost {
   readonly openPerson: (account: string, name: string) => void;
   /** The backend no longer knows this device as one aboard that boat. */
   readonly isSold: (vessel: string) => boolean;
+  /** The backend knows that boat with another crew. It may yet hear that this one is hers. */
+  readonly hasOtherCrew: (vessel: string) => boolean;
   /** Before this device leaves the crew: those devices of the account go along. */
   readonly leaveWith: (devices: readonly string[]) => void;
   /** Where a boat to go aboard is chosen. */
