@@ -31,6 +31,8 @@ class Sight {
   }
 }
 
+const isUrgent = (control: Element | null): boolean => control?.matches("[data-urgent]") ?? false;
+
 // What has just opened -------------------------------------------------------------------------------------------------
 
 const CONTROLS = "button, a, input, select, summary, [role=button]";
@@ -84,7 +86,7 @@ class PressedSpot {
     if (this.framesLeft === 0 || control === null || control === this.meant || !isNear(this.at, event)) return false;
     this.look();
     if (this.sight.hadLasted(SEEN_MS, event.timeStamp)) return false;
-    if (!control.matches("[data-urgent]")) this.sight.renew();
+    if (!isUrgent(control)) this.sight.renew();
     return true;
   }
 }
@@ -164,7 +166,7 @@ class SteadyPress extends Directive {
   private pressed(at: number): void {
     const isRead = this.sight.hadLasted(READ_MS, at);
     // What a press that counts changes is not on the screen yet: another one still means the old words.
-    this.waitForReader();
+    if (isRead || !isUrgent(this.button)) this.waitForReader();
     if (isRead) this.press();
   }
 

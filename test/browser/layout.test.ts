@@ -936,9 +936,7 @@ test("Silence counts at once, and pressed once more it does not answer the weath
     window.stage.sound("grounding");
   });
   await settled(page);
-  const { x, y, width, height } = (await page.getByRole("button", { name: "Silence" }).boundingBox()) ?? {
-    ...{ x: 0, y: 0, width: 0, height: 0 },
-  };
+  const { x, y, width, height } = (await page.getByRole("button", { name: "Silence" }).boundingBox()) ?? NO_BOX;
   const told = () => page.evaluate(() => window.stage.commands.map(({ type }) => type));
   const press = () => page.mouse.click(x + width / 2, y + height / 2);
   await press();
@@ -951,7 +949,12 @@ test("Silence counts at once, and pressed once more it does not answer the weath
   expect(tightest).toBeGreaterThanOrEqual(48);
   // The old button may still take one of them.
   expect(new Set(await told())).toEqual(new Set(["anchor.silence"]));
-  await page.getByRole("button", { name: "Silence 1 hr" }).click();
+  // Whoever goes on pressing is heard all the same.
+  const quiet = (await page.getByRole("button", { name: "Silence 1 hr" }).boundingBox()) ?? NO_BOX;
+  for (let again = 0; again < 8; again += 1) {
+    await page.mouse.click(quiet.x + quiet.width / 2, quiet.y + quiet.height / 2);
+    await page.waitForTimeout(120);
+  }
   expect((await told()).at(-1)).toBe("weather.action");
 });
 

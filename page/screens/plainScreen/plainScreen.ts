@@ -151,7 +151,11 @@ export class PlainScreen {
       // Silence counts at once. What takes its place is not meant by who still presses that.
       return action.op === "silence"
         ? html`<button class="qm-button" data-urgent @click=${press}>${action.label}</button>`
-        : html`<button class="qm-button" ${steadyPress(action.label, press)}>${action.label}</button>`;
+        : html`<button
+            class="qm-button"
+            ?data-urgent=${action.id !== "disable"}
+            ${steadyPress(action.label, press)}
+          >${action.label}</button>`;
     });
     return html`<div class="qm-plain-alarm-words" role="alert"><strong>${alarm.title}</strong> <span>${alarm.body}</span></div>${buttons}`;
   }
