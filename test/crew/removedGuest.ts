@@ -30,6 +30,7 @@ export class RemovedGuest {
   private readonly c: MadeCrewDevice["c"];
   private keys: readonly EpochKey[];
   private readonly heard: HeardItem[] = [];
+  private readonly recorded: SentFrame[] = [];
   private readonly random: SeededRandom;
   private seq = 1_000_000;
 
@@ -47,6 +48,7 @@ export class RemovedGuest {
   /** What he can open he keeps, and every key that is sealed to him. */
   hear([channel, sealed]: SentFrame): void {
     const taken = this.channelAs("").take(this.c, channel, sealed);
+    if (taken) this.recorded.push([channel, sealed]);
     for (const item of taken && "items" in taken ? taken.items : []) {
       this.heard.push(item);
       const doc = recordOf(item.body).doc as CrewDoc | undefined;
@@ -69,13 +71,21 @@ export class RemovedGuest {
     }
   }
 
-  /** Only to members that know of the removal and have a later key: no other can tell it from a member. */
+  /**
+   * In the name of anybody who is or was of the crew. Only to members that know of the removal and have a later key: no other
+   * can tell it from a member.
+   */
   speakTo(member: MadeCrewDevice): void {
     const { random, vault } = this;
     const { doc } = member.crew;
-    const others = activeMembers(doc).filter(({ id }) => id !== member.id);
-    const as = others[random.whole(0, others.length - 1)]?.id;
+    const others = Object.keys(doc.members).filter((id) => id !== member.id && id !== vault.selfId);
+    const as = others[random.whole(0, others.length - 1)];
     if (as === undefined || !wasRemoved(doc, vault.selfId) || this.hasKeyOf(member.crew)) return;
+    const repeated = random.chance(0.5) && this.recorded[random.whole(0, this.recorded.length - 1)];
+    if (repeated) {
+      member.hear(repeated);
+      return;
+    }
     const at: Hlc = { wall: member.c.t + random.pick([-60_000, 0, 5000, DAY_MS]), logical: 0, actor: as };
     if (random.chance(0.3)) {
       const update = makeCrewDocUpdate(as, 1000, at, { t: "member", id: as, label: MARK });

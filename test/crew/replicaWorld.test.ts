@@ -18,6 +18,15 @@ test("whoever was removed and speaks on under the earlier keys, in every member'
   expect(firstFailure(replicaWorld, 100, 15, true)).toBeNull();
 }, 120_000);
 
+// In each he speaks in the name of who was invited again, to somebody who slept over that.
+test.each([3283, 3294])(
+  "no member has to go by what somebody removed says and repeats (seed %i)",
+  (seed) => {
+    expect(replicaWorld(seed, true, 0)).toEqual(replicaWorld(seed, false, 0));
+  },
+  60_000,
+);
+
 test.each([3017, 3068, 3087])(
   "whom somebody removed let in is told that it is no member (seed %i)",
   (seed) => {
@@ -41,9 +50,9 @@ describe("a rule taken out is found out:", () => {
   // The first seed tried is one that shows it.
   test.each([
     ["who has the key is told in the document", epochCell, { withBoxFor: () => null }, 60],
-    ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 327],
-    ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 2136],
-    ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 2],
+    ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 339],
+    ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 2603],
+    ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 52],
     ["a member that proves itself leads to a later key", provenDoc, { isProven: () => false }, 79],
   ])(
     "%s",

@@ -10,6 +10,8 @@ export interface ReplicaRun {
   readonly failure: string | null;
   /** All that was done. */
   readonly story: readonly string[];
+  /** Who is of a crew in the end, but for those whom somebody removed let in. */
+  readonly aboard: string;
 }
 
 const STEP_MS = 10_000;
@@ -27,6 +29,8 @@ class Device extends MadeCrewDevice {
   /** All keys that it ever had. */
   readonly keys = new Set<string>();
   joinedAt: Hlc | undefined;
+  /** Let in by somebody who was, and neither removed nor gone since. */
+  isProper = false;
 
   get isMember(): boolean {
     return this.link.replica !== null && this.link.leaving === null;
@@ -46,35 +50,46 @@ class Device extends MadeCrewDevice {
   }
 }
 
-/** The same seed gives the same run. `hasGuest`: the first that is removed has a changed program, and speaks on. */
-export function replicaWorld(seed: number, hasGuest = false): ReplicaRun {
-  const world = new ReplicaWorld(seed, hasGuest);
+/**
+ * The same seed gives the same run. `hasGuest`: the first that is removed has a changed program, and speaks on. `lost`: how many
+ * of the frames; where none are, all others do the same with and without the guest.
+ */
+export function replicaWorld(seed: number, hasGuest = false, lost = LOST): ReplicaRun {
+  const world = new ReplicaWorld(seed, hasGuest, lost);
+  let failure: string | null = null;
   try {
     world.run();
-    return { failure: null, story: world.story };
   } catch (error) {
-    return { failure: error instanceof Error ? error.message : String(error), story: world.story };
+    failure = error instanceof Error ? error.message : String(error);
   }
+  return { failure, story: world.story, aboard: world.aboard };
 }
 
 class ReplicaWorld {
   readonly story: string[] = [];
   private readonly random: SeededRandom;
   private readonly devices: readonly Device[];
-  private lost = LOST;
+  private lost: number;
   /** What the guest does changes nothing else of the run. */
   private readonly guestRandom: SeededRandom | null;
   private guest: RemovedGuest | null = null;
 
-  constructor(seed: number, hasGuest: boolean) {
+  constructor(seed: number, hasGuest: boolean, lost: number) {
     this.random = new SeededRandom(seed);
+    this.lost = lost;
     this.guestRandom = hasGuest ? new SeededRandom(-seed) : null;
     this.devices = Array.from({ length: this.random.whole(3, 6) }, (_, i) => new Device(7 * i + (seed % 5)));
   }
 
+  get aboard(): string {
+    const aboard = this.devices.filter(({ isProper, isMember }) => isProper && isMember);
+    return aboard.map(({ id }) => this.nameOf(id)).join("");
+  }
+
   run(): void {
-    const [first] = this.devices;
-    first?.link.mintCrew(first.c, null);
+    const [first] = this.devices as [Device];
+    first.link.mintCrew(first.c, null);
+    first.isProper = true;
     for (let i = this.random.whole(ACTIONS.least, ACTIONS.most); i > 0; i -= 1) {
       this.act();
       if (this.random.chance(0.7)) this.pass(this.random.pick([1, 1, 3, 9, 60]) * STEP_MS);
@@ -95,11 +110,14 @@ class ReplicaWorld {
     const chance = random.next();
     if (chance < 0.35) {
       const joiner = devices.find(({ isMember, isOff, place }) => !isMember && !isOff && place === by.place);
-      if (joiner?.comesBy(by)) this.tell(joiner, "joins by", by);
+      if (!joiner?.comesBy(by)) return;
+      joiner.isProper = by.isProper;
+      this.tell(joiner, "joins by", by);
     } else if (chance < 0.5) {
       if (other === by || memberOf(by.crew.doc, other.id)?.status.v !== "active") return;
       this.tell(by, "removes", other);
       if (this.guestRandom && other.isMember) this.guest ??= new RemovedGuest(other, this.guestRandom);
+      other.isProper = false;
       by.link.removeMembers(by.c, [other.id]);
     } else if (chance < 0.65) {
       for (const device of devices) device.place = random.chance(0.5) ? random.whole(0, 2) : 0;
@@ -113,6 +131,7 @@ class ReplicaWorld {
       by.link.write(by.c, { t: "member", id: by.id, label: `${by.c.m}${label}` });
     } else {
       this.tell(by, "leaves");
+      by.isProper = false;
       by.link.leave(by.c);
     }
   }
@@ -147,9 +166,10 @@ class ReplicaWorld {
       if (carried > FRAMES_MAX) throw new Error("they never stop talking");
       for (const [from, frame] of frames) {
         if (from.isOff) continue;
+        this.guest?.hear(frame);
         for (const to of this.devices) {
-          const hears = to !== from && !to.isOff && to.place === from.place && !this.random.chance(this.lost);
-          if (hears) to.hear(frame);
+          const hears = to !== from && !to.isOff && to.place === from.place;
+          if (hears && !(this.lost > 0 && this.random.chance(this.lost))) to.hear(frame);
         }
       }
     }
