@@ -605,10 +605,20 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     pass(5);
     Object.assign(ann, { away: false });
     for (const device of [ben, dee]) device.away = true;
+    let answers = 0;
     for (let half = 0; half < 8; half += 1) {
       say("doc", { kind: "digest", d: "" });
+      // He passes on to the member itself what it is asked, and its answer.
+      for (const [channel, sealed] of ann.sent.splice(0)) {
+        ben.hear([channel, sealed]);
+        for (const answer of ben.sent.splice(0).filter(([under]) => under === channel)) {
+          answers += 1;
+          ann.hear(answer);
+        }
+      }
       pass(30);
     }
+    expect(answers).toBeGreaterThan(3);
     dee.away = false;
     pass(70);
     ben.away = false;
