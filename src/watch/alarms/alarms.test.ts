@@ -53,10 +53,11 @@ const depth = (m: number, depthBelowTransducerM: number): InstrumentSnapshot => 
 const lying = (m: number): BoatPosition => ({ lat: 0, lon: 0, accuracy: 5, speed: 0, heading: null, time: WALL + m });
 
 /** The sounder alarm sounds from the given second on: at rest a fish gives an echo or two. */
-function shoal(fromSecond: number): void {
-  settings(0, { groundAlarmMode: "sounder", draft: 2, alarmUkc: 1 });
-  alarms.armed(at(0), { ...NOWHERE, depth: true });
-  for (let s = 1; s <= fromSecond; s += 1) {
+function shoal(fromSecond: number, anchor = false): void {
+  const startSecond = fromSecond - 10;
+  settings(startSecond * 1000, { groundAlarmMode: "sounder", draft: 2, alarmUkc: 1 });
+  alarms.armed(at(startSecond * 1000), { ...NOWHERE, depth: true, anchor });
+  for (let s = startSecond + 1; s <= fromSecond; s += 1) {
     step(s * 1000);
     alarms.instruments(at(s * 1000), depth(s * 1000, s < fromSecond - 2 ? 9 : 1), {}, lying(s * 1000), null, false);
   }
@@ -129,6 +130,22 @@ describe("Raise and Silence", () => {
     step(131_002, { kind: "command", cmd: { type: "anchor.silence" } });
     expect(titles(131_003)).toBe("ANCHOR WATCH STOPPED");
     expect(evaluate(131_004).presented).toMatchObject({ alarm: { title: "ANCHOR WATCH STOPPED" }, sound: null });
+  });
+
+  test("a Silence for the sounder's alarm leaves a position that was lost again its reminder", () => {
+    const silence = (m: number) => step(m, { kind: "command", cmd: { type: "anchor.silence" } });
+    shoal(10, true);
+    silence(10_000);
+    expect(titles(131_000)).toBe("ANCHOR WATCH STOPPED");
+    silence(132_000);
+    evaluate(200_000, { judged: 1 });
+    const lost = { judged: 1 };
+    expect(titles(330_000, lost)).toBeNull();
+    shoal(400, true);
+    expect(titles(400_000, lost)).toBe("AGROUND — sounder");
+    silence(401_000);
+    expect([titles(402_000, lost), titles(1_229_000, lost)]).toEqual([null, null]);
+    expect(titles(1_231_000, lost)).toBe("ANCHOR WATCH STOPPED");
   });
 
   test("a weather warning that was silenced is quiet until the next one", () => {

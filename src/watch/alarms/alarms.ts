@@ -278,9 +278,10 @@ export class Alarms {
     const { state } = this;
     this.muteDepth(c);
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
-    state.stall.silence(c.m);
     state.lag.hold();
-    if (state.standing.answer() === "watchEnd") state.watchEnd = null;
+    const answered = state.standing.answer();
+    if (answered === "stall") state.stall.silence(c.m);
+    else if (answered === "watchEnd") state.watchEnd = null;
   }
 
   private audible({ m }: StepClock, on: unknown): void {

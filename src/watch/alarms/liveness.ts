@@ -384,8 +384,8 @@ export class StallEpisode {
   }
 
   /**
-   * Silence was pressed: what was heard has no reminder, and what a louder alarm masked stays owed. A Raise gives minus
-   * infinity, and so also ends a reminder that is due.
+   * Silence answered its warning: what was heard has no reminder, and what a louder alarm masked stays owed. A Raise gives
+   * minus infinity, and so also ends a reminder that is due.
    */
   silence(m: number): void {
     if (this.kind === "NONE" || !this.firstHeard) return;
