@@ -172,3 +172,17 @@ it("a new guest reads on the phone what the server gives them: what was written 
   expect([his.shown, his.given.sort()]).toEqual([since, since]);
   expect(hers.given).toHaveLength(4);
 });
+
+it("a mate without internet while the boat is sold reads, once online, what her crew went on writing", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+  const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
+  cara.reach(false);
+  phones.sell(ann, ben);
+  await phones.pass(120);
+  await write(phones, ben, "She is ours");
+  cara.reach(true);
+  await phones.pass(120);
+  await write(phones, ben, "Welcome back");
+  const { given, shown } = readBy(cara);
+  expect([given, shown?.sort()]).toEqual([["She is ours", "Welcome back"], given]);
+});

@@ -134,7 +134,8 @@ const TIES: Readonly<Record<string, Tie>> = {
       newKey: [WITHOUT_CREW],
       told: [WITHOUT_CREW],
       shutOut: [WITHOUT_CREW, AWAY],
-      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`, AWAY],
+      // Her mates are merely late for the key of her buyer.
+      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`, `${AWAY} AND account = :me`],
     },
     hangs: {
       // Others would go on calling a device that left.
