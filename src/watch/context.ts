@@ -33,6 +33,8 @@ export interface IoContext {
 
 export interface CrewStepContext extends IoContext, StepClock {
   rand(count: number): Uint8Array;
+  /** GPS time, or the wall clock's while nobody knows it: when something was, for devices whose clocks differ. */
+  now(): number;
   /** Tells this device's judges what the crew said. They read it in the same step, and the host gets it as a request. */
   crewFact(fact: CrewFact): void;
   /** Hands on what came over the crew link for another part, which takes it in the same step. */

@@ -67,22 +67,32 @@ function readBy(phone: MadePhone) {
   return { given, shown: phone.core.state?.chat?.batch.map(({ body }) => body) };
 }
 
-it("whoever was taken off a crew and invited again reads on the phone what the server gives them, and nothing of the time between", async () => {
-  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
-  const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
-  await write(phones, ann, "Bread is in the locker");
-  ann.core.command("crew.remove", { id: ben.id });
-  await phones.pass(60);
-  await write(phones, ann, "Only for us");
-  ann.core.command("crew.remove", { id: cara.id });
-  await phones.pass(60);
-  await write(phones, ann, "Only for me");
-  await phones.join(ann, ben);
-  await phones.pass(60);
-  await write(phones, ann, "Welcome back");
-  const { given, shown } = readBy(ben);
-  expect([shown, given]).toEqual([given, ["Bread is in the locker", "Welcome back"]]);
-});
+it.each([
+  ["", 0],
+  [", also where the clock of who did it is three minutes behind", -3],
+])(
+  "whoever was taken off a crew and invited again reads on the phone what the server gives them, and nothing of the time between%s",
+  async (_, aheadMin) => {
+    const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+    const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
+    ann.aheadMs = aheadMin * 60_000;
+    const now = phones.clock.now();
+    cara.core.receive({ kind: "fix", source: "gps", lat: 43.5, lon: 16.25, acc: 4, fixTime: now, gpsTime: now });
+    await phones.pass(30);
+    await write(phones, ann, "Bread is in the locker");
+    ann.core.command("crew.remove", { id: ben.id });
+    await phones.pass(60);
+    await write(phones, ann, "Only for us");
+    ann.core.command("crew.remove", { id: cara.id });
+    await phones.pass(60);
+    await write(phones, ann, "Only for me");
+    await phones.join(ann, ben);
+    await phones.pass(60);
+    await write(phones, ann, "Welcome back");
+    const { given, shown } = readBy(ben);
+    expect([shown, given]).toEqual([given, ["Bread is in the locker", "Welcome back"]]);
+  },
+);
 
 it.each([
   ["", false],

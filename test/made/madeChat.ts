@@ -105,7 +105,7 @@ export class MadeChatDevice {
       facts: () => this.factsNow(),
       send: (_, items, to) => this.crew.carry(this, items, to),
     };
-    return new ChatEngine(port, { now: () => undefined }, this.c);
+    return new ChatEngine(port, this.c);
   }
 
   private factsNow(): ChatFacts {

@@ -53,6 +53,7 @@ export class MadeStep implements CrewStepContext {
     return this;
   }
 
+  now = () => this.t;
   rand = (count: number) => this.random.bytes(count);
   kvGet = (key: string) => this.store.get(key);
   kvPut = (key: string, value?: string | null) => {

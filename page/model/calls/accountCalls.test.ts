@@ -82,6 +82,7 @@ class Device {
     const now = Date.now();
     return {
       ...{ t: now, m: now, kvGet: () => null, kvPut: () => true, rand: (count) => new Uint8Array(count) },
+      now: () => now,
       ...{ log: () => {}, crewFact: () => {}, crewNews: () => {}, request: (request) => void this.perform(request) },
     };
   }

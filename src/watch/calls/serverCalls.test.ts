@@ -20,6 +20,7 @@ let requests: CoreRequest[];
 
 const context = (): CrewStepContext => ({
   ...{ t: 1e12 + m, m, kvGet: () => null, kvPut: () => true, rand: (count) => new Uint8Array(count) },
+  now: () => 1e12 + m,
   ...{ log: () => {}, crewFact: () => {}, crewNews: () => {}, request: (request) => requests.push(request) },
 });
 

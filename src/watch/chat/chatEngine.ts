@@ -42,8 +42,8 @@ export class ChatEngine implements ChatPart {
   private dueM: number | null = null;
   private lastM = Number.NEGATIVE_INFINITY;
 
-  constructor(port: ChatPort, clock: ChatDevice["clock"], c: CrewStepContext) {
-    this.device = newChatDevice(port, clock, port.facts(c));
+  constructor(port: ChatPort, c: CrewStepContext) {
+    this.device = newChatDevice(port, port.facts(c));
   }
 
   intent(c: CrewStepContext, command: CoreCommand): void {

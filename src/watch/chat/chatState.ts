@@ -1,7 +1,6 @@
 // What chat remembers while it runs: of this device, and of the account that is signed in.
 import { isRecord, isTextList, listOf, recordOf, recordsOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import type { ObservationClock } from "../../time/observationClock.ts";
 import type { ChatFacts, ChatPort } from "./chatFacts.ts";
 import type { ChatItem } from "./chatItem.ts";
 import type { ChatMessage, ChatStateView, RefusedSend } from "./chatStateView.ts";
@@ -12,7 +11,6 @@ import type { ChatStore } from "./store/chatStore.ts";
 /** Outlives the account. */
 export interface ChatDevice {
   readonly port: ChatPort;
-  readonly clock: Pick<ObservationClock, "now">;
   /** As they were last asked for. */
   facts: ChatFacts;
   /** Something happened since the last step that did any work. */
@@ -41,8 +39,8 @@ export interface ChatDevice {
 
 export const PAGE_MAX = 100;
 
-export const newChatDevice = (port: ChatPort, clock: ChatDevice["clock"], facts: ChatFacts): ChatDevice => ({
-  ...{ port, clock, facts, touched: true, dirty: true, viewing: null, lastStamp: 0, nextN: 1, refusedSend: null },
+export const newChatDevice = (port: ChatPort, facts: ChatFacts): ChatDevice => ({
+  ...{ port, facts, touched: true, dirty: true, viewing: null, lastStamp: 0, nextN: 1, refusedSend: null },
   ...{ up: new Lane(), get: new Lane(), requests: 0, fetchedM: Number.NEGATIVE_INFINITY, pageSize: PAGE_MAX },
   threadsNextM: 0,
 });

@@ -89,7 +89,8 @@ const NO_DRAG: DragFacts = {
   isOwnOutside: false,
 };
 
-export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, crew }: CoreState): StepFrame {
+export function newFrame(input: CoreInput, parts: CoreParts, { host, crew }: CoreState): StepFrame {
+  const { notifyRule } = parts;
   const clock = clockOf(input);
   const requests: CoreRequest[] = [];
   const logs: CoreLogRow[] = [];
@@ -103,6 +104,7 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, cr
     kvGet: (key) => host.kvGet(key),
     kvPut: (key, value) => host.kvPut(key, value),
     rand: (count) => Uint8Array.from(host.random(count)),
+    now: () => Math.floor(parts.clock.nowOrDevice(clock.t, clock.m).gpsTime),
     request: (request) => {
       const passed = notifyRule && request.kind === "notify" ? notifyRule.apply(host, request) : request;
       if (passed) requests.push(passed);

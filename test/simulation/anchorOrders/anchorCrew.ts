@@ -62,6 +62,7 @@ function stepOf({ host, offMs }: CrewDevice, m: number): Step {
   const facts: CrewFact[] = [];
   return {
     ...{ t: T0 + m + offMs, m, facts },
+    now: () => T0 + m,
     rand: (count) => {
       host.drawn += 1;
       return Uint8Array.from({ length: count }, (_, i) => host.seed * 64 + ((host.drawn >> (6 * (i % 4))) % 64));

@@ -61,7 +61,7 @@ function mayWrite({ device, account }: ChatState, thread: string): boolean {
  * answers. No two messages of a device share one.
  */
 function stamp({ device, store }: ChatState, c: CrewStepContext, thread: string): number {
-  const now = Math.round(device.clock.now(c.m)?.gpsTime ?? c.t);
+  const now = c.now();
   const { s: newest } = store.newest.of(thread, now, FOLLOWED_MS);
   const sent = newest >= now && newest <= now + FOLLOWED_MS ? newest + 1 : now;
   const isAfterLast = sent > device.lastStamp || device.lastStamp > sent + STAMP_AHEAD_MS;

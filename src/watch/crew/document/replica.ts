@@ -373,9 +373,9 @@ const refused = (reason: Extract<DocReceipt, { readonly taken: false }>["reason"
   reason,
 });
 
-/** Where somebody's clock was ahead the stamps stand still until the time has come. */
-const dated = ({ t }: CrewStepContext, patch: DocPatch, { wall }: Hlc): DocPatch =>
-  patch.t === "member" && patch.status !== undefined && wall > t ? { ...patch, since: Math.floor(t) } : patch;
+/** Who was aboard when is asked of messages, which go by that time. The stamps follow any clock that is ahead. */
+const dated = (c: CrewStepContext, patch: DocPatch, { wall }: Hlc): DocPatch =>
+  patch.t === "member" && patch.status !== undefined && wall !== c.now() ? { ...patch, since: c.now() } : patch;
 
 const farewellTo = (c: CrewStepContext, { from, farewellMs }: CrewArrival): Pick<CrewRecord, "farewell"> =>
   from && farewellMs > 0 ? { farewell: { crew: from.departure(c), until: c.t + farewellMs } } : {};

@@ -73,7 +73,7 @@ export function linkParts(joined: JoinedLink, c: CrewStepContext): CrewParts {
         return inbox.take();
       },
     },
-    chat: new ChatEngine(chatPort, link.clock, c),
+    chat: new ChatEngine(chatPort, c),
     calls: new ServerCalls(() => {
       const { session, backend, online } = transport.server;
       const facts = { session, backend, online, account: sessionAccount(session) };

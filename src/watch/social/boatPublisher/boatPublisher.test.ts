@@ -117,7 +117,7 @@ class MadePublisher {
   private context(): CrewStepContext {
     const { waters, kept } = this;
     return {
-      ...{ t: T0 + waters.m, m: waters.m, log: () => {}, rand: () => new Uint8Array() },
+      ...{ t: T0 + waters.m, m: waters.m, now: () => T0 + waters.m, log: () => {}, rand: () => new Uint8Array() },
       ...{ crewFact: () => {}, crewNews: () => {} },
       kvGet: (key) => kept.get(key),
       kvPut: (key, value) => Boolean(value == null ? kept.delete(key) || true : kept.set(key, value)),

@@ -188,7 +188,7 @@ export function greet(link: ExchangeLink, c: CrewStepContext, member: string, ch
 /** Nobody here knows when it was invited: it is aboard since now, and if it was removed again meanwhile, that counts. */
 function takeBack(link: ExchangeLink, c: CrewStepContext, member: string, removed: Hlc): void {
   const at = tickHlc(removed, 0, link.vault.selfId);
-  if (crewOf(link)?.restate(c, member, { ...cell("active", at), since: Math.floor(c.t) })) link.docChanged(c);
+  if (crewOf(link)?.restate(c, member, { ...cell("active", at), since: c.now() })) link.docChanged(c);
 }
 
 /** Whoever it was that spoke: the present key is sealed to the device that the document lists. */
