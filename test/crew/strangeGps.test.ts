@@ -346,6 +346,11 @@ const STOPPED = "anchor-stall: ANCHOR WATCH STOPPED";
 
 describe("below deck, a loss of position is told once, until the position was back for minutes or it lasts anew", () => {
   const comesAndGoes = friend(() => north(25), 300);
+  const replacedAgain: Omit<Night, "endS"> = {
+    own: (s, boat) => (s < 100 || (s > 900 && s < 1020) ? boat : null),
+    stranger: (s, boat) => (s > 900 && s < 1080 ? null : comesAndGoes(s, boat)),
+    phone: coarse,
+  };
   it.each<[string, readonly string[], Omit<Night, "endS">]>([
     [
       "a friend's boat comes and goes",
@@ -376,6 +381,18 @@ describe("below deck, a loss of position is told once, until the position was ba
       },
     ],
     [
+      "her own GPS is back for two minutes, and a friend's boat speaks in its place again",
+      [NO_POSITION, ANOTHER_GPS, ANOTHER_GPS],
+      replacedAgain,
+    ],
+    ["the same, with a restart after them", [ANOTHER_GPS], { ...replacedAgain, restartS: 1700 }],
+    ["the same, with a restart before", [ANOTHER_GPS], { ...replacedAgain, restartS: 800 }],
+    [
+      "a friend's boat speaks all the while, with a restart",
+      [],
+      { stranger: comesAndGoes, phone: coarse, restartS: 1070 },
+    ],
+    [
       "a friend's boat speaks for half an hour, and leaves",
       [NO_POSITION, ANOTHER_GPS, NO_POSITION],
       { stranger: (s, boat) => (s < 2100 ? comesAndGoes(s, boat) : null), phone: coarse },
@@ -399,13 +416,13 @@ describe("below deck, a loss of position is told once, until the position was ba
   });
 });
 
-describe("what makes the phone's own GPS doubtful is told once, until it was gone for an hour", () => {
+describe("what makes the phone's own GPS doubtful is told once, and anew when it was gone for an hour and then lasts", () => {
   const COARSE = "anchor-stall: ANCHOR WATCH: POSITION IMPRECISE";
   const coarseAgainAt =
     (againS: number): Night["phone"] =>
     (s, at) => ({ at, acc: (s > 300 && s < 900) || s > againS ? 150 : 6 });
   const hears = (s: number) => 30 + Math.sin(s);
-  it.each<[string, readonly string[], Omit<Night, "endS">]>([
+  it.each<[string, readonly string[], Partial<Night>]>([
     ["half an hour later", [COARSE], { phone: coarseAgainAt(2700) }],
     ["more than an hour later", [COARSE, COARSE], { phone: coarseAgainAt(4700) }],
     [
@@ -414,14 +431,19 @@ describe("what makes the phone's own GPS doubtful is told once, until it was gon
       { phone: coarseAgainAt(4700), presses: { 1990: ["anchor.silence"] }, restartS: 2000 },
     ],
     [
+      "for two minutes every 75",
+      [COARSE],
+      { endS: 15_000, phone: (s, at) => ({ at, acc: s % 4500 > 4380 ? 150 : 6 }) },
+    ],
+    [
       "it stands still, and so does all that its receiver tells",
       ["anchor-stall: ANCHOR WATCH: GPS STANDS STILL"],
       { phone: (s, at) => ({ at, isStill: s > 1000, cn0: s > 1000 ? 31 : hears(s) }) },
     ],
     ["it pins its place in a calm", [], { phone: (s, at) => ({ at, isStill: s > 1000, cn0: hears(s) }) }],
   ])("%s", (_, chimes, night) => {
-    const alone = { isOnPhone: true, own: () => null, stranger: () => null };
-    expect(lived({ ...alone, ...night, endS: 5400 }).device.alarms).toEqual(chimes);
+    const alone: Omit<Night, "phone"> = { endS: 5700, isOnPhone: true, own: () => null, stranger: () => null };
+    expect(lived({ phone: () => null, ...alone, ...night }).device.alarms).toEqual(chimes);
   });
 });
 

@@ -70,9 +70,6 @@ interface SeenDepthAlarm {
   stoodDown: { readonly touch: DepthTouch; readonly m: number } | null;
 }
 
-/** A doubt that was gone for so long is another one: what was heard of it in a calm must not hide what comes at night. */
-const DOUBT_GONE_MS = 3_600_000;
-
 export class AlarmEvaluation {
   private readonly state: AlarmState;
   private readonly depth: DepthFeed;
@@ -155,14 +152,12 @@ export class AlarmEvaluation {
       state.stall.beat();
     }
     if (this.judgedFixAt >= 0 && judgedFixAt > this.judgedFixAt) sourceHeard(state, c, judgedFixAt);
-    const isGuess = chimeDoubts.some(({ kind }) => kind === "newAddress");
-    state.source.guess(c.m, isGuess);
-    // Another GPS that speaks in place of the boat's own after that is told anew.
-    if (state.source.isBack) state.doubtsHeard.delete("newAddress");
-    for (const [kind, lastM] of state.doubtsHeard) {
-      if (chimeDoubts.some((doubt) => doubt.kind === kind)) state.doubtsHeard.set(kind, c.m);
-      else if (c.m - lastM >= DOUBT_GONE_MS) state.doubtsHeard.delete(kind);
-    }
+    const doubts = new Set(chimeDoubts.map(({ kind }) => kind));
+    state.source.guess(c.m, doubts.has("newAddress"));
+    // Another GPS speaks in place of the boat's own until that one does, and is told anew once that one was back.
+    if (state.source.isGuess) doubts.add("newAddress");
+    else if (state.source.isBack) state.doubtsTold.forget("newAddress");
+    state.doubtsTold.observe(c.m, doubts);
     this.judged = judged;
     this.judgedFixAt = judgedFixAt;
   }
@@ -288,13 +283,13 @@ export class AlarmEvaluation {
     const { state } = this;
     const { source, sounderSilence, watch } = state;
     const anchor = { kind: "anchor-stall", source: watch.source } as const;
-    const doubt = anchorOn(state) ? chimeDoubts.find(({ kind }) => !state.doubtsHeard.has(kind)) : undefined;
+    const doubt = anchorOn(state) ? chimeDoubts.find(({ kind }) => !state.doubtsTold.has(kind)) : undefined;
     if (quiet.source !== null) {
       const silent = { title: words("core.sourceSilentTitle"), spoken: "noPosition", line: quiet.source } as const;
       if (source.warnDue(m, isOwnOutside)) return { ...anchor, ...silent, heard: () => source.heard(isOwnOutside) };
     } else if (doubt) {
       const { kind, line } = doubt;
-      const heard = () => state.doubtsHeard.set(kind, m);
+      const heard = () => state.doubtsTold.heard(kind);
       return { ...anchor, title: words(`core.${kind}Title`), spoken: kind, line, heard };
     }
     if (quiet.sounder === null || !sounderSilence.warnDue(m)) return null;
@@ -393,11 +388,11 @@ export class AlarmEvaluation {
     { source, sounder }: QuietLines,
     { chimeDoubts }: DragFacts,
   ): void {
-    const { standing, loss, lag, doubtsHeard } = this.state;
+    const { standing, loss, lag, doubtsTold } = this.state;
     const standsFor = `${lang()} ${stall} ${source !== null}`;
     if (standsFor === this.standsFor) return;
     this.standsFor = standsFor;
-    const doubt = source === null ? chimeDoubts.find(({ kind }) => doubtsHeard.has(kind)) : undefined;
+    const doubt = source === null ? chimeDoubts.find(({ kind }) => doubtsTold.has(kind)) : undefined;
     standing.reword((cause, { kind, title: before, body }) => {
       const stopped = kind === "anchor-stall" ? "anchor" : watch === "both" ? "both" : "grounding";
       const anew: Readonly<Record<WarningCause, readonly [title: string, line: string | null]>> = {

@@ -1,7 +1,6 @@
 // What the alarms of the watch know from step to step, and the questions that all of them ask of it.
 import { asText, isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import type { SourceDoubt } from "../anchor/anchorWatchLine.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeed } from "../depth/depthFeed.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
@@ -11,6 +10,7 @@ import { DataLoss } from "./dataLoss.ts";
 import { CoreLag, StorageFailures } from "./hostTrouble.ts";
 import { SourceSilence, StallEpisode, type StallKind, type Steadiness, WatchLiveness } from "./liveness.ts";
 import { StandingWarnings } from "./standingWarnings.ts";
+import { ToldDoubts } from "./toldDoubts.ts";
 import { VoiceLockout } from "./voiceLockout.ts";
 
 /** The weather warning as it sounds. */
@@ -57,8 +57,8 @@ export interface AlarmState {
   /** Of the anchor alarm's remote position source. */
   readonly source: SourceSilence;
   readonly sounderSilence: SourceSilence;
-  /** Why the source is doubtful, as chimes have told, and when each was last so. Monotonic. */
-  readonly doubtsHeard: Map<SourceDoubt["kind"], number>;
+  /** Why the source is doubtful. */
+  readonly doubtsTold: ToldDoubts;
   readonly stall: StallEpisode;
   stallSinceWall: number;
   loggedStall: StallKind;
@@ -93,7 +93,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   groundLive: new WatchLiveness(),
   source: new SourceSilence(),
   sounderSilence: new SourceSilence(SOUNDINGS),
-  doubtsHeard: new Map(),
+  doubtsTold: new ToldDoubts(),
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",

@@ -173,7 +173,7 @@ export class Alarms {
     }
     if (next.anchor && !held.anchor) {
       state.anchorLive.arm(c.m);
-      state.doubtsHeard.clear();
+      state.doubtsTold.clear();
     }
     if (isNewSource) this.takeSource(c);
     else if (!next.anchor) state.source.off();
@@ -219,7 +219,7 @@ export class Alarms {
     if (on) {
       this.takeSource(c);
       state.stall.reset();
-      state.doubtsHeard.clear();
+      state.doubtsTold.clear();
     } else state.source.off();
   }
 

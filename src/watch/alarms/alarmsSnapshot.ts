@@ -1,7 +1,6 @@
 // What the alarms keep for a restart.
-import { type JsonRecord, recordOf, withoutInfinities } from "../../json.ts";
+import { type JsonRecord, withoutInfinities } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { DOUBT_KINDS } from "../anchor/anchorWatchLine.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeedSnapshot } from "../depth/depthFeed.ts";
 import { type AlarmState, readWeatherAlarm, type SoundedWeather } from "./alarmState.ts";
@@ -9,10 +8,11 @@ import { type ArmedWatch, readArmedWatch } from "./armedWatch.ts";
 import { feedsSnapshot, readFeeds } from "./crewFeeds.ts";
 import type { LivenessSnapshot, SilenceSnapshot, StallSnapshot } from "./liveness.ts";
 import type { StandingWarning } from "./standingWarnings.ts";
+import type { ToldDoubtsSnapshot } from "./toldDoubts.ts";
 import type { VoiceSnapshot } from "./voiceLockout.ts";
 
 /** Beside what the depth judges keep. */
-export interface AlarmsSnapshot {
+export interface AlarmsSnapshot extends Partial<ToldDoubtsSnapshot> {
   readonly watch: ArmedWatch;
   readonly instrumentSources: ReturnType<typeof feedsSnapshot>;
   readonly anchor: LivenessSnapshot;
@@ -20,7 +20,6 @@ export interface AlarmsSnapshot {
   readonly sounderSilence: SilenceSnapshot;
   readonly stall: StallSnapshot;
   readonly source: SilenceSnapshot;
-  readonly doubtsHeard?: { readonly [kind: string]: number };
   readonly standing?: readonly StandingWarning[];
   readonly weather: SoundedWeather;
   readonly stallSinceWall: number;
@@ -40,7 +39,7 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
   sounderSilence: state.sounderSilence.snapshot(),
   stall: state.stall.snapshot(),
   source: state.source.snapshot(),
-  ...(state.doubtsHeard.size > 0 && { doubtsHeard: Object.fromEntries(state.doubtsHeard) }),
+  ...state.doubtsTold.snapshot(m),
   ...(state.standing.isAny && { standing: state.standing.snapshot() }),
   weather: state.weather,
   stallSinceWall: state.stallSinceWall,
@@ -73,10 +72,7 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
   stall.restore(stored.stall, m);
   source.restore(stored.source, m, savedM);
   sounderSilence.restore(stored.sounderSilence, m, savedM);
-  for (const kind of DOUBT_KINDS) {
-    const lastM = recordOf(stored.doubtsHeard)[kind];
-    if (isFiniteNumber(lastM)) state.doubtsHeard.set(kind, lastM);
-  }
+  state.doubtsTold.restore(stored);
   state.weather = readWeatherAlarm(stored.weather);
   state.standing.restore(stored.standing);
   state.stallSinceWall = isFiniteNumber(stallSinceWall) ? stallSinceWall : 0;
@@ -97,5 +93,5 @@ export function startAnew(state: AlarmState, m: number): void {
   for (const live of [anchorLive, groundLive]) live.rebase(m);
   stall.reset();
   source.tellAgain(m);
-  state.doubtsHeard.clear();
+  state.doubtsTold.clear();
 }

@@ -172,8 +172,8 @@ const BACK_MS = 180_000;
 /** Of what may be another boat's, which comes and goes as she likes. */
 const GUESS_BACK_MS = 3_600_000;
 
-/** A loss that was told and comes back before it is another one is told once more when it lasts: nobody may be watching. */
-const isLasting = (m: number, sinceM: number): boolean => m - sinceM >= STALL_REMINDER_MS;
+/** What was told and comes back is told once more when it lasts: nobody may be watching. */
+export const isLasting = (m: number, sinceM: number): boolean => m - sinceM >= STALL_REMINDER_MS;
 
 /** After how many words the silence of a source is worth another warning. */
 export interface Steadiness {
@@ -192,7 +192,7 @@ export class SourceSilence {
   private readonly steadiness: Steadiness;
   private steadySince = 0;
   /** What spoke last may be another one. */
-  private isGuess = false;
+  isGuess = false;
   /** Its last word, or the start of counting. */
   private lastAt = 0;
   /** The wall time that the quiet line names. */
