@@ -393,6 +393,22 @@ describe("below deck, a loss of position is told once, until the position was ba
       { stranger: comesAndGoes, phone: coarse, restartS: 1070 },
     ],
     [
+      "her own GPS is lost for good, with a restart long after",
+      [],
+      { stranger: () => null, phone: coarse, restartS: 1500 },
+    ],
+    [
+      "the same with the phone alone",
+      [],
+      {
+        isOnPhone: true,
+        own: () => null,
+        stranger: () => null,
+        phone: (s, at) => (s < 100 ? { at } : null),
+        restartS: 1500,
+      },
+    ],
+    [
       "a friend's boat speaks for half an hour, and leaves",
       [NO_POSITION, ANOTHER_GPS, NO_POSITION],
       { stranger: (s, boat) => (s < 2100 ? comesAndGoes(s, boat) : null), phone: coarse },

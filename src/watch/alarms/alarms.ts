@@ -20,7 +20,7 @@ import {
   sourceHeard,
   type WatchEndWarning,
 } from "./alarmState.ts";
-import { alarmsSnapshot, restoreAlarms, startAnew } from "./alarmsSnapshot.ts";
+import { ALIVE_EVERY_MS, alarmsSnapshot, restoreAlarms, startAnew } from "./alarmsSnapshot.ts";
 import { type ArmedSection, hostWords, nextWatch, raiseEnds, sameNamedSource, type WatchFacts } from "./armedWatch.ts";
 import { type AlarmSources, alarmSources, feedsAfter, restsOnCrew } from "./crewFeeds.ts";
 
@@ -40,6 +40,9 @@ export class Alarms {
   private readonly evaluation: AlarmEvaluation;
   /** It waits for the first clock. */
   private saved: JsonRecord | null;
+  /** When it was last kept that the core lives. */
+  private aliveM = Number.NEGATIVE_INFINITY;
+  private isAliveOwed = false;
 
   /** Without a tide nothing is known of it. */
   constructor(saved: unknown, anchorAlarmOn = true, tide: AlarmTide | null = null) {
@@ -359,6 +362,13 @@ export class Alarms {
   }
 
   evaluate(c: StepClock, drag: DragFacts): Evaluation {
+    const { stall, source } = this.state;
+    // Or a restart would tell it anew: while no position comes nothing else is kept.
+    const isTold = stall.startedAt() !== null || source.isTold;
+    if (isTold && c.m - this.aliveM >= ALIVE_EVERY_MS) {
+      this.aliveM = c.m;
+      this.isAliveOwed = true;
+    }
     return this.evaluation.evaluate(c, drag);
   }
 
@@ -366,8 +376,9 @@ export class Alarms {
 
   takePersist(): Persist {
     const { dirty } = this.state;
-    this.state.dirty = false;
-    return dirty && "durable";
+    const isAliveOwed = this.isAliveOwed;
+    this.state.dirty = this.isAliveOwed = false;
+    return dirty ? "durable" : isAliveOwed && "lazy";
   }
 
   snapshot(c: StepClock): object {

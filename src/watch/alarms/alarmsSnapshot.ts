@@ -54,6 +54,9 @@ const BOOT_TOLERANCE_MS = 10_000;
 /** After a longer break the times of the run before count for nothing: nobody watched, and nothing sounded. */
 const BREAK_MAX_MS = 15_000;
 
+/** So often it is kept that the core lives, while something was told. */
+export const ALIVE_EVERY_MS = 5000;
+
 /** Whether the stored monotonic times are still on this clock, and the core has hardly been away. */
 export function sameRun({ savedM, bootAt }: JsonRecord, { t, m }: StepClock): boolean {
   if (isFiniteNumber(savedM) && (savedM > m || m - savedM > BREAK_MAX_MS)) return false;
