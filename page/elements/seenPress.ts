@@ -86,7 +86,9 @@ class PressedSpot {
     if (this.framesLeft === 0 || control === null || control === this.meant || !isNear(this.at, event)) return false;
     this.look();
     if (this.sight.hadLasted(SEEN_MS, event.timeStamp)) return false;
-    if (!isUrgent(control)) this.sight.renew();
+    // Of a hand that means what is urgent one press is lost at the most.
+    if (isUrgent(control)) this.end();
+    else this.sight.renew();
     return true;
   }
 }

@@ -770,7 +770,7 @@ test.each([
   ["on a page that is held up", { heldMs: 700 }, [400], false],
   ["on what opens late", { afterMs: 300 }, [400], false],
   ["of a hand that goes on", {}, [120, 120, 120, 120], false],
-  ["of a hand that goes on, on what is urgent,", { urgent: true }, [120, 120, 120, 120], true],
+  ["of a hand that goes on, on what is urgent,", { urgent: true }, [120, 120], true],
 ] as const)("a tap %s counts only on what was seen", async (_, how, pausesMs, isHeard) => {
   const { context, page } = await byFinger();
   await page.evaluate(() => window.stage.rowThatLeads());
