@@ -124,7 +124,7 @@ describe("a faulty core is found out", () => {
       [anchorWatch, ownGps],
       spoiltRecord(({ sources: _, ...anchor }) => anchor),
       /this device's own GPS alone sees is told: she is/,
-      131,
+      2309,
     ],
     [
       "marks no vessel",
