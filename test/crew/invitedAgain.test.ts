@@ -1,4 +1,4 @@
-// Who went and is invited again by a phone that slept over it, where nobody has internet.
+// Who is invited by a phone that slept over what happened in the crew, where nobody has internet.
 import { expect, it } from "vitest";
 import { type MadePhone, MadePhones } from "../made/madePhones.ts";
 
@@ -64,14 +64,22 @@ it.each<[string, Ahead, (phones: MadePhones, ben: MadePhone) => unknown]>([
 });
 
 it.each([
-  ["", false],
-  [", at anchor", true],
-])("who left is listed by nobody once he was turned away%s", async (_, lies) => {
-  const [phones, ann, ben, cara, gus] = await withoutInternet("Ann", "Ben", "Cara", "Gus");
+  ["who left", "", false],
+  ["who left", ", at anchor", true],
+  ["who is new", "", false],
+  ["who is new", ", at anchor", true],
+])("%s is listed by nobody once he was turned away%s", async (who, _, lies) => {
+  const [phones, ann, cara, gus] = await withoutInternet("Ann", "Cara", "Gus");
+  const ben = await phones.add("Ben");
+  ben.reach(false);
   if (lies) ann.core.command("anchor.drop", ANCHOR);
   await phones.pass(30);
-  ben.leave();
-  await phones.pass(30);
+  if (who === "who left") {
+    await phones.join(ann, ben);
+    await phones.pass(30);
+    ben.leave();
+    await phones.pass(30);
+  }
   cara.sleep();
   ann.core.command("crew.remove", { id: gus.id });
   await phones.pass(20);

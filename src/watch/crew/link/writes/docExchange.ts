@@ -12,6 +12,7 @@ import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
 import { missedChannels } from "./earlierChannels.ts";
 import {
+  endLateInvitations,
   type GoneFields,
   hearInvitation,
   hearStranger,
@@ -136,7 +137,10 @@ export function docFrame(link: ExchangeLink, c: CrewStepContext, item: HeardItem
     return;
   }
   if (receipt.answer) answer(link, c, sender);
-  if (receipt.changed) link.docChanged(c);
+  if (receipt.changed) {
+    endLateInvitations(link, c);
+    link.docChanged(c);
+  }
   nameInvitation(link, c, item);
 }
 

@@ -1,6 +1,7 @@
 // Who speaks on though it is gone from the crew, or never was of it: it is told so, unless somebody knows of its invitation.
-import { b64url } from "../../../../bytes.ts";
-import { recordOf } from "../../../../json.ts";
+import { b64url, utf8 } from "../../../../bytes.ts";
+import { sha256 } from "../../../../crypto.ts";
+import { listOf, recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { cell, sinceOf } from "../../document/cell.ts";
@@ -37,6 +38,13 @@ interface Question {
   readonly question: string;
 }
 
+/** Of somebody whom this device's document does not have yet. */
+interface EndedInvitation {
+  readonly removal: CrewMember["status"];
+  /** The device key that proved the answer. Whoever speaks in a member's name has another. */
+  readonly key: string | undefined;
+}
+
 interface Word {
   readonly asked: Question;
   readonly removal?: CrewMember["status"];
@@ -47,6 +55,8 @@ export interface GoneFields {
   readonly nudges: Map<string, Nudge>;
   /** The device keys that were told under an earlier key, by members that may be unknown here. */
   readonly strangers: Map<string, string>;
+  /** By member. */
+  readonly ended: Map<string, EndedInvitation>;
   /** Questions that this device answered. */
   readonly answered: Seen;
 }
@@ -54,6 +64,7 @@ export interface GoneFields {
 export const newGoneFields = (): GoneFields => ({
   nudges: new Map(),
   strangers: new Map(),
+  ended: new Map(),
   answered: new Seen(MEMBERS_KEPT),
 });
 
@@ -87,7 +98,7 @@ function tell(link: GoneLink, c: CrewStepContext, member: string, { asked, remov
   link.send(c, "doc", provenDoc(link, member, doc, link.strangers.get(member)), { only: member, channel: asked.on });
 }
 
-/** This device was asked: it names its invitation, and the key under which it speaks. */
+/** This device was asked: it names its invitation, and the keys that it has. */
 export function nameInvitation(link: GoneLink, c: CrewStepContext, { sender, body }: HeardItem): void {
   const crew = crewOf(link);
   const { selfId } = link.vault;
@@ -95,7 +106,8 @@ export function nameInvitation(link: GoneLink, c: CrewStepContext, { sender, bod
   const { doc, key } = recordOf(body);
   const asked = questionIn(doc);
   if (!crew || status?.v !== "active" || !asked || !link.answered.fresh(asked.question)) return;
-  const own = { ...statusEntry(crew.doc, selfId, status), asked, under: link.channel.open[0]?.channel };
+  const under = link.channel.open.map(({ channel }) => keyTag(channel, asked));
+  const own = { ...statusEntry(crew.doc, selfId, status), asked, under };
   const answer = provenDoc(link, sender, own, typeof key === "string" ? key : undefined);
   link.send(c, "doc", answer, { only: sender, channel: asked.on });
 }
@@ -112,7 +124,7 @@ export function hearInvitation(link: GoneLink, c: CrewStepContext, { sender, bod
   if (!crew || !nudge || asked.question !== nudge.question) return;
   if (typeof proof !== "string" || proofOf(link, sender, doc, link.strangers.get(sender)) !== proof) return;
   nudge.question = null;
-  const at = invitationIn(link, doc, sender, asked.on);
+  const at = invitationIn(link, doc, sender, asked);
   const known = memberOf(crew.doc, sender);
   // A stamp that is still to come would soon be the whole crew's.
   if (!at || known?.status.v === "active" || compareHlc(at, tickHlc(crew.record.clock, c.t)) > 0) return;
@@ -121,9 +133,21 @@ export function hearInvitation(link: GoneLink, c: CrewStepContext, { sender, bod
   nudge.invited = { at, times };
   if (times < ANSWERS_HEARD) return;
   const end = tickHlc(at, 0, link.vault.selfId);
-  tell(link, c, sender, { asked, removal: cell("removed", end) });
+  const removal = cell("removed" as const, end);
+  tell(link, c, sender, { asked, removal });
   // Whoever invited it while late, and wakes later, lists it no longer.
   if (known?.key) crew.restate(c, sender, { ...known.status, at: end, since: sinceOf(known.status) });
+  else keepRecent(link.ended, sender, { removal, key: link.strangers.get(sender) }, MEMBERS_KEPT);
+}
+
+/** Who was late has told of somebody new, whose invitation has ended here. */
+export function endLateInvitations(link: GoneLink, c: CrewStepContext): void {
+  const crew = crewOf(link);
+  for (const [id, { removal, key }] of link.ended) {
+    if (!crew || memberOf(crew.doc, id)?.key?.v !== key) continue;
+    link.ended.delete(id);
+    crew.restate(c, id, removal);
+  }
 }
 
 function questionIn(doc: unknown): Question | null {
@@ -131,12 +155,16 @@ function questionIn(doc: unknown): Question | null {
   return typeof on === "string" && typeof question === "string" ? { on, question } : null;
 }
 
-/** Null also when it speaks under another key that is open here: it was not the member that was heard, and asked, on that channel. */
-function invitationIn({ channel }: GoneLink, doc: unknown, member: string, on: string): Hlc | null {
+/** Somebody removed reads the answer, and is not to know the channel of a later key. */
+const keyTag = (channel: string, { question }: Question): string => b64url(sha256(utf8(`${channel}|${question}`)));
+
+/** Null also when it has the present key, too: it is heard there, and was not the member that spoke under this one. */
+function invitationIn({ channel }: GoneLink, doc: unknown, member: string, asked: Question): Hlc | null {
   const { under } = recordOf(doc);
   const told = parseCrewDoc(doc);
   const status = told && memberOf(told, member)?.status;
-  const isElsewhere = typeof under !== "string" || (under !== on && channel.owns(under));
+  const current = channel.open[0]?.channel ?? "";
+  const isElsewhere = listOf(under).includes(keyTag(current, asked));
   return status?.v === "active" && !isElsewhere ? status.at : null;
 }
 

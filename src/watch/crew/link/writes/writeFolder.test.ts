@@ -3,6 +3,7 @@ import { RemovedGuest } from "../../../../../test/crew/removedGuest.ts";
 import { MadeCrewDevice, type SentFrame } from "../../../../../test/made/madeCrewDevice.ts";
 import { SeededRandom } from "../../../../../test/made/seededRandom.ts";
 import { b64url } from "../../../../bytes.ts";
+import { recordOf } from "../../../../json.ts";
 import type { SharedAnchor } from "../../../anchor/sharedAnchor.ts";
 import type { OwnWatches } from "../../../core/crewContracts.ts";
 import type { SwingGrid } from "../../../swing/swingGrids.ts";
@@ -11,13 +12,14 @@ import { standingAnchors } from "../../document/crewAnchors.ts";
 import type { CrewMember } from "../../document/crewDoc.ts";
 import { aboardSince } from "../../document/crewPeople.ts";
 import { activeMembers } from "../../document/crewRoles.ts";
+import { statusEntry } from "../../document/docParts.ts";
 import { makeCrewDocUpdate } from "../../document/docUpdate.ts";
 import { Vault } from "../../identity/vault.ts";
 import { FrameChannel } from "../../sealing/frameChannel.ts";
 import type { ItemKind } from "../../wire/crewItem.ts";
 import { encodeItem } from "../../wire/wireItems.ts";
 import { WireTables } from "../../wire/wireTables.ts";
-import { proofOf } from "./provenDoc.ts";
+import { proofOf, provenDoc } from "./provenDoc.ts";
 
 /** What one sends the others hear when `carry` is called. */
 class Device extends MadeCrewDevice {
@@ -587,42 +589,86 @@ describe("somebody removed who kept the key, and speaks in a member's name", () 
     expect([activeMembers(ann.crew.doc).length, crewOf(ben)]).toEqual([2, crewOf(ann)]);
   });
 
+  const changeKey = (by: Device) => {
+    const eve = new Device(41);
+    eve.join(by);
+    pass(1);
+    remove(by, eve);
+    pass(10);
+  };
   it.each([
-    ["left", () => ben.link.leave(ben.c)],
-    ["was removed", () => remove(ann, ben)],
-  ])("has nobody thrown out who %s and was invited again while who hears it slept", (_, go) => {
+    ["left", "", () => ben.link.leave(ben.c), () => {}],
+    ["was removed", "", () => remove(ann, ben), () => {}],
+    ["was removed", ", and the key changed once more", () => remove(ann, ben), changeKey],
+  ])("has nobody thrown out who %s and was invited again while who hears it slept%s", (_, __, go, meanwhile) => {
     const dee = new Device(31);
     devices.push(dee);
     dee.join(ann);
     pass(1);
     const say = forger();
+    const reader = restarted(cy);
     remove(ann, cy);
     pass(10);
     go();
     pass(20);
     ann.away = true;
+    meanwhile(dee);
     ben.join(dee);
     pass(5);
     Object.assign(ann, { away: false });
     for (const device of [ben, dee]) device.away = true;
-    let answers = 0;
+    const answers: unknown[] = [];
     for (let half = 0; half < 8; half += 1) {
       say("doc", { kind: "digest", d: "" });
       // He passes on to the member itself what it is asked, and its answer.
       for (const [channel, sealed] of ann.sent.splice(0)) {
         ben.hear([channel, sealed]);
         for (const answer of ben.sent.splice(0).filter(([under]) => under === channel)) {
-          answers += 1;
+          answers.push(reader.take(cy.c, ...answer));
           ann.hear(answer);
         }
       }
       pass(30);
     }
-    expect(answers).toBeGreaterThan(3);
+    expect(answers.length).toBeGreaterThan(3);
+    expect(JSON.stringify(answers)).toContain("asked");
+    for (const { channel } of dee.link.channel.open.slice(0, -1)) {
+      expect(JSON.stringify(answers)).not.toContain(channel);
+    }
     dee.away = false;
     pass(70);
     ben.away = false;
     pass(70);
+    expect([ben, dee].map(crewOf)).toEqual([crewOf(ann), crewOf(ann)]);
+    expect(activeMembers(ann.crew.doc)).toHaveLength(3);
+  });
+
+  it("has nobody new thrown out by answers of its own", () => {
+    const dee = new Device(31);
+    const say = forger(dee);
+    const reader = restarted(cy);
+    remove(ann, cy);
+    pass(10);
+    ann.away = true;
+    devices.push(dee);
+    dee.join(ben);
+    pass(5);
+    const status = cell("active" as const, { wall: ann.c.t, logical: 9, actor: ben.id });
+    ann.away = false;
+    for (const device of [ben, dee]) device.away = true;
+    for (let half = 0; half < 5; half += 1) {
+      say("doc", { kind: "digest", d: "", key: cy.vault.devicePub });
+      const told = ann.sent.splice(0).map((frame) => reader.take(cy.c, ...frame));
+      const { asked } = recordOf(
+        recordOf(told.flatMap((frame) => (frame && "items" in frame ? frame.items : []))[0]?.body).doc,
+      );
+      const doc = { ...statusEntry(ann.crew.doc, dee.id, status), asked, under: [] };
+      const proving = { replica: null, leaving: null, vault: cy.vault, tagKeys: new Map() } as never;
+      say("doc", provenDoc(proving, ann.id, doc, ann.vault.devicePub));
+      pass(30);
+    }
+    for (const device of [ben, dee]) device.away = false;
+    pass(130);
     expect([ben, dee].map(crewOf)).toEqual([crewOf(ann), crewOf(ann)]);
     expect(activeMembers(ann.crew.doc)).toHaveLength(3);
   });
