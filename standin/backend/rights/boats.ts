@@ -131,10 +131,13 @@ export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
 
 /**
  * Since when the caller is shown where the boat is, at most since she was sold: as crew, by any friend aboard or by any flotilla.
- * Who comes aboard goes on seeing what they saw as a friend.
+ * Who comes aboard goes on seeing what they saw as a friend, and her owner, where nobody was heard aboard before, what she sailed
+ * until then.
  */
 export const SHARED_SINCE = `max(sold_at, (SELECT min(since) FROM (
-  SELECT from_at AS since FROM crew_stays WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL
+  SELECT iif(owner = :me AND boats.vessel NOT IN (SELECT vessel FROM gone_boats)
+      AND from_at = (SELECT min(heard.from_at) FROM crew_stays AS heard WHERE heard.vessel = boats.vessel), sold_at, from_at) AS since
+    FROM crew_stays WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL
   UNION ALL SELECT max(friends_at, since) FROM (
     SELECT max(friendships.since, seats.since) AS since FROM seats JOIN friendships
       ON requester_id = :me AND addressee_id = seats.account WHERE seats.vessel = boats.vessel AND status = 'accepted'

@@ -222,10 +222,9 @@ export const seats: Subject = {
           beginBoat(args, asked);
         }
         db.run(
-          // Whoever claims her first has sailed her since before the backend knew her. Who owns her after mates had her came later.
-          `INSERT INTO boats (vessel, name, owner, owned_at) VALUES (:p_vessel, :p_name, :owner, 0)
+          `INSERT INTO boats (vessel, name, owner, owned_at) VALUES (:p_vessel, :p_name, :owner, :nowMs)
           ON CONFLICT DO UPDATE SET name = excluded.name, owner = coalesce(owner, excluded.owner),
-            owned_at = iif(owner IS NULL, :nowMs, owned_at)`,
+            owned_at = iif(owner IS NULL, excluded.owned_at, owned_at)`,
           { p_vessel, p_name, nowMs, owner: p_captain ? me : null },
         );
         takeSeat(args, asked);
