@@ -8,11 +8,11 @@ import { photoStore } from "../../model/photos/photoStore.ts";
 import type { PhotoTarget } from "../../model/photos/queuedPhoto.ts";
 import { askFirstContribution } from "../compose/firstContribution.ts";
 
-export type Subject = Extract<PhotoTarget, { kind: "person" | "boat" | "ais" }>;
+export type PhotoSubject = Extract<PhotoTarget, { kind: "person" | "boat" | "ais" }>;
 
 /** Answers the photo's id, or nothing when the user gave up or was told what went wrong. */
 export async function addSubjectPhoto(
-  subject: Subject,
+  subject: PhotoSubject,
   { title, lead = "" }: { readonly title: string; readonly lead?: string },
 ): Promise<string | null> {
   const picture = await pickFile(PICTURES);
@@ -25,7 +25,7 @@ export async function addSubjectPhoto(
 }
 
 /** `order`: the subject's photos, among which the new one takes the old one's place. */
-export async function recropPhoto(subject: Subject, order: readonly string[], id: string): Promise<string | null> {
+export async function recropPhoto(subject: PhotoSubject, order: readonly string[], id: string): Promise<string | null> {
   const picture = await photoStore.photo(id, "f");
   if (!picture) return say(t("posts.photos.cantOpenNow"), t("posts.photos.checkConnection"));
   const question = { title: t("posts.photos.cropTitle"), yes: t("posts.photos.save") };
@@ -36,7 +36,7 @@ export async function recropPhoto(subject: Subject, order: readonly string[], id
 
 async function cropped(
   picture: Blob,
-  { kind }: Subject,
+  { kind }: PhotoSubject,
   question: { readonly title: string; readonly lead?: string; readonly yes: string },
   [title, lead]: readonly [string, string],
 ) {

@@ -5,10 +5,10 @@ import { confirmDialog } from "../../elements/dialogs.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { openPhotoViewer, type ViewedPhoto } from "../../elements/photos/photoViewer.ts";
 import { photoStore } from "../../model/photos/photoStore.ts";
-import { addSubjectPhoto, recropPhoto, type Subject } from "./subjectPhoto.ts";
+import { addSubjectPhoto, type PhotoSubject, recropPhoto } from "./subjectPhoto.ts";
 
 export interface SubjectPhotos {
-  readonly subject: Subject;
+  readonly subject: PhotoSubject;
   /** What the viewer calls them. */
   readonly title: string;
   /** As the backend has them. */
