@@ -365,7 +365,7 @@ export class Alarms {
     const { stall, source } = this.state;
     // Or a restart would tell it anew: while no position comes nothing else is kept.
     const isTold = stall.startedAt() !== null || source.isTold;
-    if (isTold && c.m - this.aliveM >= ALIVE_EVERY_MS) {
+    if (isTold && this.deadmanState.armed && c.m - this.aliveM >= ALIVE_EVERY_MS) {
       this.aliveM = c.m;
       this.isAliveOwed = true;
     }

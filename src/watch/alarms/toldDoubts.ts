@@ -50,7 +50,7 @@ export class ToldDoubts {
       else if (goneM !== null) {
         const goneMs = m - goneM;
         // The boat's own GPS spoke meanwhile, however briefly.
-        const isAnother = anewM !== null || kind === "newAddress" || goneMs >= GONE_MS;
+        const isAnother = kind === "newAddress" || goneMs >= GONE_MS;
         this.told.set(kind, { goneM: null, anewM: isAnother && goneMs >= MOMENT_MS ? m : anewM });
       } else if (anewM !== null && isLasting(m, anewM)) this.told.delete(kind);
     }
