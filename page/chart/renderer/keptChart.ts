@@ -117,7 +117,7 @@ export class KeptChart extends CustomGlLayer implements FrameKeeper {
   missing(painter: InnerPainter): MissingParts | null {
     this.guarded(() => this.decide(painter));
     const { frame } = this;
-    return frame?.move ? { view: frame.view, strips: frame.move.strips, position: frame.position } : null;
+    return frame?.move ? { strips: frame.move.strips, position: frame.position } : null;
   }
 
   end(): void {

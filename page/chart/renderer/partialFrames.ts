@@ -2,11 +2,9 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { Strip } from "../depth/depthLayer.ts";
 import { classOf, type InnerPainter, insideOf, type PlacedTile, wrapOnce } from "./rendererInside.ts";
-import { type ScreenView, tilesNear } from "./screenView.ts";
 
 /** What is missing of a frame's picture. */
 export interface MissingParts {
-  readonly view: ScreenView;
   readonly strips: readonly Strip[];
   /** Of the layers, those before this one. The others are drawn everywhere. */
   readonly position: number;
@@ -28,9 +26,6 @@ interface Frame {
   /** The tiles that masks were last made for. Sources with the same tiles share them. */
   masked?: readonly PlacedTile[];
 }
-
-/** What is drawn tile by tile. A picture reaches beyond the tile that it is counted to. */
-const IN_TILES: ReadonlySet<string> = new Set(["fill", "line", "symbol"]);
 
 const keepers = new WeakMap<MapRenderer, FrameKeeper>();
 /** While they are drawn. */
@@ -72,12 +67,10 @@ function wrap(shared: InnerPainter): void {
     }
     const { gl } = this.context;
     for (const strip of missing.strips) {
-      const near = IN_TILES.has(layer.type) && places ? tilesNear(missing.view, places, strip, layer) : places;
-      if (near?.length === 0) continue;
       frame.strip = strip;
       gl.enable(gl.SCISSOR_TEST);
       gl.scissor(...strip);
-      renderLayer.call(this, painter, tiles, layer, near, ...rest);
+      renderLayer.call(this, painter, tiles, layer, places, ...rest);
     }
     frame.strip = null;
     gl.disable(gl.SCISSOR_TEST);
