@@ -117,8 +117,6 @@ export interface InnerCamera {
 export interface PlacedTile {
   readonly key: string;
   readonly canonical: { readonly z: number; readonly x: number; readonly y: number };
-  /** In which copy of the world. */
-  readonly wrap: number;
 }
 
 export interface InnerPainter {
