@@ -1,7 +1,7 @@
 // Who may do what with boats, and who sees them.
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
-import { hasCrewsPast, isAboard, looksAfter, wasOfCrew } from "./crews.ts";
+import { hasCrewsPast, isAboard, looksAfter, OWNS_FROM_FIRST, wasOfCrew } from "./crews.ts";
 import { FLEETS, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notBlocked, notHidden } from "./people.ts";
 import { isGone } from "./seats.ts";
@@ -135,7 +135,7 @@ export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
  * until then.
  */
 export const SHARED_SINCE = `max(sold_at, (SELECT min(since) FROM (
-  SELECT iif(owner = :me AND boats.vessel NOT IN (SELECT vessel FROM gone_boats)
+  SELECT iif(${OWNS_FROM_FIRST}
       AND from_at = (SELECT min(heard.from_at) FROM crew_stays AS heard WHERE heard.vessel = boats.vessel), sold_at, from_at) AS since
     FROM crew_stays WHERE crew_stays.vessel = boats.vessel AND account = :me AND until_at IS NULL
   UNION ALL SELECT max(friends_at, since) FROM (

@@ -33,6 +33,9 @@ export const hasSeatAt = (
 export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: Asked): boolean =>
   db.get("SELECT 1 FROM seats WHERE 'boat-' || vessel = :p_topic AND account = :me", { p_topic, me }) !== undefined;
 
+/** The caller owns her, and nobody did before whose account is gone. In a query with `boats`. */
+export const OWNS_FROM_FIRST = "(boats.owner = :me AND boats.vessel NOT IN (SELECT vessel FROM gone_boats))";
+
 /** What a crew wrote and read is for those who were aboard then, while they still are, and for who sold the boat since. */
 export const wasAboard = (vessel: string, atMs: string): string =>
   `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = ${vessel} AND crew_stays.account = :me

@@ -3,7 +3,7 @@ import { type CrewPerson, STAYS_MAX } from "../../../src/watch/crew/document/cre
 import { joinStays } from "../../../src/watch/crew/document/stays.ts";
 import type { Asked } from "../asked.ts";
 import { isOfCrew } from "./aboard.ts";
-import { wasOfCrew } from "./crews.ts";
+import { OWNS_FROM_FIRST, wasOfCrew } from "./crews.ts";
 import { beginStay, hearStays, within } from "./stays.ts";
 import { endTies } from "./ties.ts";
 
@@ -232,7 +232,7 @@ export function hearPeople(
  */
 function knowsSince(vessel: string, { db, me, nowMs }: Asked): number {
   const known = db.get<{ since: number }>(
-    `SELECT iif(owner = :me AND vessel NOT IN (SELECT vessel FROM gone_boats), sold_at, from_at) AS since
+    `SELECT iif(${OWNS_FROM_FIRST}, sold_at, from_at) AS since
     FROM crew_stays JOIN boats USING (vessel) WHERE vessel = :vessel AND account = :me AND until_at IS NULL`,
     { vessel, me },
   );
