@@ -432,14 +432,14 @@ describe("below deck, a loss of position is told once, until the position was ba
   });
 });
 
-describe("what makes the phone's own GPS doubtful is told once, and anew when it was gone for an hour and then lasts", () => {
+describe("what makes the phone's own GPS doubtful is told once, and anew when it comes back and lasts", () => {
   const COARSE = "anchor-stall: ANCHOR WATCH: POSITION IMPRECISE";
   const coarseAgainAt =
     (againS: number): Night["phone"] =>
     (s, at) => ({ at, acc: (s > 300 && s < 900) || s > againS ? 150 : 6 });
   const hears = (s: number) => 30 + Math.sin(s);
   it.each<[string, readonly string[], Partial<Night>]>([
-    ["half an hour later", [COARSE], { phone: coarseAgainAt(2700) }],
+    ["five minutes later", [COARSE, COARSE], { phone: coarseAgainAt(1200) }],
     ["more than an hour later", [COARSE, COARSE], { phone: coarseAgainAt(4700) }],
     [
       "the same, with a restart between",

@@ -173,7 +173,7 @@ const BACK_MS = 180_000;
 const GUESS_BACK_MS = 3_600_000;
 
 /** What was told and comes back is told once more when it lasts: nobody may be watching. */
-export const isLasting = (m: number, sinceM: number): boolean => m - sinceM >= STALL_REMINDER_MS;
+const isLasting = (m: number, sinceM: number): boolean => m - sinceM >= STALL_REMINDER_MS;
 
 /** After how many words the silence of a source is worth another warning. */
 export interface Steadiness {

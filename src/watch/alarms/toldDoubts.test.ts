@@ -3,19 +3,29 @@ import { ToldDoubts } from "./toldDoubts.ts";
 
 const MINUTE = 60_000;
 
-it.each([
-  ["that lasts", () => true, 135],
-  ["with a good moment every ten minutes", (minute: number) => minute % 10 !== 0, 136],
-  ["that was gone for half an hour alone", (minute: number) => minute > 150, null],
-])("a doubt told in the evening is told once more in the night: one %s", (_, isThere, dueAt) => {
-  const told = new ToldDoubts();
+/** Of what was told in the evening. */
+it.each<[string, readonly number[], (minute: number) => boolean]>([
+  ["that was gone for two hours, and stays", [135], (minute) => minute < 1 || minute >= 120],
+  ["that was gone for ten minutes alone, and stays", [25], (minute) => minute < 1 || minute > 9],
+  ["that has a good moment every ten minutes", [136], (minute) => minute < 1 || (minute >= 120 && minute % 10 !== 0)],
+  ["that comes for ten minutes, and goes for five", [], (minute) => minute % 15 < 10],
+  ["that comes for twenty minutes, and goes for five", [40], (minute) => minute % 25 < 20],
+  ["that comes and goes until midnight, and stays", [40, 155], (minute) => minute % 25 < 20 || minute >= 130],
+  ["that comes once in two hours", [135, 255, 375], (minute) => minute % 120 < 20],
+])("a doubt %s is told again in minutes %j, whenever the core ends", (_, minutes, isThere) => {
+  let told = new ToldDoubts();
   told.heard("coarse");
-  const goneFrom = dueAt === null ? 120 : 30;
-  let due: number | null = null;
-  for (let minute = 0; minute < 240; minute++) {
-    const there = minute < goneFrom || (minute >= 120 && isThere(minute));
-    told.observe(minute * MINUTE, new Set(there ? ["coarse"] : []));
-    if (!told.has("coarse")) due ??= minute;
+  const again: number[] = [];
+  for (let minute = 0; minute < 480; minute += 1) {
+    const m = minute * MINUTE;
+    told.observe(m, new Set(isThere(minute) ? ["coarse"] : []));
+    if (!told.has("coarse")) {
+      told.heard("coarse");
+      again.push(minute);
+    }
+    const kept = JSON.parse(JSON.stringify(told.snapshot(m)));
+    told = new ToldDoubts();
+    told.restore(kept);
   }
-  expect(due).toBe(dueAt);
+  expect(again).toEqual(minutes);
 });

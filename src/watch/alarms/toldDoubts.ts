@@ -2,37 +2,51 @@
 import { recordOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { DOUBT_KINDS, type SourceDoubt } from "../anchor/anchorWatchLine.ts";
-import { isLasting } from "./liveness.ts";
+import { STALL_REMINDER_MS } from "../host/guardTimings.ts";
 
 type DoubtKind = SourceDoubt["kind"];
 
-/** A doubt that was gone for so long is another one: what was heard of it in a calm must not hide what comes at night. */
-const GONE_MS = 3_600_000;
-/** It was not gone: a restart takes a moment. */
+/** One that comes back after so long is another, and is told if it lasts. A good moment now and then makes none. */
+const GONE_MS = 180_000;
+/** A restart takes a moment, in which nothing is gone. */
 const MOMENT_MS = 10_000;
+/** One that was gone for so long is told as early as the first that came back. None waits for longer. */
+const FORGOTTEN_MS = 3_600_000;
 
 interface ToldDoubt {
   /** Since when it is gone; null while it is there. */
   readonly goneM: number | null;
-  /** Since when another one is there, which is told if it lasts; null while none was. */
+  /** Since when another one is there; null while none was. */
   readonly anewM: number | null;
+  /** How long another one must last to be told. */
+  readonly lastsMs: number;
 }
 
 export interface ToldDoubtsSnapshot {
   /** When each was last there. */
   readonly doubtsHeard: { readonly [kind: string]: number };
   readonly doubtsAnew?: { readonly [kind: string]: number };
+  /** How long the next of each must last. */
+  readonly doubtsLast: { readonly [kind: string]: number };
 }
 
 export class ToldDoubts {
   private readonly told = new Map<DoubtKind, ToldDoubt>();
+  private nowM = 0;
 
+  /** Nothing of it is left to tell. */
   has(kind: DoubtKind): boolean {
-    return this.told.has(kind);
+    const told = this.told.get(kind);
+    if (told === undefined) return false;
+    const { goneM, anewM, lastsMs } = told;
+    return goneM !== null || anewM === null || this.nowM - anewM < lastsMs;
   }
 
+  /** Each time the next one must last twice as long: one that comes and goes would wake people all night. */
   heard(kind: DoubtKind): void {
-    this.told.set(kind, { goneM: null, anewM: null });
+    const before = this.told.get(kind);
+    const lastsMs = before ? Math.min(2 * before.lastsMs, FORGOTTEN_MS) : STALL_REMINDER_MS;
+    this.told.set(kind, { goneM: null, anewM: null, lastsMs });
   }
 
   forget(kind: DoubtKind): void {
@@ -43,16 +57,23 @@ export class ToldDoubts {
     this.told.clear();
   }
 
-  /** Those that are there now. As with a loss, another one is told once more when it lasts. */
+  /** Those that are there now. */
   observe(m: number, there: ReadonlySet<DoubtKind>): void {
-    for (const [kind, { goneM, anewM }] of this.told) {
-      if (!there.has(kind)) this.told.set(kind, { goneM: goneM ?? m, anewM });
-      else if (goneM !== null) {
-        const goneMs = m - goneM;
-        // The boat's own GPS spoke meanwhile, however briefly.
-        const isAnother = kind === "newAddress" || goneMs >= GONE_MS;
-        this.told.set(kind, { goneM: null, anewM: isAnother && goneMs >= MOMENT_MS ? m : anewM });
-      } else if (anewM !== null && isLasting(m, anewM)) this.told.delete(kind);
+    this.nowM = m;
+    for (const [kind, { goneM, anewM, lastsMs }] of this.told) {
+      if (there.has(kind) === (goneM === null)) continue;
+      if (goneM === null) {
+        this.told.set(kind, { goneM: m, anewM, lastsMs });
+        continue;
+      }
+      const goneMs = m - goneM;
+      // The boat's own GPS spoke meanwhile, however briefly.
+      const isAnother = goneMs >= (kind === "newAddress" ? MOMENT_MS : GONE_MS);
+      this.told.set(kind, {
+        goneM: null,
+        anewM: isAnother ? m : anewM,
+        lastsMs: goneMs >= FORGOTTEN_MS ? STALL_REMINDER_MS : lastsMs,
+      });
     }
   }
 
@@ -63,13 +84,16 @@ export class ToldDoubts {
     return {
       doubtsHeard: Object.fromEntries(told.map(([kind, { goneM }]) => [kind, goneM ?? m])),
       ...(anew.length > 0 && { doubtsAnew: Object.fromEntries(anew) }),
+      doubtsLast: Object.fromEntries(told.map(([kind, { lastsMs }]) => [kind, lastsMs])),
     };
   }
 
-  restore(stored: { readonly doubtsHeard?: unknown; readonly doubtsAnew?: unknown }): void {
+  restore({ doubtsHeard, doubtsAnew, doubtsLast }: { readonly [Field in keyof ToldDoubtsSnapshot]?: unknown }): void {
     for (const kind of DOUBT_KINDS) {
-      const goneM = recordOf(stored.doubtsHeard)[kind];
-      if (isFiniteNumber(goneM)) this.told.set(kind, { goneM, anewM: finiteOrNull(recordOf(stored.doubtsAnew)[kind]) });
+      const goneM = recordOf(doubtsHeard)[kind];
+      if (!isFiniteNumber(goneM)) continue;
+      const anewM = finiteOrNull(recordOf(doubtsAnew)[kind]);
+      this.told.set(kind, { goneM, anewM, lastsMs: finiteOrNull(recordOf(doubtsLast)[kind]) ?? STALL_REMINDER_MS });
     }
   }
 }
