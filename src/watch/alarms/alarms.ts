@@ -281,7 +281,6 @@ export class Alarms {
     const { state } = this;
     this.muteDepth(c);
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
-    state.lag.hold();
     const answered = state.standing.answer();
     if (answered === "stall") state.stall.silence(c.m);
     else if (answered === "watchEnd") state.watchEnd = null;
