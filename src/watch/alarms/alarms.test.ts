@@ -158,6 +158,18 @@ describe("Raise and Silence", () => {
     expect(evaluate(12_000).presented.sound).toBeNull();
   });
 
+  test("a hand that hammers on Silence answers no warning that the first press uncovered", () => {
+    const silence = (m: number) => step(m, { kind: "command", cmd: { type: "anchor.silence" } });
+    alarms.armed(at(0), { ...NOWHERE, anchor: true });
+    const drag = { sounding: true };
+    expect([titles(130_000), titles(140_000, drag)]).toEqual(["ANCHOR WATCH STOPPED", "DRAG"]);
+    const shown = [141_000, 141_400, 142_900, 143_000].map((m) => {
+      silence(m);
+      return titles(m);
+    });
+    expect(shown).toEqual([...Array(3).fill("ANCHOR WATCH STOPPED"), null]);
+  });
+
   test("a weather warning that was silenced is quiet until the next one", () => {
     const warn = (m: number, sounding: boolean) => step(m, { kind: "weather", sounding, text: "Squall.", status: "W" });
     warn(1, true);

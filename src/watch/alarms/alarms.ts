@@ -281,7 +281,7 @@ export class Alarms {
     const { state } = this;
     this.muteDepth(c);
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
-    const answered = state.standing.answer();
+    const answered = state.standing.answer(c.m);
     if (answered === "stall") state.stall.silence(c.m);
     else if (answered === "watchEnd") state.watchEnd = null;
   }

@@ -9,6 +9,9 @@ export type WarningCause = (typeof CAUSES)[number];
 
 export type CauseNow = "lasts" | "pauses" | "over";
 
+/** Nobody has read sooner what a Silence uncovered. */
+const READ_MS = 2000;
+
 export interface StandingWarning {
   readonly cause: WarningCause;
   readonly kind: AlarmKind;
@@ -20,6 +23,9 @@ export class StandingWarnings {
   /** The newest comes last. */
   private readonly warnings = new Map<WarningCause, PresentedAlarm>();
   private shown: WarningCause | null = null;
+  /** It came after the last Silence. */
+  private isNews = false;
+  private silencedM = Number.NEGATIVE_INFINITY;
 
   get isAny(): boolean {
     return this.warnings.size > 0;
@@ -38,7 +44,9 @@ export class StandingWarnings {
   present(sounding: PresentedAlarm | null, causes: Readonly<Record<WarningCause, CauseNow>>): PresentedAlarm | null {
     for (const cause of this.warnings.keys()) if (causes[cause] === "over") this.warnings.delete(cause);
     const newest = [...this.warnings].findLast(([cause]) => causes[cause] === "lasts");
-    this.shown = newest && (sounding === null || sounding === newest[1]) ? newest[0] : null;
+    const shown = newest && (sounding === null || sounding === newest[1]) ? newest[0] : null;
+    if (shown !== this.shown) this.isNews = true;
+    this.shown = shown;
     return sounding ?? newest?.[1] ?? null;
   }
 
@@ -47,9 +55,15 @@ export class StandingWarnings {
     for (const [cause, alarm] of this.warnings) this.warnings.set(cause, anew(cause, alarm));
   }
 
-  /** Somebody pressed Silence: that answers the warning that was shown, and none that stood behind an alarm. */
-  answer(): WarningCause | null {
-    const { shown } = this;
+  /**
+   * Somebody pressed Silence: that answers the warning that was shown, and none that stood behind an alarm. Nor does the
+   * next press of a hand that hammers answer what the first uncovered.
+   */
+  answer(m: number): WarningCause | null {
+    const { shown, isNews } = this;
+    if (shown && isNews && m - this.silencedM < READ_MS) return null;
+    this.silencedM = m;
+    this.isNews = false;
     if (shown) this.warnings.delete(shown);
     this.shown = null;
     return shown;
