@@ -196,3 +196,29 @@ it("a mate without internet while the boat is sold reads, once online, what her 
   const { given, shown } = readBy(cara);
   expect([given, shown?.sort()]).toEqual([["She is ours", "Welcome back"], given]);
 });
+
+type Crews = Readonly<Record<"ann" | "ben" | "dan", MadePhone>>;
+
+it.each<[string, readonly string[], (phones: MadePhones, crews: Crews) => unknown]>([
+  [
+    "one of them is aboard with the buyer",
+    ["Where is the bread?"],
+    (phones, { ben, dan }) => {
+      ben.leave();
+      return phones.join(dan, ben);
+    },
+  ],
+  ["she was given back", [], (phones, { ann, dan }) => phones.sell(dan, ann)],
+])("who buys a boat never reads what her seller's crew went on writing, also once %s", async (_, read, happen) => {
+  const phones = await MadePhones.aboard("Ann", "Ben");
+  const [ann, ben] = phones.all as [MadePhone, MadePhone];
+  const dan = await phones.add("Dan");
+  phones.sell(ann, dan);
+  dan.core.command("crew.start", { vesselId: ann.seat.p_vessel, name: "Duck" });
+  await phones.pass(60);
+  await write(phones, ben, "He paid too much");
+  await happen(phones, { ann, ben, dan });
+  await phones.pass(1200);
+  await write(phones, ben, "Where is the bread?");
+  expect(readBy(dan)).toEqual({ given: read, shown: read });
+});

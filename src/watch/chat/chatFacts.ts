@@ -30,7 +30,10 @@ export interface ChatMember {
   readonly key: boolean;
   /** It is heard now, on any way. */
   readonly heard: boolean;
-  /** Since when the first active device of its account is a member, this one included. Wall ms. */
+  /**
+   * Since when both its person and this device's are aboard, wall ms. What a device has of an earlier time may be another
+   * crew's, as after a sale.
+   */
   readonly since: number;
 }
 

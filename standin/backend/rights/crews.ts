@@ -48,7 +48,8 @@ export const wasOfCrew = (vessel: string, account: string): string =>
 
 /**
  * Whoever is aboard hands in what her crew wrote. Of who has left since, what they wrote before that, and only by mates of
- * that time: nobody else learns that they were aboard.
+ * that time: nobody else learns that they were aboard. Between two stays nobody writes to her crew: after a sale a phone may
+ * still be of her seller's, whose words are not for her buyer.
  */
 export const mayPassOn = (
   line: { readonly vessel: string; readonly sender: string; readonly sentMs: number },
@@ -59,7 +60,9 @@ export const mayPassOn = (
     `SELECT 1 FROM crew_stays AS theirs JOIN crew_stays AS mine
       ON mine.vessel = theirs.vessel AND mine.account = :me AND mine.until_at IS NULL
     WHERE theirs.vessel = :vessel AND theirs.account = :sender AND NOT theirs.is_kept
-      AND (theirs.until_at IS NULL OR (:sentMs >= mine.from_at AND :sentMs < theirs.until_at))`,
+      AND (theirs.until_at IS NULL OR (:sentMs >= mine.from_at AND :sentMs < theirs.until_at))
+      AND coalesce((SELECT until_at IS NULL OR :sentMs < until_at FROM crew_stays
+        WHERE vessel = :vessel AND account = :sender AND from_at <= :sentMs ORDER BY from_at DESC LIMIT 1), TRUE)`,
     { ...line, me: asked.me },
   ) !== undefined;
 

@@ -58,6 +58,8 @@ function chatMembers(link: ChatLink, c: CrewStepContext, doc: CrewDoc | null): r
 
 function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boolean): readonly ChatMember[] {
   const since = aboardSince(doc);
+  const own = memberOf(doc, vault.selfId);
+  const ownSince = own ? since(own) : 0;
   const others = activeMembers(doc).filter(({ id }) => id !== vault.selfId);
   return others.map((member) => {
     const account = member.account?.v || null;
@@ -68,7 +70,7 @@ function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boo
       chat: member.caps?.v.includes("chat") === true,
       key: member.key !== undefined,
       heard: isHeard(member.id),
-      since: since(member),
+      since: Math.max(since(member), ownSince),
     };
   });
 }
