@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
@@ -41,6 +42,19 @@ test("of a synced row the newer version stands, for its account alone, and each 
     [`inbox-${ann.id}`, "delta", delta],
     [`inbox-${ann.id}`, "delta", delta],
   ]);
+});
+
+test("rows of the same millisecond come in the order that was asked for: the newest first, or the oldest", async () => {
+  const { ann } = await madeBackend();
+  for (const note of ["first", "second", "third"]) {
+    await ann.insert("problem_reports", { id: randomUUID(), note, context: "", sent_at: at(0) });
+  }
+  const notes = async (direction: string) => {
+    const { body } = await ann.select("problem_reports", { columns: ["note"], order: [["sent_at", direction]] });
+    return body.map(({ note }: { note: string }) => note);
+  };
+  expect(await notes("desc")).toEqual(["third", "second", "first"]);
+  expect(await notes("asc")).toEqual(["first", "second", "third"]);
 });
 
 const JPEG = Uint8Array.of(0xff, 0xd8, 0xff, 1, 2, 3);

@@ -172,11 +172,13 @@ function parseQuery(text: string | null, table: ServedTable): Query {
     const [name, direction] = shortList(entry);
     return `${quoted(whole(name))} ${direction === "desc" ? "DESC" : "ASC"}`;
   });
+  // Rows of the same moment follow the order, too: a thread that is read backwards would turn them round.
+  const stored = order.at(-1)?.endsWith("DESC") ? "rowid DESC" : "rowid";
   const limit = Number(query.limit ?? ROWS_MAX);
   return {
     columns: shortList(query.columns, 100).map(column),
     where: `${all(query.where)} AND ${any.length > 0 ? `(${any.join(" OR ")})` : "TRUE"}`,
-    order: `ORDER BY ${[...order, "rowid"].join(", ")}`,
+    order: `ORDER BY ${[...order, stored].join(", ")}`,
     limit: Number.isSafeInteger(limit) && limit >= 0 ? Math.min(limit, ROWS_MAX) : ROWS_MAX,
     values,
   };
