@@ -1,7 +1,7 @@
 // What the renderer draws of a frame: only strips where the rest of its picture is there already, and no mask twice.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { Strip } from "../depth/depthLayer.ts";
-import { classOf, type InnerPainter, insideOf, type PlacedTile, wrapOnce } from "./rendererInside.ts";
+import { classOf, type InnerPainter, type InnerTileId, insideOf, wrapOnce } from "./rendererInside.ts";
 
 /** What is missing of a frame's picture. */
 export interface MissingParts {
@@ -24,7 +24,7 @@ interface Frame {
   /** The part of the screen to which drawing is limited just now. */
   strip: Strip | null;
   /** The tiles that masks were last made for. Sources with the same tiles share them. */
-  masked?: readonly PlacedTile[];
+  masked?: readonly InnerTileId[];
 }
 
 const keepers = new WeakMap<MapRenderer, FrameKeeper>();
@@ -96,5 +96,5 @@ function missingNow(painter: InnerPainter, frame: Frame): MissingParts | null {
   return frame.missing && painter.currentLayer < frame.missing.position ? frame.missing : null;
 }
 
-const areSame = (a: readonly PlacedTile[] | undefined, b: readonly PlacedTile[]): boolean =>
+const areSame = (a: readonly InnerTileId[] | undefined, b: readonly InnerTileId[]): boolean =>
   a?.length === b.length && a.every(({ key }, i) => key === b[i]?.key);

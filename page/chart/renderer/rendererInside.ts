@@ -3,7 +3,7 @@ import type { LngLat, Map as MapRenderer } from "maplibre-gl";
 
 interface InnerTile {
   readonly state: string;
-  readonly tileID: PlacedTile;
+  readonly tileID: InnerTileId;
   readonly timeAdded: number;
   getBucket?(layer: InnerLayer): LabelBucket | undefined;
 }
@@ -114,7 +114,7 @@ export interface InnerCamera {
 }
 
 /** As the renderer names a tile that it draws. */
-export interface PlacedTile {
+export interface InnerTileId {
   readonly key: string;
   readonly canonical: { readonly z: number; readonly x: number; readonly y: number };
 }
@@ -138,12 +138,12 @@ export interface InnerPainter {
     tiles: unknown,
     layer: InnerLayer,
     /** Where the layer has tiles. */
-    places: readonly PlacedTile[] | undefined,
+    places: readonly InnerTileId[] | undefined,
     ...rest: readonly unknown[]
   ): void;
   _renderTileClippingMasks(
     layer: InnerLayer,
-    tiles: readonly PlacedTile[] | undefined,
+    tiles: readonly InnerTileId[] | undefined,
     ...rest: readonly unknown[]
   ): void;
 }
