@@ -8,7 +8,7 @@ import { drawNoChart, KEEPS_PAGE, servedApplication } from "./servedApplication.
 const served = servedApplication();
 
 test(
-  "what a language's first words need is fetched beside the page's script: over a slow network the form came a third later",
+  "a language's first words are fetched beside the page's script, without those that nobody reads before signing in",
   async () => {
     const { application, browser } = served;
     const context = await browser.newContext({ locale: "de-DE" });
