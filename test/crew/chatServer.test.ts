@@ -222,3 +222,19 @@ it.each<[string, readonly string[], (phones: MadePhones, crews: Crews) => unknow
   await write(phones, ben, "Where is the bread?");
   expect(readBy(dan)).toEqual({ given: read, shown: read });
 });
+
+it("who left a boat just after she was sold, heard by no phone, reads nothing of the time until they are back", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara");
+  const [ann, ben, cara] = phones.all as [MadePhone, MadePhone, MadePhone];
+  // All are at home.
+  phones.lan.isDown = true;
+  phones.sell(ann, ben);
+  cara.leave();
+  await phones.pass(300);
+  await write(phones, ben, "Only for us");
+  phones.lan.isDown = false;
+  await phones.join(ben, cara);
+  await phones.pass(60);
+  await write(phones, ben, "Welcome back");
+  expect(readBy(cara)).toEqual({ given: ["Welcome back"], shown: ["Welcome back"] });
+});

@@ -36,6 +36,8 @@ const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
 const OF_NO_BOAT = "thread GLOB 'c:*' AND substr(thread, 3) NOT IN (SELECT vessel FROM boats)";
 const IS_EMPTY = "thread NOT IN (SELECT thread FROM messages)";
+/** Devices that her crew is told of. A crew has no more. */
+export const LEFT_MAX = 32;
 /** Those in which somebody who sold her was aboard stay theirs, for as long as they have an account. */
 const READINGS_KEPT = `INSERT OR IGNORE INTO kept_samples SELECT account, vessel, at, row
   FROM boats JOIN crew_stays USING (vessel) JOIN boat_samples USING (vessel)
@@ -126,6 +128,11 @@ const TIES: Readonly<Record<string, Tie>> = {
       left: [
         `INSERT OR REPLACE INTO left_devices SELECT vessel, device, :nowMs FROM seats
           WHERE vessel = :vessel AND device = :device AND account = :me`,
+        // Or they lost their seat as she was sold, and no phone of her buyer's crew has heard that they go.
+        `INSERT OR REPLACE INTO left_devices SELECT vessel, :device, :nowMs FROM boats JOIN crew_stays USING (vessel)
+          WHERE vessel = :vessel AND account = :me AND NOT is_kept AND until_at = sold_at
+            AND :device NOT IN (SELECT device FROM seats WHERE vessel = :vessel)
+            AND (SELECT count(*) FROM left_devices WHERE vessel = :vessel) < ${LEFT_MAX}`,
         "DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me",
         `UPDATE crew_stays SET has_left = TRUE WHERE vessel = :vessel AND account = :me AND until_at IS NULL
           AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,
