@@ -52,8 +52,9 @@ test("who goes aboard and finds nobody reads that all others need an invite, and
   const wren = { id: "wren", name: "Wren" };
   let aboard: string | null = null;
   const host = {
-    vessels: { vessels: [wren], active: wren, isOthers: () => false },
+    vessels: { vessels: [wren], active: wren, isOthers: () => false, locked: () => false },
     others: { deviceOn: () => null },
+    profileOf: () => null,
     ...{ aboard: () => aboard, isAlone: vi.fn(() => true), personOn: () => null, sharingRow: () => null },
     ...{ board: vi.fn(async () => ({ ok: true })), invite: vi.fn() },
   };
@@ -64,6 +65,8 @@ test("who goes aboard and finds nobody reads that all others need an invite, and
   expect(said(list())).toMatch(/On board .*Others need an invite, even if they were aboard before\. Invite/);
   pressesIn(list())[2]?.();
   expect(host.invite).toHaveBeenCalledOnce();
+  pressesIn(list())[1]?.();
+  expect(said(made.dialog())).toContain("Leave the crew to transfer or remove it.");
   host.isAlone.mockReturnValueOnce(false);
   expect(said(list())).not.toContain("need an invite");
   menuPage.left?.();

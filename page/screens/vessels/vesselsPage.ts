@@ -287,7 +287,8 @@ export class VesselsPage {
   /** Why the vessel can't be put away; null: she can. Without any there would be nothing to set the alarms for. */
   private whyKept(id: string): string | null {
     const { vessels, aboard } = this.host;
-    if (aboard() === id || vessels.get(id)?.crew) return t("account.vessel.crews");
+    const isCrews = aboard() === id || vessels.get(id)?.crew !== undefined;
+    if (isCrews) return t(vessels.isOthers(id) ? "account.vessel.crews" : "menu.vessel.crews");
     const isOwn = (other: Vessel) => !other.archived && !vessels.isOthers(other.id);
     return vessels.vessels.some((other) => isOwn(other) && other.id !== id) ? null : t("account.vessel.last");
   }

@@ -51,6 +51,7 @@ export const daMenu: Translation<"da", typeof menu> = {
   "menu.vessel.transferLead":
     "Links, flotiller, deling og besætningens adgang ophører straks. Billeder og beskrivelse følger med fartøjet. Beskeder, målinger og spor indtil nu bliver hos dig. Den nye ejer bestemmer over besætningen og kan som den eneste give fartøjet tilbage.",
   "menu.vessel.transferred": "{name} har fået en ny ejer.",
+  "menu.vessel.crews": "Dette er din besætnings fartøj. Forlad besætningen for at overdrage eller fjerne det.",
   "menu.vessel.notBoarded": "Denne enhed gik ikke om bord. Prøv igen.",
   "menu.vessel.watchOn": "Der er en vagt i gang for fartøjet i brug. Afslut den, før du går om bord på et andet.",
   "menu.vessel.sameTitle": "Er {name} din egen båd?",

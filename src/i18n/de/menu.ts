@@ -51,6 +51,7 @@ export const deMenu: Translation<"de", typeof menu> = {
   "menu.vessel.transferLead":
     "Links, Flottillen, Teilen und der Zugang der Crew enden sofort. Fotos und Beschreibung gehen mit. Nachrichten, Messwerte und Tracks bis jetzt bleiben bei dir. Über die Crew bestimmt der neue Eigner. Nur er kann das Schiff zurückgeben.",
   "menu.vessel.transferred": "{name} hat einen neuen Eigner.",
+  "menu.vessel.crews": "Das ist das Schiff deiner Crew. Verlasse die Crew, um es zu übertragen oder zu entfernen.",
   "menu.vessel.notBoarded": "Dieses Gerät kam nicht an Bord. Versuche es erneut.",
   "menu.vessel.watchOn":
     "Für das Schiff in Gebrauch läuft eine Wache. Beende sie, bevor du an Bord eines anderen gehst.",

@@ -53,6 +53,7 @@ export const menu = {
   "menu.vessel.transferLead":
     "Her links, flotillas, sharing and crew’s access end. Photos and description go with her. Messages, readings and tracks so far stay with you. Only her new owner can undo it.",
   "menu.vessel.transferred": "{name} has a new owner.",
+  "menu.vessel.crews": "This is your crew’s vessel. Leave the crew to transfer or remove it.",
   "menu.vessel.notBoarded": "This device did not go aboard. Try again.",
   "menu.vessel.watchOn": "A watch is on for the vessel in use. End it before you go aboard another one.",
   // a vessel of the user's has the name of the boat whose crew this device joined

@@ -51,6 +51,7 @@ export const esMenu: Translation<"es", typeof menu> = {
   "menu.vessel.transferLead":
     "Los enlaces, las flotillas, lo compartido y el acceso de la tripulación terminan de inmediato. Sus fotos y su descripción se van con él. Los mensajes, lecturas y tracks hasta ahora se quedan contigo. Su nuevo propietario decide sobre la tripulación, y solo él puede devolverte el barco.",
   "menu.vessel.transferred": "{name} tiene un nuevo propietario.",
+  "menu.vessel.crews": "Este es el barco de tu tripulación. Deja la tripulación para traspasarlo o quitarlo.",
   "menu.vessel.notBoarded": "Este dispositivo no embarcó. Inténtalo de nuevo.",
   "menu.vessel.watchOn": "Hay una vigilancia activa para el barco en uso. Termínala antes de embarcar en otro.",
   "menu.vessel.sameTitle": "¿{name} es tu propio barco?",

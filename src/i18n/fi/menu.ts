@@ -51,6 +51,7 @@ export const fiMenu: Translation<"fi", typeof menu> = {
   "menu.vessel.transferLead":
     "Linkit, flotillat, jakaminen ja miehistön pääsy alukseen päättyvät heti. Kuvat ja kuvaus siirtyvät aluksen mukana. Tähänastiset viestit, lukemat ja reitit jäävät sinulle. Uusi omistaja päättää miehistöstä, ja vain hän voi antaa aluksen takaisin.",
   "menu.vessel.transferred": "{name} on saanut uuden omistajan.",
+  "menu.vessel.crews": "Tämä on miehistösi alus. Poistu miehistöstä, niin voit siirtää sen omistuksen tai poistaa sen.",
   "menu.vessel.notBoarded": "Tämä laite ei päässyt alukseen. Yritä uudelleen.",
   "menu.vessel.watchOn": "Käytössä olevalla aluksella on vahti päällä. Lopeta se ennen kuin nouset toiseen alukseen.",
   "menu.vessel.sameTitle": "Onko {name} oma veneesi?",

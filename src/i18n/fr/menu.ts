@@ -51,6 +51,7 @@ export const frMenu: Translation<"fr", typeof menu> = {
   "menu.vessel.transferLead":
     "Liens, flottilles, partage et accès de l’équipage prennent fin aussitôt. Ses photos et sa description partent avec lui. Messages, mesures et traces jusqu’ici restent chez vous. Son nouveau propriétaire décide de l’équipage, et lui seul pourra vous rendre le bateau.",
   "menu.vessel.transferred": "{name} a un nouveau propriétaire.",
+  "menu.vessel.crews": "C’est le bateau de votre équipage. Quittez l’équipage pour le céder ou le retirer.",
   "menu.vessel.notBoarded": "Cet appareil n’a pas embarqué. Réessayez.",
   "menu.vessel.watchOn":
     "Une surveillance est active pour le bateau utilisé. Arrêtez-la avant d’embarquer sur un autre.",

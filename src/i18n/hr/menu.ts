@@ -51,6 +51,7 @@ export const hrMenu: Translation<"hr", typeof menu> = {
   "menu.vessel.transferLead":
     "Poveznice, flotile, dijeljenje i pristup posade prestaju odmah. Fotografije i opis idu s njim. Dosadašnje poruke, očitanja i tragovi ostaju vama. O posadi odlučuje novi vlasnik i samo on može vratiti plovilo.",
   "menu.vessel.transferred": "{name} ima novog vlasnika.",
+  "menu.vessel.crews": "Ovo je plovilo vaše posade. Napustite posadu da ga prenesete ili uklonite.",
   "menu.vessel.notBoarded": "Ovaj se uređaj nije ukrcao. Pokušajte ponovno.",
   "menu.vessel.watchOn": "Za plovilo u upotrebi uključen je nadzor. Završite ga prije ukrcaja na drugo.",
   "menu.vessel.sameTitle": "Je li {name} vaš brod?",

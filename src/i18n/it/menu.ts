@@ -51,6 +51,7 @@ export const itMenu: Translation<"it", typeof menu> = {
   "menu.vessel.transferLead":
     "Link, flottiglie, condivisione e accesso dell’equipaggio finiscono subito. Le sue foto e la descrizione vanno con lei. Messaggi, letture e tracce fino a ora restano a te. Il nuovo proprietario decide dell’equipaggio, e solo lui può restituire l’imbarcazione.",
   "menu.vessel.transferred": "{name} ha un nuovo proprietario.",
+  "menu.vessel.crews": "Questa è l’imbarcazione del tuo equipaggio. Lascia l’equipaggio per cederla o rimuoverla.",
   "menu.vessel.notBoarded": "Questo dispositivo non è salito a bordo. Riprova.",
   "menu.vessel.watchOn":
     "Sull’imbarcazione in uso è attiva una sorveglianza. Concludila prima di salire a bordo di un’altra.",

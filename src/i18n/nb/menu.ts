@@ -51,6 +51,7 @@ export const nbMenu: Translation<"nb", typeof menu> = {
   "menu.vessel.transferLead":
     "Lenker, flotiljer, deling og mannskapets tilgang avsluttes med en gang. Bilder og beskrivelse følger med fartøyet. Meldinger, målinger og spor til nå blir hos deg. Den nye eieren bestemmer over mannskapet og er den eneste som kan gi fartøyet tilbake.",
   "menu.vessel.transferred": "{name} har fått ny eier.",
+  "menu.vessel.crews": "Dette er fartøyet til mannskapet ditt. Forlat mannskapet for å overføre eller fjerne det.",
   "menu.vessel.notBoarded": "Denne enheten gikk ikke om bord. Prøv igjen.",
   "menu.vessel.watchOn": "En vakt er på for fartøyet i bruk. Avslutt den før du går om bord i et annet.",
   "menu.vessel.sameTitle": "Er {name} din egen båt?",

@@ -51,6 +51,7 @@ export const nlMenu: Translation<"nl", typeof menu> = {
   "menu.vessel.transferLead":
     "Links, flottieljes, delen en de toegang van de bemanning eindigen meteen. De foto’s en de beschrijving gaan mee. Berichten, metingen en tracks tot nu toe blijven bij jou. De nieuwe eigenaar gaat over de bemanning. Alleen die kan het schip teruggeven.",
   "menu.vessel.transferred": "{name} heeft een nieuwe eigenaar.",
+  "menu.vessel.crews": "Dit is het schip van je bemanning. Ga van boord om het over te dragen of te verwijderen.",
   "menu.vessel.notBoarded": "Dit apparaat is niet aan boord gegaan. Probeer het opnieuw.",
   "menu.vessel.watchOn":
     "Er loopt een wacht voor het schip dat in gebruik is. Beëindig die voor je bij een ander aan boord gaat.",

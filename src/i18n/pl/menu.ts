@@ -51,6 +51,7 @@ export const plMenu: Translation<"pl", typeof menu> = {
   "menu.vessel.transferLead":
     "Linki, flotylle, udostępnianie i dostęp załogi kończą się od razu. Zdjęcia i opis przechodzą razem z nią. Dotychczasowe wiadomości, odczyty i ślady zostają u ciebie. O załodze decyduje nowy właściciel i tylko on może oddać jednostkę.",
   "menu.vessel.transferred": "{name} ma nowego właściciela.",
+  "menu.vessel.crews": "To jednostka twojej załogi. Opuść załogę, aby ją przekazać lub usunąć.",
   "menu.vessel.notBoarded": "To urządzenie nie weszło na pokład. Spróbuj ponownie.",
   "menu.vessel.watchOn": "Używana jednostka ma włączony nadzór. Zakończ go, zanim wejdziesz na inną.",
   "menu.vessel.sameTitle": "Czy {name} to twój własny jacht?",

@@ -51,6 +51,7 @@ export const ptMenu: Translation<"pt", typeof menu> = {
   "menu.vessel.transferLead":
     "Os links, as flotilhas, a partilha e o acesso da tripulação terminam de imediato. As fotos e a descrição vão com ele. As mensagens, leituras e trajetos até agora ficam consigo. O novo proprietário decide sobre a tripulação, e só ele pode devolver o barco.",
   "menu.vessel.transferred": "{name} tem um novo proprietário.",
+  "menu.vessel.crews": "Este é o barco da sua tripulação. Deixe a tripulação para o transferir ou remover.",
   "menu.vessel.notBoarded": "Este dispositivo não embarcou. Tente de novo.",
   "menu.vessel.watchOn": "Há uma vigilância ativa para o barco em uso. Termine-a antes de embarcar noutro.",
   "menu.vessel.sameTitle": "{name} é o seu próprio barco?",

@@ -51,6 +51,7 @@ export const svMenu: Translation<"sv", typeof menu> = {
   "menu.vessel.transferLead":
     "Länkar, flottiljer, delning och besättningens åtkomst upphör genast. Foton och beskrivning följer med fartyget. Meddelanden, mätvärden och spår hittills stannar hos dig. Den nya ägaren bestämmer över besättningen och är den enda som kan ge tillbaka fartyget.",
   "menu.vessel.transferred": "{name} har en ny ägare.",
+  "menu.vessel.crews": "Det här är din besättnings fartyg. Lämna besättningen för att överlåta eller ta bort det.",
   "menu.vessel.notBoarded": "Den här enheten gick inte ombord. Försök igen.",
   "menu.vessel.watchOn": "En vakt är på för fartyget som används. Avsluta den innan du går ombord på ett annat.",
   "menu.vessel.sameTitle": "Är {name} din egen båt?",

@@ -51,6 +51,7 @@ export const trMenu: Translation<"tr", typeof menu> = {
   "menu.vessel.transferLead":
     "Bağlantılar, filotillalar, paylaşım ve mürettebatın erişimi hemen sona erer. Fotoğrafları ve açıklaması onunla gider. Şimdiye kadarki mesajlar, ölçümler ve izler sizde kalır. Mürettebata yeni sahibi karar verir. Tekneyi yalnızca o geri verebilir.",
   "menu.vessel.transferred": "{name} artık yeni bir sahibe ait.",
+  "menu.vessel.crews": "Bu, mürettebatınızın teknesi. Devretmek veya kaldırmak için mürettebattan ayrılın.",
   "menu.vessel.notBoarded": "Bu cihaz tekneye binmedi. Yeniden deneyin.",
   "menu.vessel.watchOn": "Kullanılan teknede nöbet açık. Başka bir tekneye binmeden önce bitirin.",
   "menu.vessel.sameTitle": "{name} sizin kendi tekneniz mi?",
