@@ -217,6 +217,7 @@ it.each<[string, readonly string[], (phones: MadePhones, crews: Crews) => unknow
   dan.core.command("crew.start", { vesselId: ann.seat.p_vessel, name: "Duck" });
   await phones.pass(60);
   await write(phones, ben, "He paid too much");
+  await phones.pass(900);
   await happen(phones, { ann, ben, dan });
   await phones.pass(1200);
   await write(phones, ben, "Where is the bread?");
