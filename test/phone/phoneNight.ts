@@ -99,6 +99,8 @@ class Night {
   private sirenAtM = 0;
   /** When the siren that sounds now began: steps that hang may delay the next look at it. */
   private sirenBeganM = 0;
+  /** When a siren last fell quiet, and by which engine's word. */
+  private quiet = { atM: Number.NEGATIVE_INFINITY, engine: 0 };
   /** The drag alarm that stands was silenced on the phone, which is quiet at once. */
   private isSilenced = false;
   private wellInsideSinceM: number | null = null;
@@ -292,7 +294,11 @@ class Night {
 
   private hear(words: string): void {
     this.said.push(`${this.time} ${words}`);
-    if (words === "♪ siren") this.sirenBeganM = this.clock.m;
+    const { clock, engines, quiet } = this;
+    if (words === "♪ quiet") this.quiet = { atM: clock.m, engine: engines };
+    // The next engine knows nothing of an end that its predecessor told and did not outlive: the siren goes on.
+    const goesOn = engines > quiet.engine && clock.m - quiet.atM < NAP_MS;
+    if (words === "♪ siren" && !goesOn) this.sirenBeganM = clock.m;
     const row = parseJson(words.replace(/^ {2}log /, ""));
     if (!isRecord(row) || row.kind !== "phone-input-lost") return;
     const { input, cmd } = recordOf(row.input);
