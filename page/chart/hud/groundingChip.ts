@@ -43,6 +43,7 @@ export function groundingChip(alarm: ShownDepthAlarm | null, silence: () => void
   return html`<button
     class="qm-hud-alarm ${isMuted ? "muted" : ""}"
     data-ui="grounding-chip"
+    data-urgent
     title=${title}
     ?disabled=${isMuted}
     @click=${silence}

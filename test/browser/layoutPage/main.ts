@@ -1,6 +1,7 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
 import "./chart.css";
 import { html, render } from "lit-html";
+import { groundingChip } from "../../../page/chart/hud/groundingChip.ts";
 import { closeDialogs, confirmDialog, openDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { sliderRow } from "../../../page/elements/sliderRow.ts";
@@ -20,6 +21,7 @@ import "../../../page/screens/settings/settings.css";
 import "../../../page/screens/sharing/sharing.css";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
 import { core as coreWords } from "../../../src/i18n/en/core.ts";
+import { grounding } from "../../../src/i18n/en/grounding.ts";
 import { native } from "../../../src/i18n/en/native.ts";
 import { placeEdits } from "../../../src/i18n/en/placeEdits.ts";
 import { places } from "../../../src/i18n/en/places.ts";
@@ -32,7 +34,7 @@ import { type AlarmKind, made } from "../../../src/watch/present/alarmKinds.ts";
 import type { CoreOutput } from "../../../src/watch/watchState.ts";
 import { QUIET_OUTPUT } from "../../made/quietCore.ts";
 
-useEnglish([chrome, coreWords, native, placeEdits, places, settings, sharing]);
+useEnglish([chrome, coreWords, grounding, native, placeEdits, places, settings, sharing]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
@@ -311,7 +313,7 @@ const stage = {
 
   /**
    * A page that is one large button, which leads to a page with a button and a slider. Both tell what was pressed.
-   * `afterMs`: until that opens. `heldMs`: the page is held up as it does. `urgent`: so is the button.
+   * `afterMs`: until that opens. `heldMs`: the page is held up as it does. `urgent`: the button silences a depth alarm.
    */
   rowThatLeads({ afterMs = 0, heldMs = 0, urgent = false } = {}): void {
     const hear = (what: string) => () => void taskEvents.push(what);
@@ -323,7 +325,10 @@ const stage = {
       ...{ label: "Volume", words: "10 %", less: "Less", more: "More", stepped: hear("step"), cancelled: putBack },
       ...{ spec: { min: 0, max: 100, step: 1 } as SliderSpec, position: 10, moved: hear("slider"), released: () => {} },
     });
-    const choice = html`<button class="qm-button" ?data-urgent=${urgent} @click=${hear("choice")}>All sailors</button>`;
+    const warning = { alarming: true, muted: false, aground: false, sec: 0 };
+    const choice = urgent
+      ? groundingChip({ judge: "chart", warning, lockRemainingSec: 0, isBoth: false }, hear("choice"))
+      : html`<button class="qm-button" @click=${hear("choice")}>All sailors</button>`;
     const open = () => {
       stage.tasks.open("next", "Next", [piece("", html`${choice}${slider}`)]);
       for (const end = performance.now() + heldMs; performance.now() < end; );
