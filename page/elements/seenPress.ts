@@ -46,7 +46,7 @@ const meantBy = (target: EventTarget | null): EventTarget | null => controlOf(ta
 /** Three seconds, and longer on a page that is held up: what a press opens has come by then. */
 const WATCHED_FRAMES = 180;
 
-/** Where the latest press was that counted, and what has come there since. */
+/** Where a press began, and what has come there since. */
 class PressedSpot {
   private readonly at: { readonly x: number; readonly y: number };
   private readonly meant: EventTarget | null;
@@ -57,15 +57,15 @@ class PressedSpot {
   constructor({ target, clientX: x, clientY: y }: MouseEvent) {
     this.at = { x, y };
     this.meant = meantBy(target);
-    this.there = this.meant;
-    this.watch();
+    this.there = this.lying();
   }
 
   end(): void {
     this.framesLeft = 0;
   }
 
-  private watch(): void {
+  /** From the end of the press on: what it opens comes now. */
+  watch(): void {
     requestAnimationFrame(() => {
       if (this.framesLeft === 0) return;
       this.framesLeft -= 1;
@@ -74,8 +74,13 @@ class PressedSpot {
     });
   }
 
+  /** Not always what is meant: a finger may miss that by some pixels. */
+  private lying(): EventTarget | null {
+    return meantBy(document.elementFromPoint(this.at.x, this.at.y));
+  }
+
   private look(): void {
-    const there = meantBy(document.elementFromPoint(this.at.x, this.at.y));
+    const there = this.lying();
     if (there !== this.there) this.sight.renew();
     this.there = there;
   }
@@ -96,6 +101,8 @@ class PressedSpot {
 /** For the whole page. */
 export function heedOnlySeen(): void {
   let spot: PressedSpot | null = null;
+  /** Of the press that goes on, unless it is void. */
+  let pressed: PressedSpot | null = null;
   let byMouse = false;
   let isVoid = false;
   const begun = (event: MouseEvent) => {
@@ -105,12 +112,14 @@ export function heedOnlySeen(): void {
     // A slider moves before there is a click: it hears that the touch was none of its own.
     event.target?.dispatchEvent(new PointerEvent("pointercancel"));
     isVoid = true;
+    pressed = null;
   };
   const hear = <K extends keyof WindowEventMap>(kind: K, heard: (event: WindowEventMap[K]) => void) =>
     window.addEventListener(kind, heard, true);
   hear("pointerdown", (event) => {
     byMouse = event.pointerType === "mouse";
     isVoid = false;
+    pressed = new PressedSpot(event);
     if (!byMouse) begun(event);
   });
   // The system counts a mouse's clicks. After a touch this comes as well.
@@ -124,14 +133,19 @@ export function heedOnlySeen(): void {
   hear("click", (event) => {
     // Keys and scripts press nothing by chance.
     if (event.detail === 0 || !event.isTrusted) return;
-    if (isVoid) {
-      isVoid = false;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      return;
+    if (pressed) {
+      // A touch ends on what lies there by now, though it began on something else.
+      isVoid = pressed.isUnseen(event);
+      spot?.end();
+      spot = pressed;
+      spot.watch();
+      // A label's click is followed by one on its field.
+      pressed = null;
     }
-    spot?.end();
-    spot = new PressedSpot(event);
+    if (!isVoid) return;
+    isVoid = false;
+    event.preventDefault();
+    event.stopImmediatePropagation();
   });
 }
 

@@ -791,6 +791,26 @@ test.each([
   await context.close();
 });
 
+test("a touch presses nothing that came while the finger was down, and the next one counts on what is urgent", async () => {
+  const { context, page } = await byFinger();
+  const finger = await context.newCDPSession(page);
+  await page.evaluate(() => window.stage.rowThatLeads());
+  const row = page.getByRole("button", { name: "Sharing" });
+  await row.click();
+  const { x, y, width, height } = (await page.getByRole("button", { name: "All sailors" }).boundingBox()) ?? NO_BOX;
+  const touchPoints = [{ x: x + width / 2, y: y + height / 2 }];
+  await page.evaluate(() => window.stage.rowThatLeads({ urgent: true }));
+  await page.waitForTimeout(PAIR_MS);
+  await page.evaluate(() => window.stage.taskEvents.splice(0));
+  for (const heard of [["row"], ["row", "choice"]]) {
+    await finger.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+    if (await row.isVisible()) await row.dispatchEvent("click");
+    await finger.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+    await expect.poll(() => page.evaluate(() => window.stage.taskEvents)).toEqual(heard);
+  }
+  await context.close();
+});
+
 test("a question holds the focus, is unanswered when it is left, and gives the focus back", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => window.stage.fill(0));
