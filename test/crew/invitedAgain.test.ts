@@ -97,6 +97,28 @@ it.each([
 it.each([
   ["", false],
   [", at anchor", true],
+])("somebody removed lets nobody in beside a phone that slept over it%s", async (_, lies) => {
+  const [phones, ann, cara, gus] = await withoutInternet("Ann", "Cara", "Gus");
+  const ben = await phones.add("Ben");
+  ben.reach(false);
+  if (lies) ann.core.command("anchor.drop", ANCHOR);
+  await phones.pass(30);
+  for (const phone of [cara, gus]) phone.sleep();
+  ann.core.command("crew.remove", { id: gus.id });
+  await phones.pass(20);
+  await change(phones, [ann], [cara, gus]);
+  await phones.join(gus, ben);
+  await phones.pass(10);
+  expect(crews([cara])).toEqual([idsOf(phones.all)]);
+  ann.wake();
+  await phones.pass(30);
+  const aboard = idsOf([ann, cara]);
+  expect(crews([ann, cara, gus, ben])).toEqual([aboard, aboard, null, null]);
+});
+
+it.each([
+  ["", false],
+  [", at anchor", true],
 ])("who was removed, and turned away after a late invitation, stays aboard by the next one%s", async (_, lies) => {
   const [phones, ann, ben, cara, dan] = await withoutInternet("Ann", "Ben", "Cara", "Dan");
   if (lies) ann.core.command("anchor.drop", ANCHOR);

@@ -90,6 +90,17 @@ export function leftUnheard(doc: CrewDoc, told: unknown): readonly string[] {
   });
 }
 
+/** Others that somebody let in who had been removed: a member that slept over the removal took them for invited. */
+export function letInByRemoved(doc: CrewDoc, selfId: string): readonly string[] {
+  const isSo = ({ id, status }: CrewMember) => {
+    const host = memberOf(doc, status.by)?.status;
+    return id !== selfId && host?.v === "removed" && sinceOf(host) < sinceOf(status);
+  };
+  return activeMembers(doc)
+    .filter(isSo)
+    .map(({ id }) => id);
+}
+
 /**
  * Whether somebody removed who speaks under this device's key was invited again: it has no box with that key, so a member must
  * have handed it over. Where this device has no box either, both speak under the key before, which the removed one kept.

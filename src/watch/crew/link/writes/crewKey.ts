@@ -3,7 +3,14 @@ import { stableStringify } from "../../../../canonicalText.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { CrewDoc } from "../../document/crewDoc.ts";
 import { wasRemoved } from "../../document/crewRoles.ts";
-import { goneHolders, keyIn, leftUnheard, needsNextKey, nextKeyCell } from "../../document/epochCell.ts";
+import {
+  goneHolders,
+  keyIn,
+  leftUnheard,
+  letInByRemoved,
+  needsNextKey,
+  nextKeyCell,
+} from "../../document/epochCell.ts";
 import type { Replica } from "../../document/replica.ts";
 import { crewRemovedTokens } from "../../sealing/crewKeys.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -46,8 +53,9 @@ export function takeKey(link: KeyLink, c: CrewStepContext): void {
   if (!replica) return;
   openKey(link, c, replica);
   const { doc } = replica;
-  const isOwed =
-    link.isKeyOver || goneHolders(doc, link.vault.selfId).length > 0 || leftUnheard(doc, link.left).length > 0;
+  const { selfId } = link.vault;
+  const gone = [...goneHolders(doc, selfId), ...leftUnheard(doc, link.left), ...letInByRemoved(doc, selfId)];
+  const isOwed = link.isKeyOver || gone.length > 0;
   if (isOwed) link.nextKeyM ??= c.m + NEXT_KEY_WAIT_MS;
   else Object.assign(link, { nextKeyM: null, askedFirst: false });
 }
@@ -87,6 +95,7 @@ export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   for (const id of leftUnheard(replica.doc, link.left)) {
     if (id !== selfId && !isHeard(id)) link.write(c, { t: "member", id, status: "left" });
   }
+  for (const id of letInByRemoved(replica.doc, selfId)) link.write(c, { t: "member", id, status: "removed" });
   const { doc } = replica;
   if (!link.isKeyOver && !needsNextKey(doc, selfId, isHeard)) return;
   const removed = goneHolders(doc, selfId).filter((id) => wasRemoved(doc, id));
