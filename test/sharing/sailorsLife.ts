@@ -96,6 +96,8 @@ class Life {
     ...{ handles: [], places: [] },
   };
   private readonly listOf = new Map<string, string>();
+  /** What former mates wrote to each other after a sale, and their phones still have to hand in. */
+  private unsent: readonly Fact[] = [];
   private facts = 0;
   private keys = 0;
   private phonesMade = 0;
@@ -416,6 +418,16 @@ class Life {
     }
     this.takenOff.delete(`${who} ${name}`);
     this.tell(who, name, deviceOf);
+    for (const fact of this.unsent.filter(({ by, boat }) => by === who && boat === name))
+      this.put(who, `c:${name}`, fact);
+  }
+
+  /** Their phones are still of the seller's crew. */
+  writeOn(name: string): void {
+    const boat = this.boat(name);
+    const former = [...boat.stays.keys()].filter((who) => !this.world.isOf(who, boat) && this.world.people.has(who));
+    if (former.length > 0)
+      this.unsent = [...this.unsent, this.fact({ kind: "line", by: this.any(former), boat: name })];
   }
 
   private person = (who: string, word: Word["word"]): Word => ({ account: this.id(who), word, at: this.world.now });
@@ -715,6 +727,11 @@ class Life {
   }
 
   write(who: string, thread: string, fact: Fact): void {
+    if (this.put(who, thread, fact).length !== 1) throw new Error(`${who} cannot write to ${thread}`);
+  }
+
+  /** Answers what the backend took. */
+  private put(who: string, thread: string, fact: Fact): readonly object[] {
     const line = {
       id: randomUUID(),
       thread,
@@ -722,8 +739,7 @@ class Life {
       body: words(fact),
       sent_at: new Date(fact.at).toISOString(),
     };
-    const { stored } = this.ask(who, "chat_put", { p_msgs: [line] }) as { stored: readonly object[] };
-    if (stored.length !== 1) throw new Error(`${who} cannot write to ${thread}`);
+    return (this.ask(who, "chat_put", { p_msgs: [line] }) as { stored: readonly object[] }).stored;
   }
 
   remember(of: keyof Ids, id: string, whose: string): string {
@@ -936,6 +952,7 @@ const DOINGS: Readonly<Record<string, (life: Life, cast: Cast) => void | Promise
     // No device tells of its crew in the same millisecond.
     life.scene.now += 1;
     life.changeOwner(who, other, name);
+    life.writeOn(name);
     life.hasFleet();
   },
   "shares a link to"(life, { who, boat: name }) {
