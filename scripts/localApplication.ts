@@ -97,7 +97,12 @@ export class LocalApplication {
 
   /** Opens the page signed in to the sample account; good once. */
   get signedInAddress(): string {
-    const mail = this.backend.accounts.writeMail("sign-in", this.account.email, this.address);
+    return this.signedInAddressOf(this.account);
+  }
+
+  /** The same for any account. */
+  signedInAddressOf({ email }: { readonly email: string }): string {
+    const mail = this.backend.accounts.writeMail("sign-in", email, this.address);
     return mail ? `${this.address}#sign-in=${mail.token}` : this.address;
   }
 

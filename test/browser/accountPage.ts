@@ -29,13 +29,10 @@ export async function signedInPage(
   if (!hasChart) await drawNoChart(context);
   if (link) await rememberSignIn(context, application, email);
   const page = await context.newPage();
-  await page.goto(link ?? `${application.address}#sign-in=${signInToken(application, email)}`);
+  await page.goto(link ?? application.signedInAddressOf({ email }));
   await signedIn(page);
   return page;
 }
-
-const signInToken = ({ backend, address }: LocalApplication, email: string): string =>
-  backend.accounts.writeMail("sign-in", email, address)?.token ?? "";
 
 /** As if they had signed in there before: whoever opens a link needs no page of the application for that first. */
 export async function rememberSignIn(
@@ -43,7 +40,9 @@ export async function rememberSignIn(
   application: LocalApplication,
   email: string,
 ): Promise<void> {
-  const session = application.backend.accounts.signInWithLink(signInToken(application, email));
+  const { accounts } = application.backend;
+  const mail = accounts.writeMail("sign-in", email, application.address);
+  const session = accounts.signInWithLink(mail?.token ?? "");
   const written: string[] = [];
   const jar = {
     get cookie() {

@@ -20,9 +20,7 @@ async function open(account: { readonly email: string }): Promise<Page> {
   context.setDefaultTimeout(3 * SLOW_MS);
   await hearCore(context);
   const page = await context.newPage();
-  const { accounts } = served.application.backend;
-  const mail = accounts.writeMail("sign-in", account.email, served.application.address);
-  await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
+  await page.goto(served.application.signedInAddressOf(account));
   await known(page, ({ session }) => session?.accessToken);
   await followVoices(page);
   return page;

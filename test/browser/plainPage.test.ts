@@ -26,9 +26,7 @@ async function open(account: { readonly email: string }): Promise<Page> {
     };
   });
   const page = await context.newPage();
-  const { accounts } = served.application.backend;
-  const mail = accounts.writeMail("sign-in", account.email, served.application.address);
-  await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
+  await page.goto(served.application.signedInAddressOf(account));
   await signedIn(page);
   return page;
 }

@@ -27,9 +27,8 @@ export function servedSailors(): Sailors {
     const context = await browser.newContext({ viewport: { width: 844, height: 390 }, ...options });
     context.setDefaultTimeout(2 * SLOW_MS);
     await drawPlainly(context);
-    const mail = application.backend.accounts.writeMail("sign-in", application[who].email, application.address);
     const page = await context.newPage();
-    await page.goto(`${application.address}#sign-in=${mail?.token}`);
+    await page.goto(application.signedInAddressOf(application[who]));
     pages.set(who, page);
     // The chart has come to the bay where the boat lies.
     await page.locator(".qm-social-label", { hasText: "Solveig" }).waitFor();

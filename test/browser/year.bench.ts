@@ -28,8 +28,7 @@ async function lived(email: string, days: number): Promise<BrowserContext> {
   // The loader of this file calls it in each function that has a name.
   await context.addInitScript({ content: "globalThis.__name = (named) => named" });
   const page = await context.newPage();
-  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
-  await page.goto(`${application.address}#sign-in=${mail?.token}`);
+  await page.goto(application.signedInAddressOf({ email }));
   await page.waitForFunction(() => JSON.parse(localStorage.getItem("quillomarn:track-upload") ?? "{}").user);
   await page.goto(`${application.address}year/`);
   await page.evaluate((count) => window.year.live(count), days);
