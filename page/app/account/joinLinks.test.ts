@@ -27,7 +27,7 @@ function openedAt(address: string) {
   const open = (name: string) => void opened.push(name);
   const hearers: (() => void)[] = [];
   vi.stubGlobal("addEventListener", (_: string, hear: () => void) => hearers.push(hear));
-  const crew = { isKnown: true, tell: () => {}, subscribe: (hear: () => void) => (crew.tell = hear) };
+  const crew = { isKnown: false, tell: () => {}, subscribe: (hear: () => void) => (crew.tell = hear) };
   joinLinks({ crew, linkOpeners: { person: open, crew: open }, tasks: { openPage: open } } as unknown as ChartScreen);
   const follow = (link: string) => {
     location.hash = link;
@@ -47,17 +47,16 @@ test("a link to a person waits until somebody is signed in who can see them", ()
   expect(opened).toEqual(["account", "ben"]);
 });
 
-test("a link that is followed in the open page waits for the crew as the one that opened it does", () => {
+test("a link to a crew waits until this device's own is known, in the open page too, and no other link does", () => {
   signIn("ann");
   const { crew, follow, opened } = openedAt("http://127.0.0.1/#crew=first");
   // Whatever opens meanwhile makes an entry of the browser's history, which Back would lead to.
   expect(location.hash).toBe("");
-  crew.isKnown = false;
-  crew.tell();
+  follow("#person=ben");
   follow("#crew=second");
-  expect(opened).toEqual([]);
+  expect(opened).toEqual(["ben"]);
   crew.isKnown = true;
   crew.tell();
-  follow("#person=ben");
-  expect(opened).toEqual(["second", "ben"]);
+  crew.tell();
+  expect(opened).toEqual(["ben", "second"]);
 });

@@ -22,7 +22,9 @@ export function joinLinks({ crew, linkOpeners, tasks }: PageParts): void {
     const account = accountStore.snapshot.user?.id;
     const link = readLinkFragment(pendingLink.pending(account) ?? "");
     const open = link && linkOpeners[link.kind];
-    if (!open) return;
+    // Whether this device is of a crew already decides what a crew's link asks. A tab beside the one that watches never
+    // hears of its crew: there such a link waits until the tab takes over, and it alone.
+    if (!open || (link.kind === "crew" && !crew.isKnown)) return;
     // The watch runs without an account too: whoever has to sign in goes on with the link afterwards.
     if (account === undefined && FOR_ACCOUNTS.has(link.kind)) {
       tasks.openPage("account");
@@ -32,16 +34,15 @@ export function joinLinks({ crew, linkOpeners, tasks }: PageParts): void {
     open(link.code, link);
   };
   take();
-  // Whether this device is of a crew already decides what is asked.
-  let isFollowed = false;
+  follow();
+  let wasKnown = crew.isKnown;
   crew.subscribe(() => {
-    if (isFollowed || !crew.isKnown) return;
-    isFollowed = true;
-    follow();
+    if (crew.isKnown && !wasKnown) follow();
+    wasKnown = crew.isKnown;
   });
-  onOtherAccount((account) => account !== null && isFollowed && follow());
+  onOtherAccount((account) => account !== null && follow());
   addEventListener("hashchange", () => {
-    if (!take() || !isFollowed) return;
+    if (!take()) return;
     // What the link opens may stand under them.
     closeDialogs();
     follow();
