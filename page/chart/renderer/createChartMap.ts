@@ -57,6 +57,8 @@ export function createChartMap(container: HTMLElement, style: StyleSpecification
     fadeDuration: 0,
     validateStyle: false,
     locale: rendererWords(),
+    // The depths need it. With less the renderer would show an empty sea, and nobody be told.
+    canvasContextAttributes: { contextType: "webgl2" },
   });
   if (padding) map.setPadding(padding);
   hearFollowedSteps(map);
