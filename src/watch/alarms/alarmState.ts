@@ -11,6 +11,7 @@ import { CoreLag, StorageFailures } from "./hostTrouble.ts";
 import { SourceSilence, StallEpisode, type StallKind, type Steadiness, WatchLiveness } from "./liveness.ts";
 import { StandingWarnings } from "./standingWarnings.ts";
 import { ToldDoubts } from "./toldDoubts.ts";
+import { ToldLosses } from "./toldLosses.ts";
 import { VoiceLockout } from "./voiceLockout.ts";
 
 /** The weather warning as it sounds. */
@@ -59,6 +60,8 @@ export interface AlarmState {
   readonly sounderSilence: SourceSilence;
   /** Why the source is doubtful. */
   readonly doubtsTold: ToldDoubts;
+  /** Of the position that the watches judge. */
+  readonly lossesTold: ToldLosses;
   readonly stall: StallEpisode;
   stallSinceWall: number;
   loggedStall: StallKind;
@@ -94,6 +97,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   source: new SourceSilence(),
   sounderSilence: new SourceSilence(SOUNDINGS),
   doubtsTold: new ToldDoubts(),
+  lossesTold: new ToldLosses(),
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",
