@@ -329,6 +329,8 @@ export interface WriteOps extends KeyTeller {
   greet(c: CrewStepContext, member: string, channel: string, quietMs: number): void;
   /** What the server says of the crew's boat to the account that is signed in. */
   hearBoat(c: CrewStepContext, to: Readonly<Record<"vessel" | "account", string>>, word: BoatWord): void;
+  /** When she was sold last, wall ms; null: as far as the server has told, never. */
+  boatSoldAt(): number | null;
   syncAnchor(c: CrewStepContext, held: HeldAnchor): AgreedAnchor | null;
   /** Ends the anchors that this device has. Answers their names. */
   raiseAnchors(c: CrewStepContext): readonly string[];

@@ -172,6 +172,10 @@ describe("the boat's track", () => {
     expect(doc().trackStart).toBeUndefined();
     command("crew.track-start", { id, start: start - 5 });
     expect(doc().trackStart?.v).toEqual({ id, start: start - 5 });
+    // What her seller sailed is not shown to her buyer.
+    link.boatSoldAt = () => start - 10;
+    command("crew.track-start", { id, start: start - 20 });
+    expect(doc().trackStart?.v).toEqual({ id, start: start - 10 });
     c.pass(MINUTE);
     command("crew.track", { on: false });
     expect(track()).toMatchObject({ id, end: c.t, endBy: vault.selfId });

@@ -11,7 +11,7 @@ import { refuse } from "../notices.ts";
 /** One with as many is not gone on with: a new one begins. */
 const GAPS_MAX = 3;
 
-type TrackLink = Pick<Link, "replica" | "leaving" | "vault" | "write" | "notices" | "viewDirty">;
+type TrackLink = Pick<Link, "replica" | "leaving" | "vault" | "write" | "notices" | "viewDirty" | "boatSoldAt">;
 
 export function switchTrack(link: TrackLink, c: CrewStepContext, { on, start }: CrewCommand<"crew.track">): void {
   const doc = crewOf(link)?.doc;
@@ -26,7 +26,7 @@ export function switchTrack(link: TrackLink, c: CrewStepContext, { on, start }: 
   }
 }
 
-/** Only ever earlier. */
+/** Only ever earlier. What her seller sailed is no part of it: a device that was aboard then may have brought it along. */
 export function moveStart(
   link: TrackLink,
   c: CrewStepContext,
@@ -34,9 +34,10 @@ export function moveStart(
 ): void {
   const doc = crewOf(link)?.doc;
   const track = doc?.track?.v;
+  const from = Math.max(start, link.boatSoldAt() ?? 0);
   if (track?.id !== id) refuse(link, c, type, t("crewCore.refuse.trackMoved"));
-  else if (start <= sessionStart(track, doc?.trackStart, doc?.trackList))
-    link.write(c, { t: "track-start", id, start });
+  else if (from <= sessionStart(track, doc?.trackStart, doc?.trackList))
+    link.write(c, { t: "track-start", id, start: from });
 }
 
 /** The track that is open meanwhile is replaced, and listed unless it was short. */

@@ -1,4 +1,5 @@
 // The link's folder for the crew's document: writes changes, tells them, and acts on those of others.
+import { finiteOrNull } from "../../../../numbers.ts";
 import { crewCaptainId } from "../../document/crewRoles.ts";
 import { crewOf, type Link, type LinkFolder, type WriteOps } from "../linkState.ts";
 import { type AnchorFields, raiseAnchors, syncAnchor } from "./anchorSync.ts";
@@ -54,6 +55,7 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       gridDigest: (c) => gridDigest(own, c),
       greet: (c, member, channel, quietMs) => greet(own, c, member, channel, quietMs),
       hearBoat: (c, to, word) => hearBoat(own, c, to, word),
+      boatSoldAt: () => finiteOrNull(own.boatWord?.sold_at),
       boatHeardM: () => own.boatWordM,
       keyToPass: () => keyToPass(own),
       syncAnchor: (c, held) => syncAnchor(own, c, held),
