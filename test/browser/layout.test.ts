@@ -811,6 +811,21 @@ test("a touch presses nothing that came while the finger was down, and the next 
   await context.close();
 });
 
+test("Silence is heard while another finger rests on the glass", async () => {
+  const { context, page } = await byFinger();
+  const finger = await context.newCDPSession(page);
+  await page.evaluate(() => window.stage.rowThatLeads({ urgent: true }));
+  await page.getByRole("button", { name: "Sharing" }).dispatchEvent("click");
+  const { x, y, width, height } = (await page.getByRole("button", { name: "Silence" }).boundingBox()) ?? NO_BOX;
+  const resting = { x: 20, y: 200, id: 0 };
+  const tapping = { x: x + width / 2, y: y + height / 2, id: 1 };
+  await finger.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [resting] });
+  await finger.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [resting, tapping] });
+  await finger.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [tapping] });
+  await expect.poll(() => page.evaluate(() => window.stage.taskEvents)).toEqual(["row", "choice"]);
+  await context.close();
+});
+
 test("a question holds the focus, is unanswered when it is left, and gives the focus back", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => window.stage.fill(0));

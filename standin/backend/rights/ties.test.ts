@@ -575,6 +575,24 @@ it("ends the seats of who is taken off by a mate while the owner's phone sleeps,
   expect([await claim(ben, third), await isAboard(ben)]).toEqual([true, true]);
 });
 
+it.each([
+  ["all of her way when her first owner made it, also from before the backend knew her", true],
+  ["none of it from before they came when a guest did who was named captain", false],
+])("shows by a link to a boat %s", async (_, isFirst) => {
+  const { ann, ben, nobody, clock, claim, seat } = await madeCrew();
+  if (!isFirst) await claim(ben);
+  clock.now += DAY_MS;
+  await claim(ann, OLD, true);
+  const [lon, lat] = HOME;
+  const track = [clock.now - 3_600_000, clock.now].map((at) => [lon, lat, at]);
+  const fix = { tier: 2, lon, lat, heading: null, speed: 0, fixed_at: new Date(clock.now).toISOString(), track };
+  await ann.rpc("boat_live_save", { ...seat(ann), p_publish: fix, p_meta: null });
+  const link = { p_vessel: "duck", p_start: null, p_from: "all", p_since: null };
+  const { token: p_token } = (await ann.rpc("live_share_create", link)).body;
+  const { body } = await nobody.rpc("live_view", { p_token, p_request: { mode: "overview" } });
+  expect(body.track.overview).toEqual(isFirst ? track : track.slice(1));
+});
+
 it("shows nobody by a captain's link where the boat was while they were taken off her crew", async () => {
   const { ann, ben, nobody, clock, claim, sail } = await madeCrew();
   for (const who of [ann, ben]) await claim(who, OLD, true);
