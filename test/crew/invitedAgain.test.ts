@@ -116,6 +116,19 @@ it.each([
   expect(crews([ann, cara, gus, ben])).toEqual([aboard, aboard, null, null]);
 });
 
+it("who came aboard by somebody stays when that one is removed, though his clock is ahead", async () => {
+  const [phones, ann, ben] = await withoutInternet("Ann", "Ben");
+  const cara = await phones.add("Cara");
+  cara.reach(false);
+  ben.aheadMs = 5 * 60_000;
+  await phones.join(ben, cara);
+  await phones.pass(30);
+  ann.core.command("crew.remove", { id: ben.id });
+  await phones.pass(30);
+  const aboard = idsOf([ann, cara]);
+  expect(crews([ann, cara, ben])).toEqual([aboard, aboard, null]);
+});
+
 it.each([
   ["", false],
   [", at anchor", true],

@@ -94,7 +94,7 @@ export function leftUnheard(doc: CrewDoc, told: unknown): readonly string[] {
 export function letInByRemoved(doc: CrewDoc, selfId: string): readonly string[] {
   const isSo = ({ id, status }: CrewMember) => {
     const host = memberOf(doc, status.by)?.status;
-    return id !== selfId && host?.v === "removed" && sinceOf(host) < sinceOf(status);
+    return id !== selfId && host?.v === "removed" && compareHlc(host.at, status.at) < 0;
   };
   return activeMembers(doc)
     .filter(isSo)
