@@ -284,6 +284,8 @@ export class Alarms {
     const { state } = this;
     this.muteDepth(c);
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
+    // A chime that a louder alarm masks stays owed; that this press waited, as while a phone slept, is worth none.
+    if (!state.lag.owed) state.lag.hold();
     const answered = state.standing.answer(c.m);
     if (answered === "stall") state.stall.silence(c.m);
     else if (answered === "watchEnd") state.watchEnd = null;
