@@ -4,7 +4,7 @@ import { SeededRandom } from "../../../../test/made/seededRandom.ts";
 import { b64url } from "../../../bytes.ts";
 import { newEcKeyPair } from "../../../crypto.ts";
 import type { CrewDoc } from "./crewDoc.ts";
-import { keyIn, needsNextKey, nextKeyCell, wasInvitedAgain, withBoxFor } from "./epochCell.ts";
+import { keyIn, letInByRemoved, needsNextKey, nextKeyCell, wasInvitedAgain, withBoxFor } from "./epochCell.ts";
 
 const random = new SeededRandom(3);
 const bytes = (count: number) => random.bytes(count);
@@ -51,6 +51,17 @@ test("a device for which the next key was not made goes on with the one before, 
   const nobody = () => false;
   expect(["a", "b"].map((id) => needsNextKey(doc, id, nobody))).toEqual([true, false]);
   expect(["a", "b"].map((id) => wasInvitedAgain(doc, "c", id))).toEqual([false, true]);
+});
+
+test.each([
+  ["after it", 30, 30, ["d"]],
+  ["before it", 15, 15, []],
+  ["before it, by a clock that was ahead", 30, 15, []],
+  ["before it, by GPS that was wrong", 15, 30, []],
+])("whom somebody who is removed let in %s", (_, wall, since, gone) => {
+  const joined = written(crew, { t: "member", id: "d", name: "Di", status: "active", since }, wall, "c");
+  const doc = written(joined, { t: "member", id: "c", status: "removed" }, 20);
+  expect(["a", "d"].map((id) => letInByRemoved(doc, id))).toEqual([gone, []]);
 });
 
 test.each(["removed", "left"] as const)(

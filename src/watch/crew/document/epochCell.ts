@@ -90,11 +90,15 @@ export function leftUnheard(doc: CrewDoc, told: unknown): readonly string[] {
   });
 }
 
-/** Others that somebody let in who had been removed: a member that slept over the removal took them for invited. */
+/**
+ * Others that somebody let in who had been removed: a member that slept over the removal took them for invited. The stamps say
+ * which was first, and the times too: either alone may go by a clock that is wrong.
+ */
 export function letInByRemoved(doc: CrewDoc, selfId: string): readonly string[] {
   const isSo = ({ id, status }: CrewMember) => {
     const host = memberOf(doc, status.by)?.status;
-    return id !== selfId && host?.v === "removed" && compareHlc(host.at, status.at) < 0;
+    if (id === selfId || host?.v !== "removed") return false;
+    return compareHlc(host.at, status.at) < 0 && sinceOf(host) < sinceOf(status);
   };
   return activeMembers(doc)
     .filter(isSo)
