@@ -426,16 +426,6 @@ describe("below deck, a loss of position is told once, until the position was ba
         phone: (s, at) => (s % 180 === 0 && s < 1800 ? { at } : null),
       },
     ],
-    [
-      "the phone alone hears its GPS for six minutes in twelve",
-      [STOPPED, STOPPED, STOPPED],
-      { isOnPhone: true, own: () => null, stranger: () => null, phone: (s, at) => (s % 720 < 360 ? { at } : null) },
-    ],
-    [
-      "the boat's GPS speaks for four minutes in eight",
-      [NO_POSITION, NO_POSITION, NO_POSITION],
-      { own: (s, boat) => (s % 480 < 240 ? boat : null), stranger: () => null, phone: () => null },
-    ],
   ])("%s", (_, chimes, night) => {
     const { device, sirens } = lived({ ...night, endS: 4000, presses: { 500: ["anchor.silence"] } });
     expect([device.alarms, sirens]).toEqual([chimes, []]);

@@ -198,9 +198,6 @@ export class AlarmEvaluation {
       state.stallSinceWall = t;
       state.dirty = true;
     }
-    state.lossesTold.observe(m, stall === "NO_GPS" || quiet.source !== null);
-    // Under way nobody is asleep.
-    const mayChime = stall !== "NO_GPS" || !anchorOn(state) || state.lossesTold.mayChime(m);
     const statusLine = watch && this.stallLine(watch, stall, m, quiet);
     // An anchor watch that stopped after the grounding watch, and for another reason, has a chime about itself.
     const told = watch !== "both" && due && state.stall.anchorLeads && anchor !== "NONE" ? "anchor" : watch;
@@ -209,7 +206,7 @@ export class AlarmEvaluation {
       watch,
       statusLine,
       due,
-      facts: told && this.stallFacts(told, told === "anchor" ? anchor : ground, { m, due: due && mayChime, quiet }),
+      facts: told && this.stallFacts(told, told === "anchor" ? anchor : ground, { m, due, quiet }),
     };
   }
 
@@ -289,12 +286,7 @@ export class AlarmEvaluation {
     const doubt = anchorOn(state) ? chimeDoubts.find(({ kind }) => !state.doubtsTold.has(kind)) : undefined;
     if (quiet.source !== null) {
       const silent = { title: words("core.sourceSilentTitle"), spoken: "noPosition", line: quiet.source } as const;
-      const heard = () => {
-        source.heard(isOwnOutside);
-        state.lossesTold.heard();
-      };
-      const mayChime = isOwnOutside || state.lossesTold.mayChime(m);
-      if (mayChime && source.warnDue(m, isOwnOutside)) return { ...anchor, ...silent, heard };
+      if (source.warnDue(m, isOwnOutside)) return { ...anchor, ...silent, heard: () => source.heard(isOwnOutside) };
     } else if (doubt) {
       const { kind, line } = doubt;
       const heard = () => state.doubtsTold.heard(kind);
@@ -350,7 +342,6 @@ export class AlarmEvaluation {
     };
     if (heard === "stall") {
       state.stall.heard(m);
-      if (state.loggedStall === "NO_GPS") state.lossesTold.heard();
       // Or a restart would chime again.
       state.dirty = true;
     } else if (heard === "watchEnd") {

@@ -11,7 +11,6 @@ import { CoreLag, StorageFailures } from "./hostTrouble.ts";
 import { SourceSilence, StallEpisode, type StallKind, type Steadiness, WatchLiveness } from "./liveness.ts";
 import { StandingWarnings } from "./standingWarnings.ts";
 import { ToldDoubts } from "./toldDoubts.ts";
-import { ToldLosses } from "./toldLosses.ts";
 import { VoiceLockout } from "./voiceLockout.ts";
 
 /** The weather warning as it sounds. */
@@ -60,8 +59,6 @@ export interface AlarmState {
   readonly sounderSilence: SourceSilence;
   /** Why the source is doubtful. */
   readonly doubtsTold: ToldDoubts;
-  /** Of the position that the watches judge. */
-  readonly lossesTold: ToldLosses;
   readonly stall: StallEpisode;
   stallSinceWall: number;
   loggedStall: StallKind;
@@ -97,7 +94,6 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   source: new SourceSilence(),
   sounderSilence: new SourceSilence(SOUNDINGS),
   doubtsTold: new ToldDoubts(),
-  lossesTold: new ToldLosses(),
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",

@@ -106,21 +106,6 @@ test("a source under a new name is the same; another one starts afresh", () => {
   expect(evaluate(280_000).presented).toMatchObject({ sourceStatus: { warning: { tone: "chime" } } });
 });
 
-test("a source that comes and goes chimes three times, and then only where this device is outside", () => {
-  alarms.armed(at(0), { ...NOWHERE, anchor: true, source: "Ann's phone", sourceKey: "device:1" });
-  const unknown = { acc: null, sog: null, cog: null, hdg: null, observedAt: null };
-  const fix = { kind: "crew-fix", source: "device", from: "1", lat: 43, lon: 16, ...unknown, ageMs: 0 } as const;
-  const chimes = [false, false, false, false, true].map((isOwnOutside, loss) => {
-    const startM = loss * 400_000;
-    for (let m = startM; m <= startM + 200_000; m += 20_000) {
-      alarms.crewFacts(at(m), [fix]);
-      evaluate(m);
-    }
-    return evaluate(startM + 390_000, { isOwnOutside }).presented.sound !== null;
-  });
-  expect(chimes).toEqual([true, true, true, false, true]);
-});
-
 describe("Raise and Silence", () => {
   test.each<[string, number, string, string | null]>([
     ["before it began", WALL + 9999, "", "AGROUND — sounder"],

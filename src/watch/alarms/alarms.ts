@@ -138,8 +138,6 @@ export class Alarms {
     const watches = [anchorOnOwnGps(state) && state.anchorLive, state.watch.grounding && state.groundLive];
     for (const watch of watches) {
       if (!watch) continue;
-      // Whoever switches it on relies on the watch now.
-      if (gps === "on" && watch.gpsOff()) state.lossesTold.clear();
       if (gps === "on") watch.onGpsEnabled(m);
       else watch.onGpsDisabled();
     }
@@ -188,9 +186,8 @@ export class Alarms {
   }
 
   private takeSource({ t, m }: StepClock): void {
-    const { anchorLive, lossesTold, source, watch } = this.state;
+    const { anchorLive, source, watch } = this.state;
     const isRemote = watch.source !== null;
-    lossesTold.clear();
     anchorLive.remoteSource(isRemote, m);
     if (isRemote) source.arm(m, t);
     else source.off();

@@ -9,7 +9,6 @@ import { feedsSnapshot, readFeeds } from "./crewFeeds.ts";
 import type { LivenessSnapshot, SilenceSnapshot, StallSnapshot } from "./liveness.ts";
 import type { StandingWarning } from "./standingWarnings.ts";
 import type { ToldDoubtsSnapshot } from "./toldDoubts.ts";
-import type { ToldLossesSnapshot } from "./toldLosses.ts";
 import type { VoiceSnapshot } from "./voiceLockout.ts";
 
 /** Beside what the depth judges keep. */
@@ -21,7 +20,6 @@ export interface AlarmsSnapshot extends Partial<ToldDoubtsSnapshot> {
   readonly sounderSilence: SilenceSnapshot;
   readonly stall: StallSnapshot;
   readonly source: SilenceSnapshot;
-  readonly losses: ToldLossesSnapshot;
   readonly standing?: readonly StandingWarning[];
   readonly weather: SoundedWeather;
   readonly stallSinceWall: number;
@@ -41,7 +39,6 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
   sounderSilence: state.sounderSilence.snapshot(),
   stall: state.stall.snapshot(),
   source: state.source.snapshot(),
-  losses: state.lossesTold.snapshot(),
   ...state.doubtsTold.snapshot(m),
   ...(state.standing.isAny && { standing: state.standing.snapshot() }),
   weather: state.weather,
@@ -79,7 +76,6 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
   source.restore(stored.source, m, savedM);
   sounderSilence.restore(stored.sounderSilence, m, savedM);
   state.doubtsTold.restore(stored);
-  state.lossesTold.restore(stored.losses);
   state.weather = readWeatherAlarm(stored.weather);
   state.standing.restore(stored.standing);
   state.stallSinceWall = isFiniteNumber(stallSinceWall) ? stallSinceWall : 0;
@@ -101,5 +97,4 @@ export function startAnew(state: AlarmState, m: number): void {
   stall.reset();
   source.tellAgain(m);
   state.doubtsTold.clear();
-  state.lossesTold.clear();
 }
