@@ -122,3 +122,33 @@ test("a full disk is told: what was set would end with a reload, though not with
   await command(page, { type: "anchor.radius", radius: 40 });
   await page.waitForFunction(() => window.core.watchState?.drag?.radius === 40 && window.core.isKept);
 });
+
+test("a device that is full at its first visit watches, and keeps the watch as soon as there is room, also once it is full again", async () => {
+  const page = await built.context.newPage();
+  const browser = await built.context.newCDPSession(page);
+  const { origin } = new URL(built.served.address);
+  const giveRoom = (quotaSize: number) => browser.send("Storage.overrideQuotaForOrigin", { origin, quotaSize });
+  const widen = async (radius: number, isKept: boolean) => {
+    await command(page, { type: "anchor.radius", radius });
+    await page.waitForFunction(
+      ([wanted, is]) => window.core.watchState?.drag?.radius === wanted && window.core.isKept === is,
+      [radius, isKept] as const,
+    );
+  };
+  await giveRoom(1);
+  await page.goto(built.served.address);
+  await running(page);
+  await drop(page);
+  await armed(page);
+  await widen(40, false);
+  // Enough for the watch, not for what is kept free for it.
+  await giveRoom(100_000);
+  await page.waitForFunction(() => window.core.isKept);
+  await giveRoom(1e9);
+  await widen(45, true);
+  await giveRoom(1);
+  await widen(50, true);
+  await widen(55, true);
+  await page.reload();
+  await page.waitForFunction(() => window.core.watchState?.drag?.radius === 55);
+});

@@ -15,47 +15,82 @@ export interface PrivateSlots {
 /** This browser keeps no private files for the page. */
 export class NoPrivateFiles extends Error {}
 
-/** Fails while another worker holds them, and where there is no such storage. */
+/** Fails while another worker holds them, and where there is no such storage. A full device still has its watch. */
 export async function openPrivateSlots(): Promise<PrivateSlots> {
-  const directory = await privateDirectory();
-  const handles: FileSystemSyncAccessHandle[] = [];
-  const close = () => {
-    for (const handle of handles) handle.close();
-  };
+  const slots = new OpenSlots(await privateRoot());
   try {
-    for (const name of NAMES) handles.push(await openFile(directory, name));
+    await slots.open();
   } catch (error) {
-    close();
-    throw error;
+    if (!(error instanceof DOMException && error.name === "QuotaExceededError")) {
+      slots.close();
+      throw error;
+    }
   }
-  const [first, second, room] = handles.map(slotFile);
-  if (first === undefined || second === undefined || room === undefined) throw new NoPrivateFiles();
-  return { files: [first, second, room], close };
+  return slots;
 }
 
-async function privateDirectory(): Promise<FileSystemDirectoryHandle> {
+/** A file for which there was no room is empty, refuses what is written, and is made as soon as there is some. */
+class OpenSlots implements PrivateSlots {
+  readonly files: StoreFiles = [this.file(0), this.file(1), this.file(2)];
+  private readonly root: FileSystemDirectoryHandle;
+  /** In the order of their names. */
+  private readonly handles: FileSystemSyncAccessHandle[] = [];
+  private isOpening = false;
+
+  constructor(root: FileSystemDirectoryHandle) {
+    this.root = root;
+  }
+
+  async open(): Promise<void> {
+    for (const name of NAMES.slice(this.handles.length)) this.handles.push(await openFile(this.root, name));
+  }
+
+  close(): void {
+    for (const handle of this.handles) handle.close();
+  }
+
+  private file(index: number): SlotFile {
+    const made = () => this.handles[index] ?? this.refuse();
+    return {
+      getSize: () => this.handles[index]?.getSize() ?? 0,
+      read: (buffer, at) => this.handles[index]?.read(buffer as Uint8Array<ArrayBuffer>, { at }) ?? 0,
+      write: (bytes, at) => {
+        const written = made().write(bytes as Uint8Array<ArrayBuffer>, { at });
+        // Some browsers answer a refusal with a huge number.
+        return written > bytes.length ? 0 : written;
+      },
+      truncate: (length) => made().truncate(length),
+      flush: () => made().flush(),
+    };
+  }
+
+  /** The store soon tries it again: perhaps there is room by then. */
+  private refuse(): never {
+    if (!this.isOpening) {
+      this.isOpening = true;
+      const end = () => {
+        this.isOpening = false;
+      };
+      this.open().then(end, end);
+    }
+    throw new Error("no room for the file");
+  }
+}
+
+async function privateRoot(): Promise<FileSystemDirectoryHandle> {
   if (typeof FileSystemFileHandle === "undefined" || !("createSyncAccessHandle" in FileSystemFileHandle.prototype)) {
     throw new NoPrivateFiles("no synchronous files");
   }
-  let root: FileSystemDirectoryHandle;
   try {
-    root = await navigator.storage.getDirectory();
+    return await navigator.storage.getDirectory();
   } catch (error) {
     // Private browsing refuses it.
     throw new NoPrivateFiles("no private storage", { cause: error });
   }
-  return root.getDirectoryHandle(DIRECTORY, { create: true });
 }
 
-async function openFile(directory: FileSystemDirectoryHandle, name: string): Promise<FileSystemSyncAccessHandle> {
+async function openFile(root: FileSystemDirectoryHandle, name: string): Promise<FileSystemSyncAccessHandle> {
+  const directory = await root.getDirectoryHandle(DIRECTORY, { create: true });
   const file = await directory.getFileHandle(name, { create: true });
   return whenLetGo(() => file.createSyncAccessHandle());
 }
-
-const slotFile = (handle: FileSystemSyncAccessHandle): SlotFile => ({
-  getSize: () => handle.getSize(),
-  read: (buffer, at) => handle.read(buffer as Uint8Array<ArrayBuffer>, { at }),
-  write: (bytes, at) => handle.write(bytes as Uint8Array<ArrayBuffer>, { at }),
-  truncate: (length) => handle.truncate(length),
-  flush: () => handle.flush(),
-});
