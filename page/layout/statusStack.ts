@@ -1,4 +1,4 @@
-// The status lines under the readouts: one for each thing that is wrong, the worst first.
+// The status lines under the readouts: one for each thing that is wrong, the watch's before all others, the worst first.
 import { html } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { type Worded, worded } from "../../src/i18n/index.ts";
@@ -13,6 +13,12 @@ export interface StatusPress {
   readonly title: Worded;
   readonly run: () => void;
 }
+
+/** The sources that tell of the watch. On a low screen only the first lines are in sight. */
+const OF_WATCH: ReadonlySet<string> = new Set([
+  ...["core", "storage", "watch", "position", "notes", "battery"],
+  ...["phone-watch", "watch gap", "raised anchor"],
+]);
 
 interface Line {
   readonly text: Worded;
@@ -48,9 +54,9 @@ export class StatusStack {
   }
 
   private template(): unknown {
-    const isError = ([, { level }]: readonly [string, Line]) => level === "error";
-    const lines = [...this.lines];
-    const ordered = [...lines.filter(isError), ...lines.filter((line) => !isError(line))];
+    const rank = ([source, { level }]: readonly [string, Line]) =>
+      (OF_WATCH.has(source) ? 0 : 2) + (level === "error" ? 0 : 1);
+    const ordered = [...this.lines].sort((one, other) => rank(one) - rank(other));
     return repeat(
       ordered,
       ([source]) => source,

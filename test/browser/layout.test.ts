@@ -1002,12 +1002,15 @@ test("a squall that comes nearer is told once", async () => {
   expect(await page.locator(".qm-sline").allInnerTexts()).toEqual(["Squall line 9 km W"]);
 });
 
-test("a full disk is told, and that a reload ends the anchor watch only where an anchor is down", async () => {
+test("a full disk is told before all else, and that a reload ends the anchor watch only where an anchor is down", async () => {
   const page = await opened([740, 360]);
-  await page.evaluate(() => window.stage.watchAlarms());
+  await page.evaluate(() => {
+    window.stage.watchAlarms();
+    window.stage.failed("The chart is not there.");
+  });
   const told = async (anchor: boolean) => {
     await page.evaluate((isDown) => window.stage.fullDisk(isDown), anchor);
-    return page.locator(".qm-status-box").innerText();
+    return page.locator(".qm-sline").first().innerText();
   };
   expect([await told(true), await told(false)]).toEqual([
     "This device’s storage is full: a reload ends the anchor watch",

@@ -165,7 +165,7 @@ const stage = {
 
   /** What could not be done. */
   failed(words: string): void {
-    new StatusStack(layout).show("made", words, "error");
+    (watchLines ?? new StatusStack(layout)).show("made", words, "error");
   },
 
   /** A warning beside the readouts. */
