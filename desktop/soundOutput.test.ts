@@ -18,6 +18,7 @@ function madeServer(volume: string, isMuted = false, used = "speakers", port = "
     if (what === "list") return sink("other") + sink(used);
     told.push(`${what} ${value}`);
     if (what === "set-sink-mute") state.isMuted = false;
+    if (what === "set-sink-volume") state.volume = value;
     return "";
   };
   return { ask, told };
@@ -25,8 +26,9 @@ function madeServer(volume: string, isMuted = false, used = "speakers", port = "
 
 test.each([
   ["a loud output", madeServer("100%"), null, null, []],
-  ["a low volume", madeServer("35%"), "quiet", null, []],
+  ["a low volume", madeServer("35%"), "quiet", null, ["set-sink-volume 40%"]],
   ["a mute", madeServer(" 80%", true), "muted", null, ["set-sink-mute 0"]],
+  ["a mute of a low volume", madeServer(" 10%", true), "muted", null, ["set-sink-mute 0", "set-sink-volume 40%"]],
   [
     "a monitor that sleeps",
     madeServer("100%", false, "hdmi", "[Out] HDMI1"),
@@ -35,7 +37,7 @@ test.each([
     [],
   ],
   ["the dummy output", madeServer("100%", false, "auto_null"), "unheard", "no loudspeaker is connected", []],
-] as const)("%s is known, and a mute is undone under an alarm", async (_, { ask, told }, hindrance, unheard, done) => {
+] as const)("%s is known, and alarms turn the sound on and up", async (_, { ask, told }, hindrance, unheard, done) => {
   expect(await soundHindrance(ask)).toBe(hindrance);
   expect([await openSound(ask), told]).toEqual([unheard, done]);
 });

@@ -1,4 +1,4 @@
-// Who hears what is played: asks the system's sound server for its output, and undoes a mute.
+// Who hears what is played: asks the system's sound server for its output, undoes a mute, and turns a low volume up.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import type { SoundHindrance } from "../src/coreHost/hostMessages.ts";
@@ -49,15 +49,17 @@ function isUnplugged(output: string): boolean {
 
 /** Lets an alarm be heard. Answers why nobody hears it all the same. */
 export async function openSound(server = ask): Promise<string | null> {
-  const hindrance = await soundHindrance(server);
+  let hindrance = await soundHindrance(server);
   if (hindrance === "unheard") return "no loudspeaker is connected";
-  if (hindrance !== "muted") return null;
   try {
-    await server("set-sink-mute", "@DEFAULT_SINK@", "0");
-    if ((await soundHindrance(server)) === "muted")
+    if (hindrance === "muted") {
+      await server("set-sink-mute", "@DEFAULT_SINK@", "0");
+      hindrance = await soundHindrance(server);
+    }
+    if (hindrance === "muted" || hindrance === "quiet")
       await server("set-sink-volume", "@DEFAULT_SINK@", `${LEAST_PERCENT}%`);
     return null;
   } catch {
-    return "the sound is off";
+    return "the sound is off or too low";
   }
 }
