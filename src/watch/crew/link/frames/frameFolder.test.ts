@@ -116,8 +116,9 @@ it("tries few of the frames that a table of endless lists makes of some octets, 
   const ben = device(BEN);
   const keys = openEpoch(KEY);
   const hold = () => {
+    // Short ones hold little anyway: only long ones show that all frames of a step share what it may read.
     for (let i = 0; i < 50; i += 1) {
-      ben.link.received(c, keys.channel, sealFrame(keys, c.rand(12), table, new Uint8Array(40)), "lan", null);
+      ben.link.received(c, keys.channel, sealFrame(keys, c.rand(12), table, new Uint8Array(9000)), "lan", null);
     }
   };
   hold();
