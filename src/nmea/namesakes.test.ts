@@ -6,13 +6,16 @@ import type { InstrumentSnapshot } from "./reading.ts";
 const AT = { lat: 10, lon: -60 };
 
 /** Sentences of one name on one link, each so many metres east: the places that counted, and how many receivers spoke. */
-function heard(eastM: readonly number[]): { readonly counted: readonly number[]; readonly receivers: number } {
+function heard(
+  eastM: readonly number[],
+  lateMs = (_i: number) => 0,
+): { readonly counted: readonly number[]; readonly receivers: number } {
   let snapshot: InstrumentSnapshot = {};
   const counted = eastM.map((m, i) => {
-    const stamp = { source: "RMC", talker: "GP", time: i * 500 };
+    const stamp = { source: "RMC", talker: "GP", time: i * 500 - lateMs(i) };
     const position = { ...stamp, ...localDestination(AT.lat, AT.lon, m, 90) };
     const sentence = { raw: "", talker: "GP", type: "RMC", fields: [] };
-    snapshot = applyNmeaReading(snapshot, { sentence, time: stamp.time, position });
+    snapshot = applyNmeaReading(snapshot, { sentence, time: i * 500, position });
     return eastM.find((one) => localDestination(AT.lat, AT.lon, one, 90).lon === snapshot.position?.lon) ?? Number.NaN;
   });
   return { counted, receivers: snapshot._receivers?.known.size ?? 0 };
@@ -35,4 +38,10 @@ test.each([
   ["sails fast", seconds.map((s) => s * 30)],
 ])("one receiver stays one that %s", (_, eastM) => {
   expect(heard(eastM)).toEqual({ counted: eastM, receivers: 1 });
+});
+
+test("one receiver stays one whose sentences now and then come late while she drags", () => {
+  const isLate = (i: number) => i % 6 === 5;
+  const eastM = seconds.map((s) => (isLate(s) ? s - 20 : s) * 3);
+  expect(heard(eastM, (i) => (isLate(i) ? 10_000 : 0)).receivers).toBe(1);
 });

@@ -1,5 +1,6 @@
 // Tells two GPS receivers apart that share one name on one link: positions that leap to and fro are two receivers'.
 import { distanceM, type LatLon } from "../geo.ts";
+import { FRESHNESS_MS } from "../time/freshness.ts";
 import { type Leap, type Receiver, type Receivers, receiverKey, type SentenceReading } from "./reading.ts";
 import { saidBy } from "./senders.ts";
 
@@ -16,6 +17,10 @@ const secondOf = (sender: string | undefined): string => `${sender ?? "nmea"} #2
 
 const isSame = (a: LatLon, b: LatLon | null | undefined): boolean => a.lat === b?.lat && a.lon === b.lon;
 
+/** Where its receiver is. A sentence that comes too late to count tells nothing of that. */
+export const placeTold = ({ position, time }: SentenceReading): LatLon | null =>
+  position && time - position.time < FRESHNESS_MS.position ? { lat: position.lat, lon: position.lon } : null;
+
 /**
  * The reading, or the same as said by the second of two receivers with its name. The second is the one that stands still
  * while the other does not, and there is one only while both speak.
@@ -27,7 +32,8 @@ export function toldApart(receivers: Receivers | undefined, reading: SentenceRea
   if (!first?.place || !(position || motion || gnssQuality || gpsError)) return reading;
   const known = receivers?.known.get(receiverKey(secondOf(sender), talker));
   const second = known && time - known.heardMs < LEFT_MS ? known : undefined;
-  const isSecond = position ? isSecondAt(position, first, second, time) : second && second.heardMs > first.heardMs;
+  const place = placeTold(reading);
+  const isSecond = place ? isSecondAt(place, first, second, time) : second && second.heardMs > first.heardMs;
   return isSecond ? saidBy(reading, secondOf(sender)) : reading;
 }
 

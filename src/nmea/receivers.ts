@@ -1,7 +1,7 @@
 // Which of the boat's GPS receivers her position and speed come from: always the same one while it speaks.
 import { distanceM, type LatLon } from "../geo.ts";
 import { FRESHNESS_MS } from "../time/freshness.ts";
-import { leapTo } from "./namesakes.ts";
+import { leapTo, placeTold } from "./namesakes.ts";
 import { type Receiver, type Receivers, receiverKey, type SentenceReading } from "./reading.ts";
 import { addressOf } from "./senders.ts";
 
@@ -37,18 +37,20 @@ export interface AnchoredSpot extends LatLon {
 /** Takes what a sentence says of its receiver. Answers the same record when that is nothing. */
 export function hearReceiver(
   held: Receivers | undefined,
-  { sentence, position, motion, time }: SentenceReading,
+  reading: SentenceReading,
   spot: AnchoredSpot | null,
 ): Receivers | undefined {
+  const { sentence, position, motion, time } = reading;
   const key = receiverKey(sentence.sender, sentence.talker);
   const before = held?.known.get(key);
   if (!position && !(motion && before)) return held;
   const heardMs = position || !before ? time : before.heardMs;
   const isSteady = before !== undefined && heardMs - before.heardMs <= SILENT_MS;
+  const place = placeTold(reading);
   const heard: Receiver = {
     address: addressOf(sentence.sender),
-    place: position ? { lat: position.lat, lon: position.lon } : (before?.place ?? null),
-    leap: position && before ? leapTo(position, before, time) : (before?.leap ?? null),
+    place: place ?? before?.place ?? null,
+    leap: place && before ? leapTo(place, before, time) : (before?.leap ?? null),
     heardMs,
     steadySinceMs: isSteady ? before.steadySinceMs : heardMs,
     beforeMs: (position ? before?.heardMs : before?.beforeMs) ?? Number.NEGATIVE_INFINITY,
