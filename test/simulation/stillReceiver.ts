@@ -6,8 +6,11 @@ import type { Air } from "./world.ts";
 /** Its own name. */
 export const STILL = "GL";
 
-/** By then the boat's own receiver has spoken: whoever speaks first is taken for the boat's. */
-const FIRST_MS = 5000;
+/**
+ * By then the boat's own receiver has spoken, and an anchor is set: whoever speaks first is taken for the boat's, and only
+ * with an anchor does a core that starts anew still know who that was.
+ */
+const FIRST_MS = 25_000;
 /** When the faults of a run are over: from then on nothing but the receivers themselves may confuse the core. */
 const QUIET_M = 125_000;
 
