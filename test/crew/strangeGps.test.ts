@@ -474,6 +474,13 @@ it.each<[string, number, NonNullable<Night["presses"]>, string | undefined]>([
   expect(alarms).toEqual([NO_POSITION, ANOTHER_GPS]);
 });
 
+it("a grounding watch that has stopped for want of a chart hides no word about the anchor's GPS", () => {
+  const presses = { 5: ["anchor.settings", { groundAlarmMode: "chart", draft: 2, alarmUkc: 1 }] } as const;
+  const { alarms, out } = lived({ endS: 900, stranger: friend(() => north(25), 300), phone: coarse, presses }).device;
+  expect(alarms).toContain(ANOTHER_GPS);
+  expect(out.watchLine).toMatch(/another boat/);
+});
+
 it("dropped anew where she lies, no word is left of a device that was outside the last circle", () => {
   const drop = ["anchor.drop", { ...east(200), radius: 35, source: { kind: "boat" } }] as const;
   const phone: Night["phone"] = (s, boat) => (s < 40 || (s > 600 && s < 700) ? { at: boat } : null);

@@ -102,8 +102,8 @@ export class AlarmEvaluation {
     for (const judge of DEPTH_JUDGES) this.standDown(judge, c.m, logs);
     const quiet = this.quietLines(c, drag, logs);
     const stall = this.judgeStall(c, quiet, logs, requests);
-    // A watch that stopped has a chime of its own.
-    const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag : { ...drag, chimeDoubts: [] });
+    // An anchor watch that stopped has a chime of its own.
+    const owed = this.owedWarning(c.m, quiet, state.loggedAnchorStall === "NONE" ? drag : { ...drag, chimeDoubts: [] });
     state.loss.take(c.m, this.dataLost());
     // Whoever watches the anchor again has seen it.
     if (anchorOn(state)) state.watchEnd = null;
@@ -411,8 +411,9 @@ export class AlarmEvaluation {
     });
   }
 
-  private watchLine(m: number, { stall, statusLine }: Stall, quiet: QuietLines): string {
-    if (stall !== "NONE") return stalledText(this.state, statusLine, quiet);
+  private watchLine(m: number, { stall, watch, statusLine }: Stall, quiet: QuietLines): string {
+    const anchorLine = watch === "grounding" ? (quiet.source ?? this.dragLine.shown) : null;
+    if (stall !== "NONE") return stalledText(this.state, statusLine, quiet, anchorLine);
     const stoodDown: string[] = [];
     for (const judge of DEPTH_JUDGES) {
       const last = this.seen[judge];

@@ -22,9 +22,13 @@ export interface QuietLines {
 
 const lines = (...parts: readonly (string | null)[]): string => parts.filter((part) => part).join("\n");
 
-/** While a watch has stopped: that, and what else keeps the alarms from watching. */
-export const stalledText = ({ lag, storage }: AlarmState, stallLine: string | null, quiet: QuietLines): string =>
-  lines(words("core.notWatchingOpen"), stallLine, quiet.sounder, lag.line(), storage.line());
+/** While a watch has stopped: that, what else keeps the alarms from watching, and how the anchor watch goes on. */
+export const stalledText = (
+  { lag, storage }: AlarmState,
+  stallLine: string | null,
+  quiet: QuietLines,
+  anchorLine: string | null,
+): string => lines(words("core.notWatchingOpen"), stallLine, anchorLine, quiet.sounder, lag.line(), storage.line());
 
 /** `stoodDown`: the titles of the depth alarms that stood down by themselves. */
 export function watchText(
