@@ -119,6 +119,21 @@ it("two phones side by side send each other where they are, and little else", ()
   expect(lan.lines - before).toBeLessThan(2 * 60 * 1.5);
 });
 
+it("a phone whose GPS is dead tells no position: the tablet that watches by it chimes", () => {
+  lie(5, 20);
+  ada.command("anchor.drop", { ...ANCHOR, radius: 40 });
+  clock.pass(100);
+  ben.command("anchor.source", { source: { kind: "device", id: viewOf(ada).self.id } });
+  ben.command("anchor.alarm", { on: true });
+  ada.command("anchor.alarm", { on: false });
+  const at = localDestination(ANCHOR.lat, ANCHOR.lon, 20, 90);
+  for (let s = 0; s < 420; s += 1) {
+    ada.receive({ kind: "fix", source: "gps", ...at, acc: 4, cn0: 31, fixTime: clock.now(), gpsTime: clock.now() });
+    clock.pass(SECOND);
+  }
+  expect(ben.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+});
+
 it("whoever left the crew has no key of hers any more, until they are invited again", () => {
   const proofs = () => each((made) => viewOf(made).crew?.boatProof);
   const [first] = proofs();

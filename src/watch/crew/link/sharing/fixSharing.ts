@@ -1,6 +1,7 @@
 // Sends this device's own position: every second to who watches by it, on the move to the others, seldom to who is ashore.
 import { distanceM, type LatLon } from "../../../../geo.ts";
 import { finiteOrNull } from "../../../../numbers.ts";
+import { OwnGpsTrack } from "../../../../position/gpsTrust.ts";
 import { QUIET_POS_MOVE_M } from "../../../../position/quietFix.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { CoreInput } from "../../../input.ts";
@@ -26,11 +27,13 @@ export interface FixFields {
   owesTickFix: boolean;
   /** Where each member ashore was told that the boat is. */
   readonly boatTold: Map<string, LatLon>;
+  readonly gpsTrack: OwnGpsTrack;
 }
 
 export const newFixFields = (): FixFields => ({
   ...{ fixSentM: NEVER, slowFixSentM: NEVER, slowFixAt: null, owesTickFix: false },
   boatTold: new Map(),
+  gpsTrack: new OwnGpsTrack(),
 });
 
 type FixLink = Link & FixFields;
@@ -39,6 +42,9 @@ export function ownFix(link: FixLink, c: CrewStepContext, input: CoreInput): voi
   const [lat, lon, fixTime] = [input.lat, input.lon, input.fixTime].map(finiteOrNull);
   if (!crewOf(link) || lat == null || lon == null || fixTime == null) return;
   const [acc = null, sog = null, cog = null] = [input.acc, input.sog, input.cog].map(finiteOrNull);
+  // Whoever watches by it must learn that it is blind.
+  const { sAcc, sats, cn0 } = input;
+  if (link.gpsTrack.see({ lat, lon, time: fixTime }, { acc, sAcc, sats, cn0 })?.isDead) return;
   const fix: OwnFixInput = { lat, lon, fixTime, acc, sog, cog, atM: c.m };
   link.lastOwnFix = fix;
   if (link.owesTickFix) sendOwedFix(link, c, fix);
