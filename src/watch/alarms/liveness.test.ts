@@ -164,6 +164,16 @@ describe("the chimes of a stopped watch", () => {
     expect([62, 77].map((minute) => observe(next, minute, "NO_GPS"))).toEqual([false, true]);
   });
 
+  test("while the grounding watch stays stopped, the anchor watch's next stop is told once it lasts", () => {
+    const chart = { anchor: false };
+    observe(stall, 0, "APP_NOT_CHECKING", chart);
+    observe(stall, 1, "NO_GPS");
+    stall.silence(2 * MINUTE);
+    observe(stall, 40, "APP_NOT_CHECKING", chart);
+    stall.beat();
+    expect([41, 55.9, 56, 90].map((minute) => observe(stall, minute, "NO_GPS"))).toEqual([false, false, true, false]);
+  });
+
   test.each([
     ["no position", ["NONE", "NO_GPS"], [false, true]],
     ["a grounding watch that lacks its chart", ["APP_NOT_CHECKING", "APP_NOT_CHECKING"], [true, true]],

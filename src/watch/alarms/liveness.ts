@@ -306,6 +306,7 @@ export interface StallSnapshot {
   readonly beaten: boolean;
   readonly told: readonly StallKind[];
   readonly active: boolean;
+  readonly anchorActive: boolean;
   readonly anchor: boolean;
   readonly anchorLeads: boolean;
 }
@@ -331,6 +332,8 @@ export class StallEpisode {
   private anchorStoppedM = 0;
   /** The last stall observed was one. */
   private active = false;
+  /** And one of the anchor watch. */
+  private anchorActive = false;
   /** The anchor watch is among those that the episode is about. */
   private anchor = false;
   /** The anchor watch stopped while the grounding watch had already: the chime is about the anchor watch. */
@@ -346,11 +349,12 @@ export class StallEpisode {
     if (this.kind === "GPS_OFF" && stall !== "GPS_OFF" && !anchorStopped) this.reset();
     if (stall === "NONE") {
       if (this.beaten && m - this.stoppedM >= JUDGES_AGAIN_MS) this.reset();
-      this.active = false;
+      this.active = this.anchorActive = false;
       return false;
     }
-    if (!this.active) this.countAnew(m);
+    if (!this.active || (anchorStopped && !this.anchorActive)) this.countAnew(m);
     this.active = true;
+    this.anchorActive = anchorStopped;
     this.stoppedM = m;
     if (anchorStopped) this.anchorStoppedM = m;
     if (this.beaten && m - this.anchorStoppedM >= JUDGES_AGAIN_MS) this.anchor = false;
@@ -405,7 +409,7 @@ export class StallEpisode {
     this.reminderHeard = false;
     this.beaten = false;
     this.told = [];
-    this.active = false;
+    this.active = this.anchorActive = false;
     this.anchor = false;
     this.anchorLeads = false;
   }
@@ -417,8 +421,9 @@ export class StallEpisode {
   }
 
   snapshot(): StallSnapshot {
-    const { kind, since, firstHeard: first, reminderHeard: reminder, beaten, told, active, anchor, anchorLeads } = this;
-    return { kind, since, first, reminder, beaten, told, active, anchor, anchorLeads };
+    const { kind, since, firstHeard: first, reminderHeard: reminder, beaten, told } = this;
+    const { active, anchorActive, anchor, anchorLeads } = this;
+    return { kind, since, first, reminder, beaten, told, active, anchorActive, anchor, anchorLeads };
   }
 
   restore(stored: unknown, m: number): void {
@@ -431,6 +436,7 @@ export class StallEpisode {
     this.told = STALL_KINDS.filter((kind) => listOf(stored.told).includes(kind));
     this.stoppedM = this.anchorStoppedM = m;
     this.active = stored.active === true;
+    this.anchorActive = stored.anchorActive === true;
     this.anchor = stored.anchor === true;
     this.anchorLeads = stored.anchorLeads === true;
   }
