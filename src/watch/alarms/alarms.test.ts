@@ -158,6 +158,14 @@ describe("Raise and Silence", () => {
     expect(evaluate(12_000).presented.sound).toBeNull();
   });
 
+  test("a Silence while inputs wait for some seconds does not keep a core that falls ever further behind quiet", () => {
+    const behind = (coreLagMs: number) => ({ host: { coreLagMs, queueDepth: 9 } as HostFacts });
+    alarms.armed(at(0), { ...NOWHERE, anchor: true });
+    step(1000, { kind: "command", cmd: { type: "anchor.silence" }, ...behind(3000) });
+    step(2000, behind(12_000));
+    expect(titles(2000)).toBe("BACKGROUND PROCESS RUNNING BEHIND");
+  });
+
   test("a hand that hammers on Silence answers no warning that the first press uncovered", () => {
     const silence = (m: number) => step(m, { kind: "command", cmd: { type: "anchor.silence" } });
     alarms.armed(at(0), { ...NOWHERE, anchor: true });

@@ -85,7 +85,8 @@ export class Alarms {
     if (this.saved) this.restore(c, this.saved);
     this.depth.lapse(c);
     this.hear(c, input);
-    state.lag.take(c, input.host, state.logs);
+    // That a Silence waited, as while a phone slept, is worth no chime.
+    if (input.cmd?.type !== "anchor.silence") state.lag.take(c, input.host, state.logs);
   }
 
   private hear(c: StepClock, input: CoreInput): void {
@@ -281,8 +282,6 @@ export class Alarms {
     const { state } = this;
     this.muteDepth(c);
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
-    // A chime that a louder alarm masks stays owed; that this press waited, as while a phone slept, is worth none.
-    if (!state.lag.owed) state.lag.hold();
     const answered = state.standing.answer(c.m);
     if (answered === "stall") state.stall.silence(c.m);
     else if (answered === "watchEnd") state.watchEnd = null;
