@@ -56,7 +56,7 @@ export class TaskPanel {
   /** Leads back to what is open now, and from there where that led. */
   get wayHere(): WayBack | undefined {
     const { openName, options, panel } = this;
-    const again = options.again ?? (openName === null ? undefined : this.pages.get(openName));
+    const again = openName === null ? undefined : (options.again ?? this.pages.get(openName));
     if (!again) return undefined;
     const back = () => {
       again();

@@ -681,6 +681,25 @@ test("tasks open one after another, and Back leads out of each", async () => {
   expect(await page.evaluate(() => window.stage.layout.settle())).toMatchObject({ sheet: "closed", task: false });
 });
 
+test("Back leads to the card from which another was opened, but to none that was closed before", async () => {
+  const page = await opened([390, 844]);
+  const open = (name: string) =>
+    page.evaluate((name) => {
+      const { tasks } = window.stage;
+      const show = (back?: () => void) => tasks.open(name, name, [], { again: show, ...(back && { back }) });
+      show(tasks.wayHere?.back);
+    }, name);
+  const task = () => page.evaluate(() => window.stage.tasks.current);
+  await open("Ann");
+  await page.getByRole("button", { name: "Close" }).click();
+  await open("Ben");
+  await open("Cleo");
+  for (const next of ["Ben", null]) {
+    await page.goBack();
+    await expect.poll(task).toBe(next);
+  }
+});
+
 test("a link that is followed in the open page is no Back, and Back closes what is open from there as well", async () => {
   const page = await opened([844, 390]);
   const open = () => page.evaluate(() => window.stage.tasks.open("menu", "Menu", [], { surface: "sheet" }));
