@@ -366,12 +366,13 @@ function nameDialog(
   };
   const dialog = openDialog({
     title,
+    className: "qm-vessel-name",
     content: () => html`<form class="qm-vessel-form" @submit=${submit}>
       <label class="qm-field">
         ${t("account.name")}
         <input
           class="qm-input"
-          data-focus
+          ?data-focus=${choices.length === 0}
           maxlength=${NAME_MAX}
           .defaultValue=${name}
           ?disabled=${keep === null}
