@@ -126,15 +126,6 @@ export function heedOnlySeen(): void {
   hear("mousedown", (event) => {
     if (byMouse && event.detail > 1) begun(event);
   });
-  // The touch scrolls.
-  hear("pointercancel", () => {
-    isVoid = false;
-  });
-  // Browsers make no click of a touch while another finger rests on the glass, as one of a hand that grabs the phone.
-  hear("pointerup", ({ isPrimary, target }) => {
-    const control = controlOf(target);
-    if (!isPrimary && !isVoid && control instanceof HTMLElement && isUrgent(control)) control.click();
-  });
   hear("click", (event) => {
     // Keys and scripts press nothing by chance.
     if (event.detail === 0 || !event.isTrusted) return;

@@ -1,5 +1,6 @@
 // Keeps everything on the screen: measures the page after each change and picks the arrangement that shows the most.
 import { setDialogLayer } from "../elements/dialogs.ts";
+import { heedHeldPhone } from "../elements/heldPhone.ts";
 import { heedOnlySeen } from "../elements/seenPress.ts";
 import "./layout.css";
 import type { Insets } from "../model/insets.ts";
@@ -145,6 +146,7 @@ export class PageLayout {
     window.addEventListener("pointerdown", touched, true);
     window.addEventListener("keydown", touched, true);
     heedOnlySeen();
+    heedHeldPhone();
     for (const event of ["resize", "orientationchange"]) {
       window.addEventListener(event, () => this.queueFit("window"));
     }

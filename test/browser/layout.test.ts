@@ -830,18 +830,29 @@ test("a touch presses nothing that came while the finger was down, and the next 
   await context.close();
 });
 
-test("Silence is heard while another finger rests on the glass", async () => {
+test.each([
+  ["is heard while a palm rests on the glass", "palm first", 0, true],
+  ["is heard though a palm comes down after the finger", "palm last", 0, true],
+  ["is not pressed by a pinch", "palm last", 60, false],
+] as const)("Silence %s", async (_, order, movedPx, isHeard) => {
   const { context, page } = await byFinger();
   const finger = await context.newCDPSession(page);
   await page.evaluate(() => window.stage.rowThatLeads({ urgent: true }));
   await page.getByRole("button", { name: "Sharing" }).dispatchEvent("click");
+  // As on the chart, which hears of pinches itself.
+  await page.addStyleTag({ content: "body { touch-action: none }" });
   const { x, y, width, height } = (await page.getByRole("button", { name: "Silence" }).boundingBox()) ?? NO_BOX;
-  const resting = { x: 20, y: 200, id: 0 };
+  const palm = { x: 20, y: 200, id: 0 };
   const tapping = { x: x + width / 2, y: y + height / 2, id: 1 };
-  await finger.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [resting] });
-  await finger.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [resting, tapping] });
-  await finger.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [tapping] });
-  await expect.poll(() => page.evaluate(() => window.stage.taskEvents)).toEqual(["row", "choice"]);
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: (typeof palm)[]) =>
+    finger.send("Input.dispatchTouchEvent", { type, touchPoints });
+  await touch("touchStart", order === "palm first" ? palm : tapping);
+  await touch("touchStart", palm, tapping);
+  if (movedPx > 0) await touch("touchMove", { ...palm, y: palm.y + movedPx }, tapping);
+  await touch("touchEnd", tapping);
+  await touch("touchEnd");
+  await page.waitForTimeout(PAIR_MS);
+  expect(await page.evaluate(() => window.stage.taskEvents)).toEqual(isHeard ? ["row", "choice"] : ["row"]);
   await context.close();
 });
 
