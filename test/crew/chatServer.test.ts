@@ -160,6 +160,19 @@ it.each([
   },
 );
 
+it("who is back aboard with a clock a quarter of an hour behind is read by the whole crew from their first word on", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben");
+  const [ann, ben] = phones.all as [MadePhone, MadePhone];
+  ben.leave();
+  await phones.pass(3600);
+  ben.aheadMs = -900_000;
+  await phones.join(ann, ben);
+  await write(phones, ben, "Where is the bread?");
+  await phones.pass(600);
+  const read = ["Where is the bread?"];
+  expect([ann, ben].map(readBy)).toEqual([ann, ben].map(() => ({ given: read, shown: read })));
+});
+
 it("a new guest reads on the phone what the server gives them: what was written since they joined, also days before a phone had internet", async () => {
   const phones = await MadePhones.aboard("Ann");
   const [ann] = phones.all as [MadePhone];
@@ -217,7 +230,6 @@ it.each<[string, readonly string[], (phones: MadePhones, crews: Crews) => unknow
   dan.core.command("crew.start", { vesselId: ann.seat.p_vessel, name: "Duck" });
   await phones.pass(60);
   await write(phones, ben, "He paid too much");
-  await phones.pass(900);
   await happen(phones, { ann, ben, dan });
   await phones.pass(1200);
   await write(phones, ben, "Where is the bread?");

@@ -128,6 +128,7 @@ export class MadeChatDevice {
       online: this.online,
       vessel: this.vessel,
       members: isSame && this.facts ? this.facts.members : members,
+      since: 0,
       joined: this.joined,
     };
     return this.facts;

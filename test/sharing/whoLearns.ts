@@ -156,7 +156,6 @@ export class World {
     (!this.isBlocked(who, person) && (this.people.get(person)?.isShown === true || this.areMates(who, person)));
 }
 
-const CLOCKS_APART_MS = 600_000;
 const told = (isTold: boolean): Learns => (isTold ? "told" : "never");
 
 const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat: Boat | undefined) => Learns>> = {
@@ -197,9 +196,8 @@ const RULES: Readonly<Record<Kind, (world: World, who: string, fact: Fact, boat:
   },
   line(world, who, fact, boat) {
     const { stays } = boat ?? world.gone.get(fact.boat ?? "") ?? {};
-    // Whose crew lost the boat may go on writing to each other. Clocks differ, so that who is just back may seem not to be.
-    if (!isWithin(stays?.get(fact.by), fact.at))
-      return isWithin(stays?.get(fact.by), fact.at + CLOCKS_APART_MS) ? "may" : "never";
+    // Whose crew lost the boat may go on writing to each other.
+    if (!isWithin(stays?.get(fact.by), fact.at)) return "never";
     const wasThere = boat !== undefined && world.isOf(who, boat) && isWithin(boat.stays.get(who), fact.at);
     return told(wasThere || world.hasSold(who, fact));
   },

@@ -15,6 +15,8 @@ export interface ChatFacts {
   readonly vessel: { readonly id: string; readonly name: string } | null;
   /** The other active devices, in the order in which they joined. The same list while it says the same. */
   readonly members: readonly ChatMember[];
+  /** Since when this device's person is aboard, wall ms; 0 in no crew. */
+  readonly since: number;
   /** The account's live topic is joined at the backend. */
   readonly joined: boolean;
 }

@@ -46,9 +46,6 @@ export const wasAboard = (vessel: string, atMs: string): string =>
 export const wasOfCrew = (vessel: string, account: string): string =>
   `EXISTS (SELECT 1 FROM crew_stays WHERE crew_stays.vessel = ${vessel} AND crew_stays.account = ${account})`;
 
-/** By so much a phone's clock may be behind its mates': who is back writes as if they were not yet. */
-const CLOCKS_APART_MS = 600_000;
-
 /**
  * Whoever is aboard hands in what her crew wrote. Of who has left since, what they wrote before that, and only by mates of
  * that time: nobody else learns that they were aboard. Between two stays nobody writes to her crew: after a sale a phone may
@@ -65,8 +62,7 @@ export const mayPassOn = (
     WHERE theirs.vessel = :vessel AND theirs.account = :sender AND NOT theirs.is_kept
       AND (theirs.until_at IS NULL OR (:sentMs >= mine.from_at AND :sentMs < theirs.until_at))
       AND coalesce((SELECT until_at IS NULL OR :sentMs < until_at FROM crew_stays
-        WHERE vessel = :vessel AND account = :sender AND from_at <= :sentMs + ${CLOCKS_APART_MS}
-        ORDER BY from_at DESC LIMIT 1), TRUE)`,
+        WHERE vessel = :vessel AND account = :sender AND from_at <= :sentMs ORDER BY from_at DESC LIMIT 1), TRUE)`,
     { ...line, me: asked.me },
   ) !== undefined;
 

@@ -58,12 +58,14 @@ function mayWrite({ device, account }: ChatState, thread: string): boolean {
 
 /**
  * GPS time where it is known, and after what stands in the thread, whosever clock is wrong: an answer stands below what it
- * answers. No two messages of a device share one.
+ * answers. To a crew it is also after its person came aboard, or it would be of a time when they were away. No two messages of
+ * a device share one.
  */
 function stamp({ device, store }: ChatState, c: CrewStepContext, thread: string): number {
   const now = c.now();
   const { s: newest } = store.newest.of(thread, now, FOLLOWED_MS);
-  const sent = newest >= now && newest <= now + FOLLOWED_MS ? newest + 1 : now;
+  const before = [newest, isCrewThread(thread) ? device.facts.since : 0].filter((at) => at <= now + FOLLOWED_MS);
+  const sent = Math.max(now, ...before.map((at) => at + 1));
   const isAfterLast = sent > device.lastStamp || device.lastStamp > sent + STAMP_AHEAD_MS;
   device.lastStamp = isAfterLast ? sent : device.lastStamp + 1;
   return device.lastStamp;

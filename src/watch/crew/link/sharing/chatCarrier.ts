@@ -3,7 +3,7 @@ import { fromUtf8, utf8 } from "../../../../bytes.ts";
 import { personName } from "../../../../deviceNames.ts";
 import { isRecord, parseSentJson, recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
-import type { ChatFacts, ChatMember } from "../../../chat/chatFacts.ts";
+import type { ChatFacts } from "../../../chat/chatFacts.ts";
 import { CHAT_KINDS, type ChatItem } from "../../../chat/chatItem.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { sessionAccount } from "../../account/session.ts";
@@ -24,10 +24,10 @@ export interface ChatFields {
   /** By message, member and key. */
   readonly messageBoxes: Map<string, SealedBox>;
   /** The members as they were last told, and of which record. */
-  told: { readonly doc: CrewDoc | null; readonly members: readonly ChatMember[] };
+  told: { readonly doc: CrewDoc | null } & Pick<ChatFacts, "members" | "since">;
 }
 
-const NOBODY: ChatFields["told"] = { doc: null, members: [] };
+const NOBODY: ChatFields["told"] = { doc: null, members: [], since: 0 };
 
 export const newChatFields = (): ChatFields => ({ messageBoxes: new Map(), told: NOBODY });
 
@@ -37,31 +37,32 @@ export function chatFacts(link: ChatLink, c: CrewStepContext): ChatFacts {
   const { transport } = link;
   const doc = crewOf(link)?.doc ?? null;
   const vessel = doc && crewVessel(doc)?.edit;
+  const { members, since } = toldOf(link, c, doc);
   return {
     ...transport.server,
     account: sessionAccount(transport.server.session),
     vessel: vessel ? { id: vessel.id, name: vessel.name } : null,
-    members: chatMembers(link, c, doc),
+    ...{ members, since },
   };
 }
 
 /** Asked for in every step: a record is read once, and only who is heard changes by itself. */
-function chatMembers(link: ChatLink, c: CrewStepContext, doc: CrewDoc | null): readonly ChatMember[] {
+function toldOf(link: ChatLink, c: CrewStepContext, doc: CrewDoc | null): ChatFields["told"] {
   const isHeard = (id: string) => link.transport.heardNow(c, id);
   const { told } = link;
-  if (told.doc !== doc) link.told = doc ? { doc, members: readMembers(link, doc, isHeard) } : NOBODY;
+  if (told.doc !== doc) link.told = doc ? readMembers(link, doc, isHeard) : NOBODY;
   else if (told.members.some(({ id, heard }) => heard !== isHeard(id))) {
-    link.told = { doc, members: told.members.map((member) => ({ ...member, heard: isHeard(member.id) })) };
+    link.told = { ...told, members: told.members.map((member) => ({ ...member, heard: isHeard(member.id) })) };
   }
-  return link.told.members;
+  return link.told;
 }
 
-function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boolean): readonly ChatMember[] {
+function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boolean): ChatFields["told"] {
   const since = aboardSince(doc);
   const own = memberOf(doc, vault.selfId);
   const ownSince = own ? since(own) : 0;
   const others = activeMembers(doc).filter(({ id }) => id !== vault.selfId);
-  return others.map((member) => {
+  const members = others.map((member) => {
     const account = member.account?.v || null;
     return {
       id: member.id,
@@ -73,6 +74,7 @@ function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boo
       since: Math.max(since(member), ownSince),
     };
   });
+  return { doc, members, since: ownSince };
 }
 
 /** In as few frames as they fit. To one member alone nobody else can read them. */
