@@ -61,6 +61,18 @@ it("lets a seller stay whom the buyer invites again at once", async () => {
   ]);
 });
 
+it("after a sale nobody gives back the seat of somebody else's phone, which sleeps", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara", "Dan");
+  const [ann, ben, cara, dan] = phones.all as [MadePhone, ...Three];
+  dan.sleep();
+  phones.sell(ann, ben);
+  cara.ask("release_boat", dan.seat);
+  await phones.pass(600);
+  dan.wake();
+  await phones.pass(300);
+  expect([seated([ben, cara, dan]), together([ben, cara, dan])]).toEqual([ALL, ALL]);
+});
+
 it.each<[string, (ben: MadePhone) => unknown]>([
   ["left", (ben) => ben.core.command("crew.remove", { id: ben.id })],
   ["signed out", (ben) => ben.signOut()],

@@ -131,7 +131,9 @@ function sitDown(claim: SeatClaim, asked: Asked): void {
     FROM seats WHERE vessel = :p_vessel AND account = :me`,
     { ...claim, me, nowMs },
   );
-  db.run("DELETE FROM left_devices WHERE vessel = :p_vessel AND device = :p_device", { ...claim });
+  for (const gone of ["left_devices", "sold_seats"]) {
+    db.run(`DELETE FROM ${gone} WHERE vessel = :p_vessel AND device = :p_device`, { ...claim });
+  }
   const crewOf = (key: string) => `(SELECT crew FROM crew_proofs WHERE vessel = :vessel AND proof = ${key})`;
   db.run(
     `UPDATE crew_proofs SET is_over = TRUE WHERE vessel = :vessel AND crew = ${crewOf(":before")} AND crew <> ${crewOf(":proof")}

@@ -36,8 +36,6 @@ const NO_LEASE = "device = NULL, call_token = NULL, lease_at = NULL, tier = 0";
 const OF_NOBODY = "owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats)";
 const OF_NO_BOAT = "thread GLOB 'c:*' AND substr(thread, 3) NOT IN (SELECT vessel FROM boats)";
 const IS_EMPTY = "thread NOT IN (SELECT thread FROM messages)";
-/** Devices that her crew is told of. A crew has no more. */
-export const LEFT_MAX = 32;
 /** Those in which somebody who sold her was aboard stay theirs, for as long as they have an account. */
 const READINGS_KEPT = `INSERT OR IGNORE INTO kept_samples SELECT account, vessel, at, row
   FROM boats JOIN crew_stays USING (vessel) JOIN boat_samples USING (vessel)
@@ -129,10 +127,8 @@ const TIES: Readonly<Record<string, Tie>> = {
         `INSERT OR REPLACE INTO left_devices SELECT vessel, device, :nowMs FROM seats
           WHERE vessel = :vessel AND device = :device AND account = :me`,
         // Or they lost their seat as she was sold, and no phone of her buyer's crew has heard that they go.
-        `INSERT OR REPLACE INTO left_devices SELECT vessel, :device, :nowMs FROM boats JOIN crew_stays USING (vessel)
-          WHERE vessel = :vessel AND account = :me AND NOT is_kept AND until_at = sold_at
-            AND :device NOT IN (SELECT device FROM seats WHERE vessel = :vessel)
-            AND (SELECT count(*) FROM left_devices WHERE vessel = :vessel) < ${LEFT_MAX}`,
+        `INSERT OR REPLACE INTO left_devices SELECT vessel, device, :nowMs FROM sold_seats
+          WHERE vessel = :vessel AND device = :device AND account = :me`,
         "DELETE FROM seats WHERE vessel = :vessel AND device = :device AND account = :me",
         `UPDATE crew_stays SET has_left = TRUE WHERE vessel = :vessel AND account = :me AND until_at IS NULL
           AND account NOT IN (SELECT account FROM seats WHERE vessel = :vessel)`,
@@ -142,7 +138,12 @@ const TIES: Readonly<Record<string, Tie>> = {
       told: [WITHOUT_CREW],
       shutOut: [WITHOUT_CREW, AWAY],
       // Her mates are merely late for the key of her buyer.
-      sold: [`DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`, `${AWAY} AND account = :me`],
+      sold: [
+        `INSERT OR REPLACE INTO sold_seats SELECT vessel, device, account FROM seats
+          WHERE vessel = :vessel AND account IS NOT ${OWNER}`,
+        `DELETE FROM seats WHERE vessel = :vessel AND account IS NOT ${OWNER}`,
+        `${AWAY} AND account = :me`,
+      ],
     },
     hangs: {
       // Others would go on calling a device that left.

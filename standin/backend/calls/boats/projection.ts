@@ -1,10 +1,12 @@
 // What the backend tells the devices aboard of their boat: who asks to join, and who watches her.
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
-import { awaitsNextKey, LEFT_MAX, passedKeys } from "../../rights.ts";
+import { awaitsNextKey, passedKeys } from "../../rights.ts";
 
 /** A request to join that nobody answered in this time is over. */
 export const JOIN_REQUEST_MS = 300_000;
+/** Of those that left, the last ones. A crew has no more. */
+const LEFT_MAX = 32;
 
 /** For that device aboard. */
 export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string, device: string): object {

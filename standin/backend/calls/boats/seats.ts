@@ -202,6 +202,9 @@ export const seats: Subject = {
     ALTER TABLE boats ADD COLUMN owned_at INTEGER NOT NULL DEFAULT 0;
     UPDATE boats SET owned_at = coalesce((SELECT from_at FROM crew_stays
       WHERE crew_stays.vessel = boats.vessel AND account = owner AND until_at IS NULL), sold_at)`,
+    // Whose devices lost their seats as the boat was sold, and are not back: they may leave her still.
+    `CREATE TABLE sold_seats (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, device TEXT NOT NULL,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, PRIMARY KEY (vessel, device)) STRICT`,
   ],
   calls: {
     /**
