@@ -73,6 +73,21 @@ it("after a sale nobody gives back the seat of somebody else's phone, which slee
   expect([seated([ben, cara, dan]), together([ben, cara, dan])]).toEqual([ALL, ALL]);
 });
 
+it("a guest with internet stays aboard beside the owner without it, who let them in under a key of which the server never heard", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben");
+  const [ann, ben] = phones.all as [MadePhone, MadePhone];
+  const eve = await phones.add("Eve");
+  ann.reach(false);
+  ben.leave();
+  await phones.pass(60);
+  await phones.join(ann, eve);
+  await phones.pass(3600);
+  expect([eve.hasSeat, together([ann, eve])]).toEqual([false, [true, true]]);
+  ann.reach(true);
+  await phones.pass(600);
+  expect([eve.hasSeat, together([ann, eve])]).toEqual([true, [true, true]]);
+});
+
 it.each<[string, (ben: MadePhone) => unknown]>([
   ["left", (ben) => ben.core.command("crew.remove", { id: ben.id })],
   ["signed out", (ben) => ben.signOut()],

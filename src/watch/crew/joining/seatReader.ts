@@ -14,6 +14,8 @@ export interface SeatFacts {
   readonly vesselId: string | null;
   readonly boatProof: string;
   readonly isAnchored: boolean;
+  /** A device of her owner's, who is somebody else. */
+  readonly hearsOwner: boolean;
 }
 
 const CHECK_EVERY_MS = 1_800_000;
@@ -36,7 +38,7 @@ export class CrewSeatReader {
   private call: Call | null = null;
   private nextM = Number.NEGATIVE_INFINITY;
   private askedProof = "";
-  /** Since when the seat could be asked for, and was not known to be there, with no anchor down. */
+  /** Since when the seat could be asked for, and was not known to be there, with no anchor down and no owner heard. */
   private sinceM: number | null = null;
   private last: { readonly seat: Seat; readonly askedM: number } | null = null;
   private isUsable = false;
@@ -59,8 +61,9 @@ export class CrewSeatReader {
     // Nobody could get a seat back meanwhile.
     if (!this.isUsable) this.sinceM = null;
     if (!this.isUsable || !isWhole || !session) return seat;
-    // Nobody falls out of the crew in the moment of a Raise, when all hands are busy, nor because its key changed unheard.
-    if (crew.isAnchored || this.last?.seat === "mine") this.sinceM = c.m;
+    // Nobody falls out of the crew in the moment of a Raise, when all hands are busy, nor because its key changed unheard. The
+    // owner's device may have no internet to tell of the key that it gave this one.
+    if (crew.isAnchored || crew.hearsOwner || this.last?.seat === "mine") this.sinceM = c.m;
     this.sinceM ??= c.m;
     // The backend hears at once that the crew goes on under another key, without who was taken off it.
     const isDue = c.m >= this.nextM || crew.boatProof !== this.askedProof;

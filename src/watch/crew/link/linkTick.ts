@@ -2,6 +2,8 @@
 import type { CrewStepContext } from "../../context.ts";
 import type { CoreInput } from "../../input.ts";
 import { sessionAccount } from "../account/session.ts";
+import type { CrewDoc } from "../document/crewDoc.ts";
+import { accountOf, ownerOf } from "../document/crewRights.ts";
 import { crewVessel } from "../document/crewRoles.ts";
 import type { JoinAnswerer } from "../joining/joinAnswerer.ts";
 import type { CrewPeopleTeller } from "../joining/peopleTeller.ts";
@@ -53,7 +55,13 @@ function readSeat(link: TickLink, c: CrewStepContext, fetched: CoreInput | null)
   const vesselId = (replica && crewVessel(replica.doc)?.edit.id) ?? null;
   const proofs = keyProofs(link);
   const isAnchored = Boolean(replica?.doc.anchor?.v);
-  const facts = replica && proofs && { crewId: replica.crewId, vesselId, boatProof: proofs.boatProof, isAnchored };
+  const known = replica && {
+    crewId: replica.crewId,
+    vesselId,
+    isAnchored,
+    hearsOwner: hearsOwner(link, c, replica.doc),
+  };
+  const facts = known && proofs && { ...known, boatProof: proofs.boatProof };
   const seat = link.seats.step(c, facts, fetched);
   if (!replica) return;
   const { account } = replica;
@@ -71,6 +79,12 @@ function readSeat(link: TickLink, c: CrewStepContext, fetched: CoreInput | null)
     link.leave(c);
     notice(link, c, { kind: "removed" });
   }
+}
+
+function hearsOwner(link: TickLink, c: CrewStepContext, doc: CrewDoc): boolean {
+  const owner = ownerOf(doc);
+  if (owner === null || owner === accountOf(doc, link.vault.selfId)) return false;
+  return others(link).some((id) => accountOf(doc, id) === owner && link.transport.heardNow(c, id));
 }
 
 function readEnd(link: TickLink, c: CrewStepContext, fetched: CoreInput | null): void {
