@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { applyNmeaReading } from "./applyReading.ts";
+import { applyNmeaReading, onlyReceivers } from "./applyReading.ts";
 import type { InstrumentSnapshot } from "./reading.ts";
 import { expectedReceiver } from "./receivers.ts";
 import { saidBy } from "./senders.ts";
@@ -137,6 +137,26 @@ test("how far another receiver errs says nothing of the position that counts", (
 test("after a restart the position stays with the receiver that gave it", () => {
   const talks = [{ by: "GN" }, { by: "GP", from: 2 }];
   expect(runs(followed(20, talks, 0, { _receivers: expectedReceiver("GP", T) }))).toBe("nobody 2, GP 18");
+});
+
+test("a speed that was stamped just before this device's clock was set on is no old one", () => {
+  let snapshot: InstrumentSnapshot = {};
+  const hear = (sentence: string, time: number) => {
+    const result = parseNmeaSentence(sentence, time);
+    if (result.ok) snapshot = applyNmeaReading(snapshot, result.reading, SPOT);
+  };
+  const second = (at: number) => {
+    hear(`$GP${SENTENCES.gga}`, at);
+    hear("$GPVTG,90,T,,M,5,N,9.3,K,A", at);
+  };
+  for (let s = 0; s < 70; s += 1) second(T + s * 1000);
+  const hourMs = 3_600_000;
+  snapshot = onlyReceivers(snapshot, hourMs);
+  hear(`$GP${SENTENCES.gga}`, T + hourMs + 70_000);
+  hear("$GPVTG,90,T,,M,5,N,9.3,K,A", T + 70_000);
+  hear(`$GN${SENTENCES.rmc}`, T + hourMs + 70_400);
+  second(T + hourMs + 71_000);
+  expect(snapshot.position?.talker).toBe("GP");
 });
 
 test("a link that stalls for three seconds changes nothing", () => {

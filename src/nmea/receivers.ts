@@ -55,7 +55,8 @@ export function hearReceiver(
     steadySinceMs: isSteady ? before.steadySinceMs : heardMs,
     beforeMs: (position ? before?.heardMs : before?.beforeMs) ?? Number.NEGATIVE_INFINITY,
     motion: motion ?? before?.motion,
-    motionMs: motion ? time : (before?.motionMs ?? Number.NEGATIVE_INFINITY),
+    // Never back: it may have been stamped just before this device's clock was set on.
+    motionMs: Math.max(motion ? time : Number.NEGATIVE_INFINITY, before?.motionMs ?? Number.NEGATIVE_INFINITY),
   };
   const { followed, home, afar, beside, elsewhere } = held ?? NOBODY;
   const known = new Map(held?.known).set(key, heard);
