@@ -5,8 +5,8 @@ import type { MadeClock } from "../made/madeClock.ts";
 
 export type ReceptionKind = "good" | "stuck" | "leapt" | "none";
 
-/** Nobody drags so far within a second, nor while a device is off for some minutes. */
-const LEAP_M = 10_000;
+/** Nobody drags so far while a device is off, not even for the day by which its clock may be set meanwhile. */
+const LEAP_M = 1_500_000;
 
 export class Reception {
   /** Of the boat's receivers. */
