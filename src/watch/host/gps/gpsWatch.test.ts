@@ -56,6 +56,17 @@ it("has a silent request renewed, ever more seldom, until fixes resume", () => {
   expect(told).toEqual(["1635 gps-watchdog kick", "1635 renew"]);
 });
 
+it("has a silent request renewed by the next engine where the one that wanted it ended first", () => {
+  facts();
+  clock.m = 15_000;
+  timers.run(clock.m);
+  const carry = JSON.parse(JSON.stringify(gps.carry()));
+  gps = new GpsWatch(clock, new DeadlineTimers(clock));
+  gps.restore(carry);
+  look();
+  expect(told).toEqual(["15 renew"]);
+});
+
 it("asks again for a refused hold, in another engine too", () => {
   const error = { class: "SecurityException", message: "denied" };
   gps.input({ kind: "gps-hold", hold: "watch", error });

@@ -39,6 +39,8 @@ export interface GpsWatchCarry {
   readonly gpsAt: number;
   readonly gap: Gap | null;
   readonly hold?: HoldRetry | null;
+  /** The engine ended before it could tell them. */
+  readonly requests?: readonly GpsRequest[];
 }
 
 export type GpsRequest =
@@ -106,8 +108,8 @@ export class GpsWatch {
   }
 
   carry(): GpsWatchCarry {
-    const { state, facts, gpsAt, gap, hold } = this;
-    return { state, facts, gpsAt, gap, hold };
+    const { state, facts, gpsAt, gap, hold, requests } = this;
+    return { state, facts, gpsAt, gap, hold, ...(requests.length > 0 && { requests }) };
   }
 
   restore(carry: GpsWatchCarry | null | undefined): void {
@@ -117,6 +119,7 @@ export class GpsWatch {
     this.gpsAt = carry.gpsAt;
     this.gap = carry.gap;
     this.hold = carry.hold ?? null;
+    this.requests = [...(carry.requests ?? [])];
     this.schedule();
     this.scheduleHold();
   }
