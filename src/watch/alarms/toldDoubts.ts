@@ -10,11 +10,8 @@ type DoubtKind = SourceDoubt["kind"];
 const GONE_MS = 180_000;
 /** A restart takes a moment, in which nothing is gone. */
 const MOMENT_MS = 10_000;
-/** One that was gone for so long is told as early as the first that came back. None waits for longer. */
+/** One that was gone for so long is told as early as the first that came back. */
 const FORGOTTEN_MS = 3_600_000;
-
-/** With these another place than hers is judged. With the others a drag may still show, or a calm alone causes them. */
-const BLIND: ReadonlySet<DoubtKind> = new Set(["leapt", "newAddress"]);
 
 interface ToldDoubt {
   /** Since when it is gone; null while it is there. */
@@ -45,10 +42,9 @@ export class ToldDoubts {
     return goneM !== null || anewM === null || this.nowM - anewM < lastsMs;
   }
 
-  /** Each time the next one must last twice as long, unless nobody watches meanwhile: it would wake people all night. */
+  /** From the third on it must last twice as long: one that comes and goes would wake people all night. */
   heard(kind: DoubtKind): void {
-    const before = this.told.get(kind);
-    const lastsMs = before && !BLIND.has(kind) ? Math.min(2 * before.lastsMs, FORGOTTEN_MS) : STALL_REMINDER_MS;
+    const lastsMs = this.told.has(kind) ? 2 * STALL_REMINDER_MS : STALL_REMINDER_MS;
     this.told.set(kind, { goneM: null, anewM: null, lastsMs });
   }
 
