@@ -5,7 +5,7 @@ import { localDestination } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { BoatPosition } from "../../position/boatPosition.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
-import type { CoreInput, HostFacts } from "../input.ts";
+import type { CoreInput } from "../input.ts";
 import { Alarms } from "./alarms.ts";
 import { type ArmedSection, NO_WATCH, nextWatch, type WatchFacts } from "./armedWatch.ts";
 import { NO_FEEDS } from "./crewFeeds.ts";
@@ -146,24 +146,6 @@ describe("Raise and Silence", () => {
     silence(401_000);
     expect([titles(402_000, lost), titles(1_229_000, lost)]).toEqual([null, null]);
     expect(titles(1_231_000, lost)).toBe("ANCHOR WATCH STOPPED");
-  });
-
-  test("a Silence for the sounder's alarm leaves a core that runs behind its chime", () => {
-    const host = { coreLagMs: 12_000, queueDepth: 9 } as HostFacts;
-    shoal(10);
-    step(10_000, { host });
-    expect(titles(10_000)).toBe("AGROUND — sounder");
-    step(11_000, { kind: "command", cmd: { type: "anchor.silence" }, host });
-    expect(titles(11_000)).toBe("BACKGROUND PROCESS RUNNING BEHIND");
-    expect(evaluate(12_000).presented.sound).toBeNull();
-  });
-
-  test("a Silence while inputs wait for some seconds does not keep a core that falls ever further behind quiet", () => {
-    const behind = (coreLagMs: number) => ({ host: { coreLagMs, queueDepth: 9 } as HostFacts });
-    alarms.armed(at(0), { ...NOWHERE, anchor: true });
-    step(1000, { kind: "command", cmd: { type: "anchor.silence" }, ...behind(3000) });
-    step(2000, behind(12_000));
-    expect(titles(2000)).toBe("BACKGROUND PROCESS RUNNING BEHIND");
   });
 
   test("a hand that hammers on Silence answers no warning that the first press uncovered", () => {

@@ -85,8 +85,7 @@ export class Alarms {
     if (this.saved) this.restore(c, this.saved);
     this.depth.lapse(c);
     this.hear(c, input);
-    // That a Silence waited, as while a phone slept, is worth no chime.
-    if (input.cmd?.type !== "anchor.silence") state.lag.take(c, input.host, state.logs);
+    state.lag.take(c, input.host, state.logs);
   }
 
   private hear(c: StepClock, input: CoreInput): void {
@@ -282,6 +281,8 @@ export class Alarms {
     const { state } = this;
     this.muteDepth(c);
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
+    // Also one that rose while this press waited for its step, as while a phone slept.
+    state.lag.hold();
     const answered = state.standing.answer(c.m);
     if (answered === "stall") state.stall.silence(c.m);
     else if (answered === "watchEnd") state.watchEnd = null;
