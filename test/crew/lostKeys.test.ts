@@ -47,6 +47,30 @@ it("gives the mates of a boat that is sold at anchor their seats, and the seller
   expect([seated(phones.all), ann.proof]).toEqual([[false, true, true], undefined]);
 });
 
+it.each([0, 1])("a seller goes after the Raise, also when the buyer's phone %i sleeps", async (i) => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Ben");
+  const [ann, ...bens] = phones.all as Three;
+  ann.core.command("anchor.drop", ANCHOR);
+  phones.sell(ann, bens[0] as MadePhone);
+  await phones.pass(600);
+  bens[i]?.sleep();
+  bens[1 - i]?.core.command("anchor.raise");
+  await phones.pass(3600);
+  expect([ann.hasSeat, ann.proof]).toEqual([false, undefined]);
+});
+
+it("who was blocked goes, also beside a tablet of the owner's, who is aboard with a new phone", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben");
+  const [tablet, ben] = phones.all as [MadePhone, MadePhone];
+  const ann = await phones.add("Ann");
+  ann.core.command("crew.start", { vesselId: tablet.seat.p_vessel, name: "Duck" });
+  await phones.pass(120);
+  ann.comesBy(ann.proof);
+  ann.ask("block_person", { p_user: ben.who.id });
+  await phones.pass(3600);
+  expect([ben.hasSeat, ben.proof]).toEqual([false, undefined]);
+});
+
 it("lets a seller stay whom the buyer invites again at once", async () => {
   const phones = await MadePhones.aboard("Ann", "Ben");
   const [ann, ben] = phones.all as [MadePhone, MadePhone];
