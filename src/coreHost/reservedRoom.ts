@@ -40,9 +40,11 @@ export class ReservedRoom {
     const missing = 2 * HALF_BYTES - this.sizeBytes;
     if (missing <= 0) return;
     try {
-      const written = this.file.write(new Uint8Array(missing), this.sizeBytes);
+      const isWhole = this.file.write(new Uint8Array(missing), this.sizeBytes) === missing;
+      // A part of it serves nobody, and takes the last room that the store itself can have.
+      if (!isWhole) this.file.truncate(this.sizeBytes);
       this.file.flush();
-      this.sizeBytes += written;
+      if (isWhole) this.sizeBytes += missing;
     } catch {
       // The next write of the store tries it again.
     }

@@ -211,3 +211,11 @@ test("a full disk takes what ends the watch if it is lost, again and again, and 
   expect(store.put("watch", "last")).toBe(true);
   expect(found()).toEqual(["last", undefined]);
 });
+
+test("a disk that is nearly full from the first start on keeps the newest value", () => {
+  const disk = new MadeDisk();
+  disk.roomBytes = 300_000;
+  const store = new SlotFileKv(disk.allFiles, ["watch"]);
+  for (let i = 1; i <= 20; i += 1) expect(store.put("watch", `${i}`.padEnd(5000))).toBe(true);
+  expect(new SlotFileKv(disk.allFiles, ["watch"]).get("watch")?.trim()).toBe("20");
+});
