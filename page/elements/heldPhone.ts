@@ -2,29 +2,34 @@
 // asleep. What ends an alarm's sound hears it all the same.
 import { isNear } from "./doubleTap.ts";
 
-const urgentOf = (target: EventTarget | null | undefined): HTMLElement | null =>
+const urgentOf = (target: EventTarget): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>("[data-urgent]") : null;
 
-/** For the whole page. Begun after `heedOnlySeen`, it hears of no touch that came too early. */
+/**
+ * For the whole page. Begun after `heedOnlySeen`, it hears of no touch that came too early. By touches, not by pointers: once
+ * a palm has slid over what scrolls, browsers tell of no pointer until the whole hand has left the glass.
+ */
 export function heedHeldPhone(): void {
-  /** How the fingers went down, until one moves, as in a pinch, or presses: the hand does something else then. */
-  const fingers = new Map<number, PointerEvent>();
-  let isAlone = true;
-  const hear = (kind: "pointerdown" | "pointermove" | "pointerup", heard: (event: PointerEvent) => void) =>
-    window.addEventListener(kind, heard, true);
-  hear("pointerdown", (event) => {
-    isAlone = event.isPrimary;
-    if (isAlone) fingers.clear();
-    fingers.set(event.pointerId, event);
+  /** Where all fingers were as the last one came down, until one moves, as in a pinch, or presses. */
+  let fingers = new Map<number, Touch>();
+  const hear = (kind: "touchstart" | "touchend", heard: (event: TouchEvent) => void) =>
+    window.addEventListener(kind, heard, { capture: true, passive: true });
+  hear("touchstart", ({ touches }) => {
+    fingers = new Map([...touches].map((touch) => [touch.identifier, touch]));
   });
-  hear("pointermove", (event) => {
-    const { clientX: x, clientY: y } = fingers.get(event.pointerId) ?? event;
-    if (!isNear({ x, y }, event)) fingers.clear();
-  });
-  hear("pointerup", ({ pointerId }) => {
-    const control = urgentOf(fingers.get(pointerId)?.target);
-    if (isAlone || !control) return;
-    fingers.clear();
-    control.click();
+  hear("touchend", ({ touches, changedTouches }) => {
+    const isStill = [...touches, ...changedTouches].every((touch) => {
+      const begun = fingers.get(touch.identifier);
+      return begun && isNear({ x: begun.clientX, y: begun.clientY }, touch);
+    });
+    if (!isStill) fingers.clear();
+    if (fingers.size < 2) return;
+    for (const { target } of changedTouches) {
+      const control = urgentOf(target);
+      if (!control) continue;
+      fingers.clear();
+      control.click();
+      return;
+    }
   });
 }

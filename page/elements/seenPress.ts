@@ -126,6 +126,14 @@ export function heedOnlySeen(): void {
   hear("mousedown", (event) => {
     if (byMouse && event.detail > 1) begun(event);
   });
+  // The touch scrolls.
+  hear("pointercancel", () => {
+    isVoid = false;
+  });
+  // For who hears touches.
+  hear("touchstart", (event) => {
+    if (isVoid) event.stopImmediatePropagation();
+  });
   hear("click", (event) => {
     // Keys and scripts press nothing by chance.
     if (event.detail === 0 || !event.isTrusted) return;

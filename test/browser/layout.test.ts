@@ -830,6 +830,25 @@ test("a touch presses nothing that came while the finger was down, and the next 
   await context.close();
 });
 
+test("Silence is heard though a palm has slid over the page, and still rests there", async () => {
+  const { context, page } = await byFinger();
+  const finger = await context.newCDPSession(page);
+  await page.evaluate(() => window.stage.rowThatLeads({ urgent: true }));
+  await page.getByRole("button", { name: "Sharing" }).dispatchEvent("click");
+  const { x, y, width, height } = (await page.getByRole("button", { name: "Silence" }).boundingBox()) ?? NO_BOX;
+  const palm = { x: 20, y: 200, id: 0 };
+  const slid = { ...palm, y: palm.y + 40 };
+  const tapping = { x: x + width / 2, y: y + height / 2, id: 1 };
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: (typeof palm)[]) =>
+    finger.send("Input.dispatchTouchEvent", { type, touchPoints });
+  await touch("touchStart", palm);
+  for (let y = palm.y; y <= slid.y; y += 5) await touch("touchMove", { ...palm, y });
+  await touch("touchStart", slid, tapping);
+  await touch("touchEnd", tapping);
+  await expect.poll(() => page.evaluate(() => window.stage.taskEvents)).toEqual(["row", "choice"]);
+  await context.close();
+});
+
 test.each([
   ["is heard while a palm rests on the glass", "palm first", 0, true],
   ["is heard though a palm comes down after the finger", "palm last", 0, true],
