@@ -17,7 +17,7 @@ export interface StatusPress {
 /** The sources that tell of the watch. On a low screen only the first lines are in sight. */
 const OF_WATCH: ReadonlySet<string> = new Set([
   ...["core", "storage", "watch", "position", "notes", "battery"],
-  ...["phone-watch", "watch gap", "raised anchor"],
+  ...["phone-watch", "watch gap", "raised anchor", "vessels"],
 ]);
 
 interface Line {
