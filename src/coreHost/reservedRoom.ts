@@ -40,11 +40,18 @@ export class ReservedRoom {
     const missing = 2 * HALF_BYTES - this.sizeBytes;
     if (missing <= 0) return;
     try {
-      const isWhole = this.file.write(new Uint8Array(missing), this.sizeBytes) === missing;
-      // A part of it serves nobody, and takes the last room that the store itself can have.
-      if (!isWhole) this.file.truncate(this.sizeBytes);
+      if (this.file.write(new Uint8Array(missing), this.sizeBytes) === missing) {
+        this.file.flush();
+        this.sizeBytes += missing;
+        return;
+      }
+    } catch {
+      // Some disks write a part of it all the same.
+    }
+    try {
+      // A part serves nobody, and takes the last room that the store itself can have.
+      this.file.truncate(this.sizeBytes);
       this.file.flush();
-      if (isWhole) this.sizeBytes += missing;
     } catch {
       // The next write of the store tries it again.
     }

@@ -212,9 +212,20 @@ test("a full disk takes what ends the watch if it is lost, again and again, and 
   expect(found()).toEqual(["last", undefined]);
 });
 
-test("a disk that is nearly full from the first start on keeps the newest value", () => {
+test.each([
+  ["answers how much of it fitted", false],
+  ["throws after a part", true],
+])("a disk that is nearly full from the first start on, and %s, keeps the newest value", (_, throws) => {
   const disk = new MadeDisk();
   disk.roomBytes = 300_000;
+  for (const file of disk.allFiles) {
+    const write = file.write.bind(file);
+    file.write = (bytes, at) => {
+      const written = write(bytes, at);
+      if (throws && written < bytes.length) throw new Error("no space left on device");
+      return written;
+    };
+  }
   const store = new SlotFileKv(disk.allFiles, ["watch"]);
   for (let i = 1; i <= 20; i += 1) expect(store.put("watch", `${i}`.padEnd(5000))).toBe(true);
   expect(new SlotFileKv(disk.allFiles, ["watch"]).get("watch")?.trim()).toBe("20");
