@@ -12,17 +12,23 @@ const urgentOf = (target: EventTarget): HTMLElement | null =>
 export function heedHeldPhone(): void {
   /** Where all fingers were as the last one came down, until one moves, as in a pinch, or presses. */
   let fingers = new Map<number, Touch>();
-  const hear = (kind: "touchstart" | "touchend", heard: (event: TouchEvent) => void) =>
+  const hear = (kind: "touchstart" | "touchmove" | "touchend", heard: (event: TouchEvent) => void) =>
     window.addEventListener(kind, heard, { capture: true, passive: true });
   hear("touchstart", ({ touches }) => {
     fingers = new Map([...touches].map((touch) => [touch.identifier, touch]));
   });
-  hear("touchend", ({ touches, changedTouches }) => {
+  const heedMoved = ({ touches, changedTouches }: TouchEvent) => {
     const isStill = [...touches, ...changedTouches].every((touch) => {
       const begun = fingers.get(touch.identifier);
       return begun && isNear({ x: begun.clientX, y: begun.clientY }, touch);
     });
     if (!isStill) fingers.clear();
+  };
+  // A pinch may end where it began.
+  hear("touchmove", heedMoved);
+  hear("touchend", (event) => {
+    heedMoved(event);
+    const { changedTouches } = event;
     if (fingers.size < 2) return;
     for (const { target } of changedTouches) {
       const control = urgentOf(target);
