@@ -353,3 +353,18 @@ it("who is alone aboard tells whom a removed phone let in that they are not of h
   await phones.pass(60);
   expect([fay.view.crew, ben.view.crew, ann.view.members]).toEqual([null, null, []]);
 });
+
+it("who comes aboard again stays beside the owner's tablet without internet, whose clock is an hour behind", async () => {
+  const phones = await MadePhones.aboard("Ann", "Ben", "Cara", "Dan");
+  const [ann, ben, cara, dan] = phones.all as [MadePhone, MadePhone, MadePhone, MadePhone];
+  ann.aheadMs = -3_600_000;
+  await phones.pass(600);
+  ann.reach(false);
+  for (const gone of [dan, ben, cara]) {
+    gone.leave();
+    await phones.pass(120);
+  }
+  await phones.join(ann, ben);
+  await phones.pass(5400);
+  expect(together([ann, ben])).toEqual([true, true]);
+});

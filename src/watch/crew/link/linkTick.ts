@@ -2,10 +2,10 @@
 import type { CrewStepContext } from "../../context.ts";
 import type { CoreInput } from "../../input.ts";
 import { sessionAccount } from "../account/session.ts";
-import { sinceOf } from "../document/cell.ts";
 import type { CrewDoc } from "../document/crewDoc.ts";
 import { accountOf, ownerOf } from "../document/crewRights.ts";
 import { crewVessel, memberOf } from "../document/crewRoles.ts";
+import { compareHlc } from "../document/hlc.ts";
 import type { JoinAnswerer } from "../joining/joinAnswerer.ts";
 import type { CrewPeopleTeller } from "../joining/peopleTeller.ts";
 import type { CrewSeatReader } from "../joining/seatReader.ts";
@@ -85,7 +85,7 @@ function readSeat(link: TickLink, c: CrewStepContext, fetched: CoreInput | null)
 /** Her owner's device vouches for who never had a seat. Whoever the server told whose she is had one, and lost it since. */
 function hearsOwner(link: TickLink, c: CrewStepContext, doc: CrewDoc): boolean {
   const own = memberOf(doc, link.vault.selfId);
-  if (own?.owner && sinceOf(own.owner) > sinceOf(own.status)) return false;
+  if (own?.owner && compareHlc(own.owner.at, own.status.at) > 0) return false;
   const owner = ownerOf(doc);
   if (owner === null || owner === accountOf(doc, link.vault.selfId)) return false;
   return others(link).some((id) => accountOf(doc, id) === owner && link.transport.heardNow(c, id));
