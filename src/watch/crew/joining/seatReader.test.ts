@@ -4,7 +4,10 @@ import { madeServer } from "../../../../test/made/madeServer.ts";
 import { CrewSeatReader, type SeatFacts } from "./seatReader.ts";
 
 const HALF_HOUR = 1_800_000;
-const crew: SeatFacts = { crewId: "c1", vesselId: "v1", boatProof: "proof", isAnchored: false, hearsOwner: false };
+const crew: SeatFacts = {
+  ...{ crewId: "c1", vesselId: "v1", boatProof: "proof", isAnchored: false },
+  hearsOwner: () => false,
+};
 
 let c: MadeStep;
 let transport: ReturnType<typeof madeServer>;

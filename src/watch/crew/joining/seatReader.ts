@@ -14,8 +14,8 @@ export interface SeatFacts {
   readonly vesselId: string | null;
   readonly boatProof: string;
   readonly isAnchored: boolean;
-  /** A device of her owner's, who is somebody else. */
-  readonly hearsOwner: boolean;
+  /** Whether this device hears one of her owner's, who is somebody else. Asked only where the seat is in doubt. */
+  readonly hearsOwner: () => boolean;
 }
 
 const CHECK_EVERY_MS = 1_800_000;
@@ -63,7 +63,7 @@ export class CrewSeatReader {
     if (!this.isUsable || !isWhole || !session) return seat;
     // Nobody falls out of the crew in the moment of a Raise, when all hands are busy, nor because its key changed unheard. The
     // owner's device may have no internet to tell of the key that it gave this one.
-    if (crew.isAnchored || crew.hearsOwner || this.last?.seat === "mine") this.sinceM = c.m;
+    if (crew.isAnchored || this.last?.seat === "mine" || crew.hearsOwner()) this.sinceM = c.m;
     this.sinceM ??= c.m;
     // The backend hears at once that the crew goes on under another key, without who was taken off it.
     const isDue = c.m >= this.nextM || crew.boatProof !== this.askedProof;

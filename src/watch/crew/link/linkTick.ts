@@ -56,13 +56,11 @@ function readSeat(link: TickLink, c: CrewStepContext, fetched: CoreInput | null)
   const vesselId = (replica && crewVessel(replica.doc)?.edit.id) ?? null;
   const proofs = keyProofs(link);
   const isAnchored = Boolean(replica?.doc.anchor?.v);
-  const known = replica && {
-    crewId: replica.crewId,
-    vesselId,
-    isAnchored,
-    hearsOwner: hearsOwner(link, c, replica.doc),
-  };
-  const facts = known && proofs && { ...known, boatProof: proofs.boatProof };
+  const facts = replica &&
+    proofs && {
+      ...{ crewId: replica.crewId, vesselId, boatProof: proofs.boatProof, isAnchored },
+      hearsOwner: () => hearsOwner(link, c, replica.doc),
+    };
   const seat = link.seats.step(c, facts, fetched);
   if (!replica) return;
   const { account } = replica;

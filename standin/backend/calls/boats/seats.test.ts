@@ -90,7 +90,7 @@ it("understands the watch core's own questions", async () => {
     );
 
   await ann.rpc("claim_boat", { ...boat, ...phone, ...first });
-  const crew = { crewId: "c1", vesselId: "v1", boatProof: first.p_proof, isAnchored: false, hearsOwner: false };
+  const crew = { crewId: "c1", vesselId: "v1", boatProof: first.p_proof, isAnchored: false, hearsOwner: () => false };
   const seats = new CrewSeatReader(phone.p_device, transport);
   seats.step(c, crew, null);
   expect((await answers()).map((answer) => seats.step(c, crew, answer))).toEqual(["mine"]);
