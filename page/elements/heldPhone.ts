@@ -28,14 +28,9 @@ export function heedHeldPhone(): void {
   hear("touchmove", heedMoved);
   hear("touchend", (event) => {
     heedMoved(event);
-    const { changedTouches } = event;
-    if (fingers.size < 2) return;
-    for (const { target } of changedTouches) {
-      const control = urgentOf(target);
-      if (!control) continue;
-      fingers.clear();
-      control.click();
-      return;
-    }
+    const control = [...event.changedTouches].map(({ target }) => urgentOf(target)).find((one) => one !== null);
+    if (fingers.size < 2 || !control) return;
+    fingers.clear();
+    control.click();
   });
 }
