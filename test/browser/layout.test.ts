@@ -853,7 +853,8 @@ test.each([
   ["is heard while a palm rests on the glass", "palm first", 0, true],
   ["is heard though a palm comes down after the finger", "palm last", 0, true],
   ["is not pressed by a pinch", "palm last", 60, false],
-] as const)("Silence %s", async (_, order, movedPx, isHeard) => {
+  ["is not pressed by a pinch that ends where it began", "palm last", 60, false, true],
+] as const)("Silence %s", async (_, order, movedPx, isHeard, isBack) => {
   const { context, page } = await byFinger();
   const finger = await context.newCDPSession(page);
   await page.evaluate(() => window.stage.rowThatLeads({ urgent: true }));
@@ -868,6 +869,7 @@ test.each([
   await touch("touchStart", order === "palm first" ? palm : tapping);
   await touch("touchStart", palm, tapping);
   if (movedPx > 0) await touch("touchMove", { ...palm, y: palm.y + movedPx }, tapping);
+  if (isBack) await touch("touchMove", palm, tapping);
   await touch("touchEnd", tapping);
   await touch("touchEnd");
   await page.waitForTimeout(PAIR_MS);
