@@ -59,9 +59,18 @@ it.each([0, 1])("a seller goes after the Raise, also when the buyer's phone %i s
   expect([ann.hasSeat, ann.proof]).toEqual([false, undefined]);
 });
 
-it("who was blocked goes, also beside a tablet of the owner's, who is aboard with a new phone", async () => {
+it.each([
+  ["who was blocked", false],
+  ["who had left, came aboard again and was blocked", true],
+])("%s goes, also beside a tablet of the owner's, who is aboard with a new phone", async (_, isBack) => {
   const phones = await MadePhones.aboard("Ann", "Ben");
   const [tablet, ben] = phones.all as [MadePhone, MadePhone];
+  if (isBack) {
+    ben.leave();
+    await phones.pass(600);
+    await phones.join(tablet, ben);
+    await phones.pass(600);
+  }
   const ann = await phones.add("Ann");
   ann.core.command("crew.start", { vesselId: tablet.seat.p_vessel, name: "Duck" });
   await phones.pass(120);

@@ -4,6 +4,7 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { BoatWord } from "../../boatLive/serviceControl.ts";
 import { sinceOf } from "../../document/cell.ts";
 import { activeMembers, crewVesselOwner, knownOwner, memberOf, wasRemoved } from "../../document/crewRoles.ts";
+import { compareHlc } from "../../document/hlc.ts";
 import { crewOf, type Link } from "../linkState.ts";
 import { type KeyLink, takeKey } from "./crewKey.ts";
 import { takePassedKeys } from "./passedKey.ts";
@@ -40,7 +41,12 @@ export function hearBoat(
   const { selfId } = link.vault;
   const owner = { vessel, account: word.owner };
   const isOwn = word.owner === account;
-  const isTold = stableStringify(memberOf(doc, selfId)?.owner?.v) === stableStringify(owner);
+  const own = memberOf(doc, selfId);
+  // Whoever comes aboard again tells it anew, which shows that they had a seat since.
+  const isTold =
+    own?.owner !== undefined &&
+    compareHlc(own.owner.at, own.status.at) > 0 &&
+    stableStringify(own.owner.v) === stableStringify(owner);
   // She may be back from somebody whom the crew takes for her owner.
   if (!isTold || (isOwn && crewVesselOwner(doc, vessel) !== account)) {
     const before = knownOwner(doc, vessel, account);
