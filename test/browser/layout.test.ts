@@ -850,11 +850,11 @@ test("Silence is heard though a palm has slid over the page, and still rests the
 });
 
 test.each([
-  ["is heard while a palm rests on the glass", "palm first", 0, true],
-  ["is heard though a palm comes down after the finger", "palm last", 0, true],
-  ["is not pressed by a pinch", "palm last", 60, false],
-  ["is not pressed by a pinch that ends where it began", "palm last", 60, false, true],
-] as const)("Silence %s", async (_, order, movedPx, isHeard, isBack) => {
+  ["is heard while a palm rests on the glass", "palm first", [], true],
+  ["is heard though a palm comes down after the finger", "palm last", [], true],
+  ["is not pressed by a pinch", "palm last", [60], false],
+  ["is not pressed by a pinch that ends where it began", "palm last", [60, 0], false],
+] as const)("Silence %s", async (_, order, movesPx, isHeard) => {
   const { context, page } = await byFinger();
   const finger = await context.newCDPSession(page);
   await page.evaluate(() => window.stage.rowThatLeads({ urgent: true }));
@@ -868,8 +868,7 @@ test.each([
     finger.send("Input.dispatchTouchEvent", { type, touchPoints });
   await touch("touchStart", order === "palm first" ? palm : tapping);
   await touch("touchStart", palm, tapping);
-  if (movedPx > 0) await touch("touchMove", { ...palm, y: palm.y + movedPx }, tapping);
-  if (isBack) await touch("touchMove", palm, tapping);
+  for (const px of movesPx) await touch("touchMove", { ...palm, y: palm.y + px }, tapping);
   await touch("touchEnd", tapping);
   await touch("touchEnd");
   await page.waitForTimeout(PAIR_MS);
